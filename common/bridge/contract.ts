@@ -1,0 +1,228 @@
+// Every channel between the window and the main process, once. The bridge script, the gate and the fakes are made
+// from these tables. `unknown` marks the channels of a subsystem that isn't built yet.
+
+import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
+import { push, request } from './entries.ts'
+
+type CloudDropRequest =
+  | { kind: 'begin'; parentId: string | null }
+  | { kind: 'append'; id: string; paths: string[] }
+  | { kind: 'finish'; id: string }
+
+/** Requests that pass the gate and answer with a `BridgeResult`. */
+export const gatedRequests = {
+  // Desktop core
+  'vrd:activity-reading': request('activityReading').takes<unknown>().answers<unknown>(),
+  'vrd:desktop-presence': request('desktopPresence').answers<WindowPresence>(),
+  'vrd:window-preferences': request('windowPreferences')
+    .takes<Pick<WindowPreferencesRecord, 'closeAction'> | undefined>()
+    .answers<WindowPreferencesRecord>(),
+  'vrd:desktop-open-conversation': request('openDesktopConversation').takes<unknown>().answers<unknown>(),
+  'vrd:workspace-show-reply': request('workspaceShowReply').takes<unknown>().answers<unknown>(),
+  'vrd:copy-text': request('copyText').takes<string>().answers<null>(),
+  'vrd:choose-project-directory': request('chooseProjectDirectory').answers<string | null>(),
+  'vrd:choose-local-file': request('chooseLocalFile').answers<string | null>(),
+  'vrd:open-external-link': request('openExternalLink').takes<string>().answers<null>(),
+  'vrd:app-settings': request('appSettings').takes<unknown>().answers<unknown>(),
+  'vrd:mcp-choose-python': request('chooseMcpPython').answers<unknown>(),
+  'vrd:mcp-choose-repository': request('chooseMcpRepository').answers<unknown>(),
+  'vrd:snapshot': request('snapshot').answers<unknown>(),
+  'vrd:recover-account': request('recoverAccount').takes<unknown>().answers<unknown>(),
+  'vrd:access-feature': request('accessFeature').takes<unknown>().answers<unknown>(),
+  'vrd:runtime-check': request('runtimeCheck').answers<unknown>(),
+  'vrd:third-party-notices': request('thirdPartyNotices').answers<unknown>(),
+  'vrd:open-download-page': request('openDownloadPage').answers<unknown>(),
+  'vrd:install-update': request('installUpdate').answers<unknown>(),
+
+  // Account and services
+  'vrd:desktop-viewing': request('desktopConversation').takes<unknown>().answers<unknown>(),
+  'vrd:business-sync': request('businessSync').takes<unknown>().answers<unknown>(),
+  'vrd:recover-connection': request('recoverConnection').answers<unknown>(),
+  'vrd:business-request': request('businessRequest').takes<unknown>().answers<unknown>(),
+  'vrd:business-diagnostics': request('businessDiagnostics').answers<unknown>(),
+  'vrd:auth-diagnostics': request('authDiagnostics').answers<unknown>(),
+  'vrd:cancel-business-request': request('cancelBusinessRequest').takes<unknown>().answers<unknown>(),
+  'vrd:model-catalog': request('modelCatalog').answers<unknown>(),
+  'vrd:qa-experience': request('qaExperience').takes<unknown>().answers<unknown>(),
+  'vrd:login': request('login').takes<unknown>().answers<unknown>(),
+  'vrd:register': request('register').takes<unknown>().answers<unknown>(),
+  'vrd:password-recovery': request('passwordRecovery').takes<unknown>().answers<unknown>(),
+  'vrd:registration-code': request('registrationCode').takes<unknown>().answers<unknown>(),
+  'vrd:avatar-library': request('avatarLibrary').answers<unknown>(),
+  'vrd:registration-agreements': request('registrationAgreements').answers<unknown>(),
+  'vrd:registration-document': request('registrationDocument').takes<unknown>().answers<unknown>(),
+  'vrd:logout': request('logout').takes<unknown>().answers<unknown>(),
+
+  // Agent
+  'vrd:skills': request('skills').takes<unknown>().answers<unknown>(),
+  'vrd:memory': request('memory').takes<unknown>().answers<unknown>(),
+  'vrd:mcp-config': request('mcpConfig').answers<unknown>(),
+  'vrd:mcp-config-update': request('updateMcpConfig').takes<unknown>().answers<unknown>(),
+  'vrd:add-attachment': request('addAttachment').takes<unknown>().answers<unknown>(),
+  'vrd:remove-attachment': request('removeAttachment').takes<unknown>().answers<unknown>(),
+  'vrd:recent-workspaces': request('recentWorkspaces').answers<unknown>(),
+  'vrd:select-recent-workspace': request('selectRecentWorkspace').takes<unknown>().answers<unknown>(),
+  'vrd:task-state': request('taskState').answers<unknown>(),
+  'vrd:task-start': request('taskStart').takes<unknown>().answers<unknown>(),
+  'vrd:task-stop': request('taskStop').answers<unknown>(),
+  'vrd:task-new': request('taskNew').answers<unknown>(),
+  'vrd:task-history': request('taskHistory').answers<unknown>(),
+  'vrd:task-resume': request('taskResume').takes<unknown>().answers<unknown>(),
+  'vrd:task-approve': request('taskApprove').takes<unknown>().answers<unknown>(),
+  'vrd:model-status': request('modelStatus').answers<unknown>(),
+  'vrd:enterprise-model': request('enterpriseModel').takes<unknown>().answers<unknown>(),
+  'vrd:workspace-files': request('workspaceFiles').takes<unknown>().answers<unknown>(),
+  'vrd:read-local-file': request('readLocalFile').takes<unknown>().answers<unknown>(),
+  'vrd:open-workspace': request('openWorkspace').answers<unknown>(),
+
+  // Sessions and projects
+  'vrd:file-tree-view': request('fileTreeView').takes<unknown>().answers<unknown>(),
+  'vrd:inspect-image': request('inspectImage').takes<unknown>().answers<unknown>(),
+  'vrd:preview-attachment': request('previewAttachment').takes<unknown>().answers<unknown>(),
+  'vrd:workbench-view-state': request('workbenchViewState').takes<unknown>().answers<unknown>(),
+  'vrd:workbench': request('workbench').takes<unknown>().answers<unknown>(),
+  'vrd:workbench-plan-options': request('workbenchPlanOptions').takes<{ projectId: string }>().answers<unknown>(),
+  'vrd:conversation-search': request('conversationSearch').takes<unknown>().answers<unknown>(),
+  'vrd:agent-attention': request('agentAttention').answers<unknown>(),
+  'vrd:hitl-heartbeat': request('hitlHeartbeat').answers<unknown>(),
+  'vrd:apps-layout': request('appsLayout').takes<unknown>().answers<unknown>(),
+  'vrd:project-organization': request('projectOrganization').takes<unknown>().answers<unknown>(),
+  'vrd:business-draft': request('businessDraft').takes<unknown>().answers<unknown>(),
+
+  // Files and previews
+  'vrd:browser-preview': request('browserPreview').takes<unknown>().answers<unknown>(),
+  'vrd:image-menu': request('imageMenu').takes<unknown>().answers<unknown>(),
+  'vrd:copy-image-at': request('copyImageAt').takes<unknown>().answers<unknown>(),
+  'vrd:file-action': request('fileAction').takes<unknown>().answers<unknown>(),
+  'vrd:sequence-preview': request('sequencePreview').takes<unknown>().answers<unknown>(),
+
+  // Research browser
+  'vrd:research-browser': request('researchBrowser').takes<unknown>().answers<unknown>(),
+  'vrd:browser-recents': request('browserRecents').answers<unknown>(),
+
+  // Cloud drive and library
+  'vrd:file-drag-prepare': request('prepareExternalFileDrag').takes<unknown>().answers<unknown>(),
+  'vrd:file-drag-drop': request('resolveProjectFileDrop')
+    .takes<{ paths: string[]; projectId: string }>()
+    .answers<unknown>(),
+  'vrd:resource-transfer': request('resourceTransfer').takes<unknown>().answers<unknown>(),
+  'vrd:cloud-transfer-tasks': request('cloudTransferTasks').takes<unknown>().answers<unknown>(),
+  'vrd:cloud-drop': request('cloudUploadDrop').takes<CloudDropRequest>().answers<unknown>(),
+  'vrd:cloud-transfer': request('cloudTransfer').takes<unknown>().answers<unknown>(),
+  'vrd:cloud-preview': request('cloudPreview').takes<{ nodeId: string }>().answers<unknown>(),
+  'vrd:library-preview': request('libraryPreview').takes<unknown>().answers<unknown>(),
+  'vrd:library-list': request('libraryList').takes<unknown>().answers<unknown>(),
+
+  // Collaboration
+  'vrd:collaboration-view': request('collaborationView').takes<unknown>().answers<unknown>(),
+  'vrd:avatar-read': request('avatarRead').takes<unknown>().answers<unknown>(),
+  'vrd:avatar-subscribe': request('avatarSubscribe').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-image': request('collaborationImage').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-images-warm': request('warmCollaborationImages').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-query': request('collaborationQuery').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-draft': request('collaborationDraft').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-send': request('collaborationSend').takes<unknown>().answers<unknown>(),
+
+  // Sharing
+  'vrd:share': request('share').takes<unknown>().answers<unknown>(),
+  'vrd:answer-feedback': request('answerFeedback').takes<unknown>().answers<unknown>(),
+
+  // Plans
+  'vrd:cloud-plan-migration': request('cloudPlanMigration').takes<unknown>().answers<unknown>(),
+  'vrd:local-plan': request('localPlan').takes<unknown>().answers<unknown>(),
+
+  // Cloud computers and remote control
+  'vrd:device': request('device').takes<unknown>().answers<unknown>(),
+
+  // Tools and components
+  'vrd:research-directory': request('researchDirectory').takes<unknown>().answers<unknown>(),
+  'vrd:science': request('science').takes<unknown>().answers<unknown>(),
+  'vrd:office-component': request('officeComponent').takes<unknown>().answers<unknown>(),
+  'vrd:blender': request('blender').takes<unknown>().answers<unknown>(),
+  'vrd:sandbox-query': request('sandboxQuery').takes<unknown>().answers<unknown>(),
+  'vrd:sandbox-submit': request('sandboxSubmit').takes<unknown>().answers<unknown>(),
+  'vrd:sandbox-cancel': request('sandboxCancel').takes<unknown>().answers<unknown>(),
+  'vrd:sandbox-preview': request('sandboxPreview').takes<unknown>().answers<unknown>(),
+
+  // Updates, announcements and diagnostics
+  'vrd:report-error': request('reportError').takes<unknown>().answers<unknown>(),
+  'vrd:diagnostic-status': request('diagnosticStatus').answers<unknown>(),
+  'vrd:diagnostic-create': request('createDiagnosticReport').answers<unknown>(),
+  'vrd:diagnostic-export': request('exportDiagnostics').answers<unknown>(),
+  'vrd:select-update-channel': request('selectUpdateChannel').takes<unknown>().answers<unknown>(),
+  'vrd:check-updates': request('checkUpdates').answers<unknown>(),
+  'vrd:notice-state': request('noticeState').answers<unknown>(),
+  'vrd:notice-refresh': request('refreshNotices').answers<unknown>(),
+  'vrd:notice-event': request('recordNoticeEvent').takes<unknown>().answers<unknown>(),
+}
+
+/** Requests whose owner checks the sender itself and answers in its own way. */
+export const ungatedRequests = {
+  'vrd:browser-task-control': request('browserTaskControl').takes<unknown>().answers<unknown>(),
+  'vrd:browser-frame': request('browserFrame').takes<unknown>().answers<never>(),
+}
+
+export const pushes = {
+  // The bridge script keeps this one to itself.
+  'vrd:window-fullscreen': push(null).carries<[fullScreen: boolean]>(),
+
+  // Desktop core
+  'vrd:desktop-presence': push('onDesktopPresence').carries<[WindowPresence]>(),
+  'vrd:desktop-conversation': push('onDesktopConversation').carries<[unknown]>(),
+  'vrd:desktop-notice': push('onDesktopNotice').carries<[unknown]>(),
+  'vrd:desktop-navigate': push('onDesktopNavigate').carries<[DesktopSection]>(),
+  'vrd:workspace-show': push('onWorkspaceShow').carries<[unknown]>(),
+  'vrd:confirm-close': push('onCloseRequested').carries<[replyId: number]>(),
+  'vrd:app-settings-state': push('onAppSettings').carries<[unknown]>(),
+  'vrd:account-restored': push('onAccountRestored').carries<[]>(),
+  'vrd:local-storage-progress': push('onLocalStorageProgress').carries<[unknown]>(),
+  'vrd:connection-resume': push('onConnectionResume').carries<[]>(),
+
+  // Account and services
+  'vrd:business-changes': push('onBusinessChanges').carries<[unknown]>(),
+
+  // Agent
+  'vrd:skills-changed': push('onSkillsChanged').carries<[]>(),
+  'vrd:enterprise-model-changed': push('onEnterpriseModelChanged').carries<[]>(),
+  'vrd:task-state': push('onTask').carries<[unknown]>(),
+
+  // Sessions and projects
+  'vrd:workbench-change': push('onWorkbench').carries<[]>(),
+
+  // Files and previews
+  'vrd:browser-preview-state': push('onBrowserPreview').carries<[unknown]>(),
+
+  // Research browser
+  'vrd:task-navigation-prepare': push('onTaskNavigationPrepare').carries<[{ id: string; taskId: string }]>(),
+  'vrd:task-status': push('onTaskStatus').carries<[unknown]>(),
+  'vrd:browser-open-task': push('onBrowserOpenTask').carries<[taskId: string, view: 'web' | 'chat']>(),
+  'vrd:research-browser-event': push('onResearchBrowser').carries<[unknown]>(),
+
+  // Cloud drive and library
+  'vrd:file-drag-error': push('onExternalFileDragError').carries<[{ ticket: string; message: string }]>(),
+  'vrd:cloud-transfers-changed': push('onCloudTransfersChanged').carries<[]>(),
+
+  // Collaboration
+  'vrd:avatars-changed': push('onAvatarsChanged').carries<[unknown]>(),
+
+  // Plans
+  'vrd:local-plan-changed': push('onLocalPlanChanged').carries<[]>(),
+
+  // Cloud computers and remote control
+  'vrd:device-state': push('onDeviceState').carries<[unknown]>(),
+
+  // Tools and components
+  'vrd:office-component-state': push('onOfficeComponent').carries<[unknown]>(),
+  'vrd:blender-state': push('onBlender').carries<[unknown]>(),
+
+  // Updates, announcements and diagnostics
+  'vrd:update-state': push('onUpdate').carries<[unknown]>(),
+  'vrd:notice-state': push('onNotice').carries<[unknown]>(),
+}
+
+/** One-way messages from the window. */
+export interface Sends {
+  'vrd:close-response': [replyId: number, answer: unknown]
+  'vrd:file-drag-start': [ticket: string]
+  'vrd:file-drag-release': [ticket: string]
+}

@@ -1,0 +1,26 @@
+/** The words in which the contract is written. Their types exist only for the compiler. */
+
+export interface RequestEntry<Method extends string = string, Ask = unknown, Answer = unknown> {
+  readonly method: Method
+  /** A method without one sends nothing, whatever it is called with (a click event, say). */
+  readonly hasPayload: boolean
+  readonly types?: { ask: Ask; answer: Answer }
+}
+
+export interface PushEntry<Method extends string | null = string | null, Values extends unknown[] = unknown[]> {
+  readonly method: Method
+  readonly types?: Values
+}
+
+export function request<Method extends string>(method: Method) {
+  return {
+    answers: <Answer>(): RequestEntry<Method, void, Answer> => ({ method, hasPayload: false }),
+    takes: <Ask>() => ({
+      answers: <Answer>(): RequestEntry<Method, Ask, Answer> => ({ method, hasPayload: true }),
+    }),
+  }
+}
+
+export function push<Method extends string | null>(method: Method) {
+  return { carries: <Values extends unknown[]>(): PushEntry<Method, Values> => ({ method }) }
+}

@@ -1,0 +1,41 @@
+export type Edition = 'standard' | 'enterprise'
+
+export interface ServiceEnvironment {
+  readonly environment: string
+  /** Scheme and host of the maker's services. It is hashed into account keys, so it must not change between runs. */
+  readonly origin: string
+}
+
+export interface DevelopmentProfile {
+  /** Shown in the window's title. */
+  readonly profile: string
+  /** The folder of the development storage key. */
+  readonly data: string
+  /** Whether model traffic goes through the account's gateway. */
+  readonly accountModel: boolean
+}
+
+/** What a build may set; what it leaves out is as in the shipped application. */
+interface BuildVariant {
+  edition?: Edition
+  packaged?: boolean
+  serviceEnvironment?: ServiceEnvironment
+  qa?: ServiceEnvironment
+  test?: { readonly name: string }
+  development?: DevelopmentProfile
+}
+
+// The build replaces this name by a literal.
+declare const BUILD_VARIANT: BuildVariant
+const variant = BUILD_VARIANT
+
+export const buildEdition: Edition = variant.edition ?? 'standard'
+export const isEnterpriseEdition = buildEdition === 'enterprise'
+export const isPackaged = variant.packaged ?? false
+export const qaBuildConfig = variant.qa ?? null
+export const testBuildConfig = variant.test ?? null
+export const developmentProfile = variant.development ?? null
+
+export const serviceEnvironment: ServiceEnvironment = Object.freeze(
+  variant.serviceEnvironment ?? { environment: 'develop', origin: 'http://127.0.0.1:47820' },
+)

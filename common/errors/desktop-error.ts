@@ -1,0 +1,30 @@
+/** Ties a failure to the request that caused it. */
+export interface DiagnosticContext {
+  operation_id?: string
+  request_id?: string
+  trace_id?: string
+  span_id?: string
+  module?: string
+  stage?: string
+  reason_code?: string
+}
+
+/** Plain data only: it crosses the bridge as it is. */
+export interface ErrorDetails {
+  diagnostic?: DiagnosticContext
+  [key: string]: unknown
+}
+
+/** A failure with a stable code for programs and a sentence for the user. */
+export class DesktopError extends Error {
+  override readonly name = 'DesktopError'
+
+  constructor(
+    readonly code: string,
+    message: string,
+    readonly details?: ErrorDetails,
+    options?: ErrorOptions,
+  ) {
+    super(message, options)
+  }
+}

@@ -1,0 +1,18 @@
+/** The sentences for failures that are thrown as a bare code. A subsystem that throws a new one adds it here. */
+export const standardMessages = {
+  CANCELLED: '已取消。',
+  DISK_FULL: '磁盘空间不足，请清理出一些空间后重试。',
+  DISK_READ_ONLY: '磁盘或文件夹为只读，请恢复写入权限后重试。',
+  FILE_ACCESS_DENIED: '没有访问该文件的权限，请检查文件及所在文件夹的权限后重试。',
+  INVALID_INPUT: '请求内容无效，请检查后重试。',
+  LOGIN_REQUIRED: '请先登录。',
+  OWNER_MISMATCH: '此内容属于其他账号，请重新打开。',
+  RUNTIME_DISCONNECTED: '与 Virelo 运行时的连接已断开，请重试。',
+  RUNTIME_TIMEOUT: 'Virelo 运行时响应超时，请稍后重试。',
+  SESSION_CHANGED: '账户已变更。',
+  STALE_CONTROL: '页面的控制状态已变化，请刷新后重试。',
+  UI_NOT_VISIBLE: '窗口当前不可见，请先打开窗口。',
+  WEB_INPUT_INVALID: '网页请求的内容无效，请检查后重试。',
+} as const
+
+export type StandardCode = keyof typeof standardMessages

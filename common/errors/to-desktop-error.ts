@@ -1,0 +1,45 @@
+import { isRecord } from '../../lib/pure/records.ts'
+import { DesktopError } from './desktop-error.ts'
+import { type StandardCode, standardMessages } from './standard-messages.ts'
+
+/** What the file system and the runtime client say, in our own codes. */
+const foreignCodes = new Map<unknown, StandardCode>([
+  ['ENOSPC', 'DISK_FULL'],
+  ['EDQUOT', 'DISK_FULL'],
+  ['EROFS', 'DISK_READ_ONLY'],
+  ['EACCES', 'FILE_ACCESS_DENIED'],
+  ['Divur request timed out', 'RUNTIME_TIMEOUT'],
+  ['Divur not connected', 'RUNTIME_DISCONNECTED'],
+  ['Divur disconnected', 'RUNTIME_DISCONNECTED'],
+  ['Divur transport closed', 'RUNTIME_DISCONNECTED'],
+])
+
+/** Used at every boundary, so that no raw platform message reaches the user. */
+export function toDesktopError(thrown: unknown): DesktopError {
+  if (thrown instanceof DesktopError) return thrown
+  const [code, message] = describe(thrown)
+  return new DesktopError(code, message, undefined, { cause: thrown })
+}
+
+function describe(thrown: unknown): [code: string, message: string] {
+  const code = findStandardCode(thrown)
+  if (code) return [code, standardMessages[code]]
+  if (thrown instanceof Error && thrown.name === 'TimeoutError') {
+    return ['NETWORK_TIMEOUT', '连接超时，请检查网络后重试。']
+  }
+  if (thrown instanceof TypeError && thrown.message === 'fetch failed') {
+    return ['NETWORK_UNAVAILABLE', '网络连接暂不可用，请恢复网络后重试。']
+  }
+  return ['UNAVAILABLE', '操作未完成，请检查服务状态后重试。']
+}
+
+function findStandardCode(thrown: unknown): StandardCode | undefined {
+  if (!isRecord(thrown)) return undefined
+  return [thrown.runtimeCode, thrown.code, thrown.message]
+    .map(said => (isStandardCode(said) ? said : foreignCodes.get(said)))
+    .find(Boolean)
+}
+
+function isStandardCode(value: unknown): value is StandardCode {
+  return typeof value === 'string' && Object.hasOwn(standardMessages, value)
+}

@@ -1,0 +1,14 @@
+/** One event for the diagnostics queue. It carries codes and ids, never the user's text. */
+export interface ObservationEvent {
+  event_name: string
+  event_id?: string
+  level?: 'debug' | 'info' | 'warn' | 'error'
+  result?: string
+  error_code?: string
+  operation_id?: string
+  request_id?: string
+  trace_id?: string
+  span_id?: string
+  duration_ms?: number
+  attributes?: Record<string, string | number | boolean | undefined>
+}

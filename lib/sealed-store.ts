@@ -1,0 +1,58 @@
+import { readFile, rename, rm } from 'node:fs/promises'
+import { newId } from './pure/clock.ts'
+import { SerialQueue } from './pure/serial-queue.ts'
+import { unlessMissing } from './system-error.ts'
+import { writeAtomic } from './write-atomic.ts'
+
+export interface Sealer {
+  encrypt(text: string): Promise<Uint8Array>
+  decrypt(bytes: Uint8Array): Promise<string>
+}
+
+/** One sealed JSON file with one writer. A file that couldn't be read is never saved over without a copy. */
+export class SealedStore<T> {
+  private readonly queue = new SerialQueue()
+  private unreadable = false
+
+  /** `parse` checks what the file holds, and throws when that isn't a `T`. */
+  constructor(
+    private readonly path: string,
+    private readonly sealer: Sealer,
+    private readonly parse: (stored: unknown) => T,
+  ) {}
+
+  /** Answers nothing for a missing file, and throws for one that is there but can't be read. */
+  read(): Promise<T | undefined> {
+    return this.queue.run(async () => {
+      this.unreadable = true
+      const bytes = await unlessMissing(readFile(this.path))
+      const value = bytes && this.parse(JSON.parse(await this.sealer.decrypt(bytes)))
+      this.unreadable = false
+      return value
+    })
+  }
+
+  write(value: T): Promise<void> {
+    const text = JSON.stringify(value)
+    return this.queue.run(async () => {
+      const bytes = await this.sealer.encrypt(text)
+      await this.putAsideIfUnreadable()
+      await writeAtomic(this.path, bytes)
+    })
+  }
+
+  clear(): Promise<void> {
+    return this.queue.run(() => rm(this.path, { force: true }))
+  }
+
+  flush(): Promise<void> {
+    return this.queue.idle()
+  }
+
+  private async putAsideIfUnreadable(): Promise<void> {
+    if (!this.unreadable) return
+    // The copy must not end like a sealed file, or the next start would try to open it.
+    await unlessMissing(rename(this.path, `${this.path}.${newId()}.unreadable`))
+    this.unreadable = false
+  }
+}

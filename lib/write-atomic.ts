@@ -1,0 +1,31 @@
+import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { unlessMissing } from './system-error.ts'
+
+/**
+ * Replaces a private file so that a crash leaves the old content or the new, never a part of either.
+ * The temporary sibling has one fixed name, so that crashes leave no litter: a path must have one writer at a time.
+ */
+export async function writeAtomic(path: string, data: string | Uint8Array, mode = 0o600): Promise<void> {
+  const temporary = `${path}.tmp`
+  const file = await createWithFolder(temporary, mode)
+  try {
+    try {
+      await file.writeFile(data)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+async function createWithFolder(path: string, mode: number) {
+  const file = await unlessMissing(open(path, 'w', mode))
+  if (file) return file
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+  return open(path, 'w', mode)
+}

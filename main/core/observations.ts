@@ -1,0 +1,56 @@
+import { randomBytes } from 'node:crypto'
+import type { ObservationEvent } from '../../common/observation.ts'
+import { newId } from '../../lib/pure/clock.ts'
+import { sha256Hex } from '../../lib/sha256.ts'
+
+export type ObservationSink = (event: ObservationEvent, owner?: string) => void
+
+export interface TraceContext {
+  readonly context: { operation_id: string; request_id: string; trace_id: string; span_id: string }
+  readonly owner: string
+  readonly headers: Record<'X-Request-ID' | 'X-VRD-Operation-ID' | 'traceparent', string>
+  record(event: ObservationEvent): void
+}
+
+// Like the console, observations are reachable from everywhere: nothing may depend on whether anyone listens.
+let sink: ObservationSink | undefined
+let readOwner = () => ''
+
+export function setObservationSink(newSink: ObservationSink | undefined, newReadOwner = readOwner): void {
+  sink = newSink
+  readOwner = newReadOwner
+}
+
+export function recordObservation(event: ObservationEvent, owner?: string): void {
+  try {
+    sink?.(event, owner)
+  } catch {
+    // Diagnostics must never fail the work that they describe.
+  }
+}
+
+export function createTraceContext(requestId = newId()): TraceContext {
+  const owner = readOwner()
+  const context = {
+    operation_id: newId(),
+    request_id: requestId,
+    trace_id: randomBytes(16).toString('hex'),
+    span_id: randomBytes(8).toString('hex'),
+  }
+  return {
+    context,
+    owner,
+    headers: {
+      'X-Request-ID': requestId,
+      'X-VRD-Operation-ID': context.operation_id,
+      traceparent: `00-${context.trace_id}-${context.span_id}-01`,
+    },
+    record: event => recordObservation({ ...event, ...context }, owner),
+  }
+}
+
+/** The same fact gets the same id, in UUID form, however often it is reported. */
+export function deterministicEventId(owner: string, eventName: string, key: string): string {
+  const hex = sha256Hex([owner, eventName, key].join('\n'))
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`
+}

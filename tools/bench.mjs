@@ -1,0 +1,28 @@
+// npm run bench [name…]: runs tests/bench/<name>.bench.ts and prints one line a figure.
+
+import { readdirSync } from 'node:fs'
+import { pathToFileURL } from 'node:url'
+import { prepare } from './prepare.mjs'
+import { fail } from './run.mjs'
+
+const known = readdirSync('tests/bench').flatMap(file => file.match(/^(.+)\.bench\.ts$/)?.[1] ?? [])
+const names = process.argv.length > 2 ? process.argv.slice(2) : known
+if (!names.every(name => known.includes(name))) fail(`There are these benches: ${known.join(', ')}`)
+
+await prepare({ virtualDesktop: true })
+const { bundleForNode } = await import('./build/bundle.mjs')
+
+for (const name of names) {
+  const program = await bundleForNode(`tests/bench/${name}.bench.ts`, `out/bench/${name}`)
+  const { default: bench } = await import(pathToFileURL(program))
+  for await (const figure of bench()) console.log(describe(figure))
+}
+
+function describe({ name, value, unit, goal }) {
+  const amount = number => `${Number(number.toPrecision(3))} ${unit}`.trim()
+  const [wanted, met] =
+    'atMost' in goal
+      ? [`at most ${amount(goal.atMost)}`, value <= goal.atMost]
+      : [`at least ${amount(goal.atLeast)}`, value >= goal.atLeast]
+  return `${name}: ${amount(value)} (goal ${wanted}) ${met ? 'ok' : 'short'}`
+}

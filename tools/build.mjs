@@ -1,0 +1,6 @@
+// npm run build [target…]
+
+import { prepare } from './prepare.mjs'
+
+const targets = process.argv.slice(2)
+await prepare({ targets: targets.length > 0 ? targets : undefined })

@@ -1,0 +1,24 @@
+import { spawnSync } from 'node:child_process'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { bundleForNode, bundleForPage } from './bundle.mjs'
+
+/** The main process with what must lie beside it: the bridge script and `build-info.json`. */
+export async function buildMain(outDir, variant = {}) {
+  await bundleForNode('main/main.ts', outDir, { variant })
+  await bundleForPage('bridge/window.ts', join(outDir, 'bridge'))
+  writeFileSync(join(outDir, 'build-info.json'), `${JSON.stringify(buildInfo(), null, 2)}\n`)
+}
+
+function buildInfo() {
+  const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
+  const sourceCommit = spawnSync('git', ['rev-parse', 'HEAD'], { encoding: 'utf8' }).stdout?.trim() || 'unknown'
+  return {
+    version,
+    buildId: `${sourceCommit.slice(0, 12)}-${process.platform}-${process.arch}`,
+    sourceCommit,
+    channel: 'beta',
+    releaseEligible: false,
+    libraryAvailable: false,
+  }
+}

@@ -1,0 +1,30 @@
+import { basename, join } from 'node:path'
+import { build } from 'vite'
+
+export const sharedConfig = variant => ({
+  configFile: false,
+  logLevel: 'warn',
+  cacheDir: join(process.cwd(), 'out/cache'),
+  define: { BUILD_VARIANT: JSON.stringify(variant) },
+})
+
+/** Bundles a program for Node and answers its path. Packages stay outside, unless `ssr` says otherwise. */
+export async function bundleForNode(entry, outDir, { variant = {}, ssr = {} } = {}) {
+  await build({
+    ...sharedConfig(variant),
+    publicDir: false,
+    ssr,
+    build: { ssr: entry, outDir, target: 'node20', sourcemap: true },
+  })
+  return join(process.cwd(), outDir, `${basename(entry, '.ts')}.js`)
+}
+
+/** Bundles a script that the shell lays into pages. */
+export async function bundleForPage(entry, outDir) {
+  const fileName = () => `${basename(entry, '.ts')}.js`
+  await build({
+    ...sharedConfig({}),
+    publicDir: false,
+    build: { lib: { entry, name: 'script', formats: ['iife'], fileName }, outDir, target: 'chrome150' },
+  })
+}

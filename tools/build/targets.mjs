@@ -1,0 +1,24 @@
+import { unlessDone } from '../stamp.mjs'
+import { buildMain } from './application.mjs'
+import { bundleForNode } from './bundle.mjs'
+import { buildRenderer } from './renderer.mjs'
+
+const everyTarget = ['package-lock.json', 'tools/build']
+const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge']
+
+const targets = {
+  main: { inputs: mainProcess, build: () => buildMain('out/main') },
+  enterprise: { inputs: mainProcess, build: () => buildMain('out/enterprise', { edition: 'enterprise' }) },
+  renderer: { inputs: ['lib/pure', 'common', 'renderer'], build: buildRenderer },
+  services: { inputs: ['services'], build: () => bundleForNode('services/main.ts', 'out/services') },
+}
+
+/** Builds the named targets, or all of them, unless their inputs are as they were the last time. */
+export async function buildWhatChanged(names = Object.keys(targets)) {
+  await Promise.all(
+    names.map(name => {
+      const { inputs, build } = targets[name]
+      return unlessDone(`out/stamps/${name}`, [...everyTarget, ...inputs], build)
+    }),
+  )
+}

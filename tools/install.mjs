@@ -1,0 +1,42 @@
+// Runs before any package is there, so it uses only what Node brings.
+
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fail, run } from './run.mjs'
+import { unlessDone } from './stamp.mjs'
+
+const onPath = (...names) =>
+  names.some(name => (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, name))))
+
+const hasChineseFont = () =>
+  onPath('fc-list') && run('sh', ['-c', 'fc-list :lang=zh-cn | grep -q .'], { stdio: 'ignore' })
+
+/** Debian's packages, each with the sign that it, or something as good, is there. */
+const linuxPackages = {
+  chromium: () => process.env.VIRELO_CHROMIUM || onPath('chromium', 'chromium-browser', 'google-chrome'),
+  'fonts-noto-cjk': hasChineseFont,
+  bubblewrap: () => onPath('bwrap'),
+}
+
+const virtualDesktopPackages = {
+  xvfb: () => onPath('Xvfb'),
+  openbox: () => onPath('openbox'),
+  dbus: () => onPath('dbus-daemon'),
+}
+
+export async function installWhatIsMissing({ virtualDesktop = false } = {}) {
+  await unlessDone('node_modules/.installed', ['package-lock.json'], () => {
+    if (!run('npm', ['ci', '--loglevel=error'])) fail('The packages could not be installed. Try: npm ci')
+  })
+  if (process.platform === 'linux')
+    installSystemPackages({ ...linuxPackages, ...(virtualDesktop && virtualDesktopPackages) })
+}
+
+function installSystemPackages(packages) {
+  const missing = Object.keys(packages).filter(name => !packages[name]())
+  if (missing.length === 0) return
+  const install = `apt-get install -y --no-install-recommends ${missing.join(' ')}`
+  const script = `apt-get update -qq && DEBIAN_FRONTEND=noninteractive ${install} -qq`
+  const [program, ...args] = [...(process.getuid() === 0 ? [] : ['sudo', '-n']), 'sh', '-c', script]
+  if (!onPath('apt-get') || !run(program, args)) fail(`Missing: ${missing.join(', ')}. On Debian: sudo ${install}`)
+}
