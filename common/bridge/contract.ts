@@ -1,6 +1,30 @@
 // Every channel between the window and the main process, once. The bridge script, the gate and the fakes are made
 // from these tables. `unknown` marks the channels of a subsystem that isn't built yet.
 
+import type {
+  AccountModelCatalog,
+  AgreementVersions,
+  AuthDiagnosticEvent,
+  AvatarLibrary,
+  BusinessChangesEvent,
+  BusinessReply,
+  BusinessRequest,
+  BusinessRequestEvent,
+  BusinessSyncRequest,
+  CancelBusinessRequest,
+  LegalDocument,
+  LegalDocumentKey,
+  LogoutRequest,
+  PasswordRecoveryAnswer,
+  PasswordRecoveryRequest,
+  RecoverAccountRequest,
+  RegistrationRequest,
+  SettledAccountState,
+  SignInRequest,
+  SmsCodeReceipt,
+  SmsCodeRequest,
+  ViewingRequest,
+} from '../account/index.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
 import { push, request } from './entries.ts'
 
@@ -27,7 +51,7 @@ export const gatedRequests = {
   'vrd:mcp-choose-python': request('chooseMcpPython').answers<unknown>(),
   'vrd:mcp-choose-repository': request('chooseMcpRepository').answers<unknown>(),
   'vrd:snapshot': request('snapshot').answers<unknown>(),
-  'vrd:recover-account': request('recoverAccount').takes<unknown>().answers<unknown>(),
+  'vrd:recover-account': request('recoverAccount').takes<RecoverAccountRequest>().answers<SettledAccountState>(),
   'vrd:access-feature': request('accessFeature').takes<unknown>().answers<unknown>(),
   'vrd:runtime-check': request('runtimeCheck').answers<unknown>(),
   'vrd:third-party-notices': request('thirdPartyNotices').answers<unknown>(),
@@ -35,23 +59,25 @@ export const gatedRequests = {
   'vrd:install-update': request('installUpdate').answers<unknown>(),
 
   // Account and services
-  'vrd:desktop-viewing': request('desktopConversation').takes<unknown>().answers<unknown>(),
-  'vrd:business-sync': request('businessSync').takes<unknown>().answers<unknown>(),
-  'vrd:recover-connection': request('recoverConnection').answers<unknown>(),
-  'vrd:business-request': request('businessRequest').takes<unknown>().answers<unknown>(),
-  'vrd:business-diagnostics': request('businessDiagnostics').answers<unknown>(),
-  'vrd:auth-diagnostics': request('authDiagnostics').answers<unknown>(),
-  'vrd:cancel-business-request': request('cancelBusinessRequest').takes<unknown>().answers<unknown>(),
-  'vrd:model-catalog': request('modelCatalog').answers<unknown>(),
+  'vrd:desktop-viewing': request('desktopConversation').takes<ViewingRequest>().answers<null>(),
+  'vrd:business-sync': request('businessSync').takes<BusinessSyncRequest>().answers<null>(),
+  'vrd:recover-connection': request('recoverConnection').answers<null>(),
+  'vrd:business-request': request('businessRequest').takes<BusinessRequest>().answers<BusinessReply>(),
+  'vrd:business-diagnostics': request('businessDiagnostics').answers<BusinessRequestEvent[]>(),
+  'vrd:auth-diagnostics': request('authDiagnostics').answers<AuthDiagnosticEvent[]>(),
+  'vrd:cancel-business-request': request('cancelBusinessRequest').takes<CancelBusinessRequest>().answers<null>(),
+  'vrd:model-catalog': request('modelCatalog').answers<AccountModelCatalog>(),
   'vrd:qa-experience': request('qaExperience').takes<unknown>().answers<unknown>(),
-  'vrd:login': request('login').takes<unknown>().answers<unknown>(),
-  'vrd:register': request('register').takes<unknown>().answers<unknown>(),
-  'vrd:password-recovery': request('passwordRecovery').takes<unknown>().answers<unknown>(),
-  'vrd:registration-code': request('registrationCode').takes<unknown>().answers<unknown>(),
-  'vrd:avatar-library': request('avatarLibrary').answers<unknown>(),
-  'vrd:registration-agreements': request('registrationAgreements').answers<unknown>(),
-  'vrd:registration-document': request('registrationDocument').takes<unknown>().answers<unknown>(),
-  'vrd:logout': request('logout').takes<unknown>().answers<unknown>(),
+  'vrd:login': request('login').takes<SignInRequest>().answers<SettledAccountState>(),
+  'vrd:register': request('register').takes<RegistrationRequest>().answers<SettledAccountState>(),
+  'vrd:password-recovery': request('passwordRecovery')
+    .takes<PasswordRecoveryRequest>()
+    .answers<PasswordRecoveryAnswer>(),
+  'vrd:registration-code': request('registrationCode').takes<SmsCodeRequest>().answers<SmsCodeReceipt>(),
+  'vrd:avatar-library': request('avatarLibrary').answers<AvatarLibrary>(),
+  'vrd:registration-agreements': request('registrationAgreements').answers<AgreementVersions>(),
+  'vrd:registration-document': request('registrationDocument').takes<LegalDocumentKey>().answers<LegalDocument>(),
+  'vrd:logout': request('logout').takes<LogoutRequest | undefined>().answers<SettledAccountState>(),
 
   // Agent
   'vrd:skills': request('skills').takes<unknown>().answers<unknown>(),
@@ -179,7 +205,7 @@ export const pushes = {
   'vrd:connection-resume': push('onConnectionResume').carries<[]>(),
 
   // Account and services
-  'vrd:business-changes': push('onBusinessChanges').carries<[unknown]>(),
+  'vrd:business-changes': push('onBusinessChanges').carries<[BusinessChangesEvent]>(),
 
   // Agent
   'vrd:skills-changed': push('onSkillsChanged').carries<[]>(),
