@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { classifyErrorCode, DesktopError, errorCodeFromMessage, toDesktopError } from './index.ts'
+
+const errorWith = (fields: object) => Object.assign(new Error('/home/someone/private'), fields)
+
+test('our own errors pass unchanged', () => {
+  const error = new DesktopError('PATH_BLOCKED', '路径不可用。', { path: 'a' })
+  expect(toDesktopError(error)).toBe(error)
+})
+
+test.each<[unknown, string]>([
+  [new Error('SESSION_CHANGED'), 'SESSION_CHANGED'],
+  [errorWith({ code: -32000, runtimeCode: 'RUNTIME_TIMEOUT' }), 'RUNTIME_TIMEOUT'],
+  [errorWith({ code: 'ENOSPC' }), 'DISK_FULL'],
+  [new DOMException('late', 'TimeoutError'), 'NETWORK_TIMEOUT'],
+  [new TypeError('fetch failed'), 'NETWORK_UNAVAILABLE'],
+  [new Error('Divur request timed out'), 'RUNTIME_TIMEOUT'],
+  [new Error('Divur disconnected'), 'RUNTIME_DISCONNECTED'],
+  [new Error('divur disconnected'), 'UNAVAILABLE'],
+  [new Error('constructor'), 'UNAVAILABLE'],
+  ['SESSION_CHANGED', 'UNAVAILABLE'],
+  [null, 'UNAVAILABLE'],
+])('%s becomes %s, with a sentence of ours', (thrown, code) => {
+  expect(toDesktopError(thrown)).toMatchObject({ code, message: expect.stringMatching(/^[^/]+。$/) })
+})
+
+test.each([
+  ['Failed: MODEL_OVERLOADED.', undefined, 'MODEL_OVERLOADED'],
+  ['xMODEL_OVERLOADED', undefined, 'CLIENT_ERROR'],
+  ['QUOTA_5H_EXCEEDED', 'HTTP_429', 'HTTP_429'],
+  ['', 'lower_case', 'CLIENT_ERROR'],
+  ['SUBSCRIPTION_REQUIRED', 'A'.repeat(81), 'SUBSCRIPTION_REQUIRED'],
+  [`IMAGE_${'A'.repeat(90)}`, undefined, `IMAGE_${'A'.repeat(74)}`],
+])('the code of %j with %s is %s', (text, code, expected) => {
+  expect(errorCodeFromMessage(text, code)).toBe(expected)
+})
+
+test.each<[unknown, string]>([
+  [errorWith({ code: 'ENOENT' }), 'ENOENT'],
+  [errorWith({ code: 'EPIPE', runtimeCode: 'RUNTIME_DISCONNECTED' }), 'RUNTIME_DISCONNECTED'],
+  ['MODEL_OVERLOADED', 'TURN_START_FAILED'],
+])('%s is classified as %s', (failure, code) => {
+  expect(classifyErrorCode(failure, 'TURN_START_FAILED')).toBe(code)
+})
