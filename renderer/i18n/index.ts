@@ -1,0 +1,9 @@
+export type { Language } from './language.ts'
+export type { MessageKey, Translate } from './namespaces.ts'
+export {
+  interfaceLanguage,
+  loadMessages,
+  setInterfaceLanguage,
+  toggleInterfaceLanguage,
+  useMessages,
+} from './use-messages.ts'
