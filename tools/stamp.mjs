@@ -15,7 +15,7 @@ export async function unlessDone(stamp, inputs, work) {
 }
 
 function digestOf(inputs) {
-  const hash = createHash('sha256').update(process.version)
+  const hash = createHash('sha256').update(process.version).update(process.execPath)
   for (const file of inputs.flatMap(filesAt)) hash.update(`${file}\0`).update(readFileSync(file))
   return hash.digest('hex')
 }

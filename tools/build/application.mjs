@@ -10,7 +10,7 @@ export async function buildMain(outDir, variant = {}) {
   writeFileSync(join(outDir, 'build-info.json'), `${JSON.stringify(buildInfo(), null, 2)}\n`)
 }
 
-function buildInfo() {
+export function buildInfo() {
   const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
   const sourceCommit = spawnSync('git', ['rev-parse', 'HEAD'], { encoding: 'utf8' }).stdout?.trim() || 'unknown'
   return {

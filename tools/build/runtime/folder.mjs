@@ -1,0 +1,62 @@
+import { copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { rgPath } from '@vscode/ripgrep'
+import { build } from 'vite'
+import { sharedConfig } from '../bundle.mjs'
+import { descriptor, programName, writeManifest } from './manifest.mjs'
+import { copyNativePackages, nativePackages } from './native-packages.mjs'
+import { noticeFor, packageFolderOf } from './notice.mjs'
+
+const programs = { 'virelo-runtime': 'runtime/main.ts', 'virelo-code-host': 'runtime/commands/code-host.ts' }
+
+/** The agent runtime as it ships. It is put together aside, so that nobody starts or verifies half of it. */
+export async function buildRuntime(folder) {
+  const staged = `out/runtime-${process.pid}`
+  for (const name of ['bin', 'divur-path']) mkdirSync(join(staged, name), { recursive: true })
+
+  const bundled = await bundlePrograms(join(staged, 'lib'))
+  const copied = copyNativePackages(join(staged, 'lib'))
+  for (const name of Object.keys(programs))
+    writeFileSync(join(staged, 'bin', programName(name)), launcherOf(name), { mode: 0o755 })
+  copyFileSync(rgPath, join(staged, 'divur-path', programName('rg')))
+  copyFileSync('runtime/LICENSE', join(staged, 'LICENSE'))
+  writeFileSync(join(staged, 'NOTICE'), noticeFor([...bundled, ...copied, packageFolderOf(rgPath)]))
+  writeFileSync(join(staged, 'divur-package.json'), `${JSON.stringify(descriptor, null, 2)}\n`)
+  writeManifest(staged)
+
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(join(folder, '..'), { recursive: true })
+  renameSync(staged, folder)
+}
+
+/** Answers the folders of the packages that went into the scripts. */
+async function bundlePrograms(outDir) {
+  const { output } = await build({
+    ...sharedConfig({}),
+    publicDir: false,
+    ssr: { noExternal: true },
+    build: {
+      ssr: true,
+      outDir,
+      target: 'node20',
+      rolldownOptions: {
+        input: programs,
+        external: nativePackages,
+        // CommonJS starts without Node's module loader, and what is imported late stays unread until then.
+        output: {
+          format: 'cjs',
+          dynamicImportInCjs: false,
+          entryFileNames: '[name].cjs',
+          chunkFileNames: '[name].cjs',
+        },
+      },
+    },
+  })
+  return output.flatMap(chunk => chunk.moduleIds ?? []).flatMap(id => packageFolderOf(id) ?? [])
+}
+
+/** Names this very Node: the science environment puts its own programs first in `PATH`. */
+function launcherOf(name) {
+  const node = `'${process.execPath.replaceAll("'", `'\\''`)}'`
+  return `#!/bin/sh\nexec ${node} "\${0%/*}/../lib/${name}.cjs" "$@"\n`
+}
