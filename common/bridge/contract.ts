@@ -12,6 +12,7 @@ import type {
   BusinessRequestEvent,
   BusinessSyncRequest,
   CancelBusinessRequest,
+  DesktopNotice,
   LegalDocument,
   LegalDocumentKey,
   LogoutRequest,
@@ -25,7 +26,12 @@ import type {
   SmsCodeRequest,
   ViewingRequest,
 } from '../account/index.ts'
+import type { WindowDraftRequest } from '../drafts/index.ts'
+import type { LocalStorageProgress } from '../local-storage-progress.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
+import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
+import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
+import type { AppSettingsResult, AppSettingsUpdate } from '../settings/index.ts'
 import { push, request } from './entries.ts'
 
 type CloudDropRequest =
@@ -41,21 +47,21 @@ export const gatedRequests = {
   'vrd:window-preferences': request('windowPreferences')
     .takes<Pick<WindowPreferencesRecord, 'closeAction'> | undefined>()
     .answers<WindowPreferencesRecord>(),
-  'vrd:desktop-open-conversation': request('openDesktopConversation').takes<unknown>().answers<unknown>(),
+  'vrd:desktop-open-conversation': request('openDesktopConversation').takes<DesktopNotice>().answers<null>(),
   'vrd:workspace-show-reply': request('workspaceShowReply').takes<unknown>().answers<unknown>(),
   'vrd:copy-text': request('copyText').takes<string>().answers<null>(),
   'vrd:choose-project-directory': request('chooseProjectDirectory').answers<string | null>(),
   'vrd:choose-local-file': request('chooseLocalFile').answers<string | null>(),
   'vrd:open-external-link': request('openExternalLink').takes<string>().answers<null>(),
-  'vrd:app-settings': request('appSettings').takes<unknown>().answers<unknown>(),
-  'vrd:mcp-choose-python': request('chooseMcpPython').answers<unknown>(),
-  'vrd:mcp-choose-repository': request('chooseMcpRepository').answers<unknown>(),
+  'vrd:app-settings': request('appSettings').takes<AppSettingsUpdate | undefined>().answers<AppSettingsResult>(),
+  'vrd:mcp-choose-python': request('chooseMcpPython').answers<string | null>(),
+  'vrd:mcp-choose-repository': request('chooseMcpRepository').answers<string | null>(),
   'vrd:snapshot': request('snapshot').answers<unknown>(),
   'vrd:recover-account': request('recoverAccount').takes<RecoverAccountRequest>().answers<SettledAccountState>(),
-  'vrd:access-feature': request('accessFeature').takes<unknown>().answers<unknown>(),
-  'vrd:runtime-check': request('runtimeCheck').answers<unknown>(),
-  'vrd:third-party-notices': request('thirdPartyNotices').answers<unknown>(),
-  'vrd:open-download-page': request('openDownloadPage').answers<unknown>(),
+  'vrd:access-feature': request('accessFeature').takes<string>().answers<never>(),
+  'vrd:runtime-check': request('runtimeCheck').answers<RuntimeStatus>(),
+  'vrd:third-party-notices': request('thirdPartyNotices').answers<ThirdPartyNotice[]>(),
+  'vrd:open-download-page': request('openDownloadPage').answers<null>(),
   'vrd:install-update': request('installUpdate').answers<unknown>(),
 
   // Account and services
@@ -112,8 +118,10 @@ export const gatedRequests = {
   'vrd:agent-attention': request('agentAttention').answers<unknown>(),
   'vrd:hitl-heartbeat': request('hitlHeartbeat').answers<unknown>(),
   'vrd:apps-layout': request('appsLayout').takes<unknown>().answers<unknown>(),
-  'vrd:project-organization': request('projectOrganization').takes<unknown>().answers<unknown>(),
-  'vrd:business-draft': request('businessDraft').takes<unknown>().answers<unknown>(),
+  'vrd:project-organization': request('projectOrganization')
+    .takes<ProjectOrganizationRequest>()
+    .answers<ProjectOrganization>(),
+  'vrd:business-draft': request('businessDraft').takes<WindowDraftRequest>().answers<unknown>(),
 
   // Files and previews
   'vrd:browser-preview': request('browserPreview').takes<unknown>().answers<unknown>(),
@@ -194,14 +202,14 @@ export const pushes = {
 
   // Desktop core
   'vrd:desktop-presence': push('onDesktopPresence').carries<[WindowPresence]>(),
-  'vrd:desktop-conversation': push('onDesktopConversation').carries<[unknown]>(),
-  'vrd:desktop-notice': push('onDesktopNotice').carries<[unknown]>(),
+  'vrd:desktop-conversation': push('onDesktopConversation').carries<[DesktopNotice]>(),
+  'vrd:desktop-notice': push('onDesktopNotice').carries<[DesktopNotice | null]>(),
   'vrd:desktop-navigate': push('onDesktopNavigate').carries<[DesktopSection]>(),
   'vrd:workspace-show': push('onWorkspaceShow').carries<[unknown]>(),
   'vrd:confirm-close': push('onCloseRequested').carries<[replyId: number]>(),
-  'vrd:app-settings-state': push('onAppSettings').carries<[unknown]>(),
+  'vrd:app-settings-state': push('onAppSettings').carries<[AppSettingsResult | null]>(),
   'vrd:account-restored': push('onAccountRestored').carries<[]>(),
-  'vrd:local-storage-progress': push('onLocalStorageProgress').carries<[unknown]>(),
+  'vrd:local-storage-progress': push('onLocalStorageProgress').carries<[LocalStorageProgress]>(),
   'vrd:connection-resume': push('onConnectionResume').carries<[]>(),
 
   // Account and services

@@ -1,0 +1,8 @@
+export type {
+  AttachmentReference,
+  DraftAnswers,
+  DraftFile,
+  DraftKind,
+  DraftRequest,
+  WindowDraftRequest,
+} from './draft-request.ts'

@@ -1,0 +1,15 @@
+import * as v from 'valibot'
+
+export const countSchema = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+
+/** The id of a project, a session or a computer. It may become a segment of a path. */
+export const nameTextSchema = v.pipe(v.string(), v.regex(/^[^\x00-\x1f/\\]{1,200}$/))
+
+export const projectNameSchema = v.pipe(
+  v.string(),
+  v.regex(/^[^\x00-\x1f]*$/),
+  v.check(name => name.trim().length > 0 && name.trim().length <= 100),
+)
+
+/** May hold tabs and line breaks, but no other control character. */
+export const projectDescriptionSchema = v.pipe(v.string(), v.regex(/^[^\x00-\x08\x0b\x0c\x0e-\x1f]{0,2000}$/))

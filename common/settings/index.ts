@@ -1,0 +1,27 @@
+export {
+  type AgentEffort,
+  type AgentPolicy,
+  agentEfforts,
+  isAgentEffort,
+  isSubagentLimit,
+  mapAgentEffort,
+  normalizeAgentEffort,
+  normalizeSubagentLimit,
+  subagentLimits,
+  validateAgentPolicy,
+} from './agent-policy.ts'
+export {
+  type AppSettingsPatch,
+  type AppSettingsRecord,
+  type AppSettingsResult,
+  type AppSettingsUpdate,
+  defaultAppSettings,
+  type ExecutionPermission,
+  executionPermissions,
+  type HitlWaitMode,
+  hitlTimeoutLimits,
+  isExecutionPermission,
+  isHitlTimeout,
+  isHitlWaitMode,
+} from './app-settings.ts'
+export { type NotificationPreferences, normalizeNotificationPreferences } from './notification-preferences.ts'
