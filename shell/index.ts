@@ -1,1 +1,9 @@
-export {}
+export type * from './interface/application.ts'
+export type * from './interface/desktop.ts'
+export type * from './interface/dialogs.ts'
+export type * from './interface/images.ts'
+export type * from './interface/menus.ts'
+export type * from './interface/messages.ts'
+export type * from './interface/pages.ts'
+export type * from './interface/shell.ts'
+export type * from './interface/window.ts'

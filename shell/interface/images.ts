@@ -1,0 +1,12 @@
+import type { Size } from './window.ts'
+
+export interface Bitmap extends Size {
+  /** Row by row, four bytes a pixel: blue, green, red, alpha. The colours are multiplied by the alpha. */
+  pixels: Uint8Array
+}
+
+export interface Images {
+  /** Reads a PNG, JPEG or SVG file. Answers nothing when it is missing or no picture. */
+  load(path: string): Promise<Bitmap | undefined>
+  resize(bitmap: Bitmap, size: Size): Promise<Bitmap>
+}
