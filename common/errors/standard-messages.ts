@@ -1,6 +1,7 @@
 /** The sentences for failures that are thrown as a bare code. A subsystem that throws a new one adds it here. */
 export const standardMessages = {
   CANCELLED: '已取消。',
+  DESKTOP_SHUTDOWN_INCOMPLETE: '退出时部分服务未能正常收尾。',
   DISK_FULL: '磁盘空间不足，请清理出一些空间后重试。',
   DISK_READ_ONLY: '磁盘或文件夹为只读，请恢复写入权限后重试。',
   FILE_ACCESS_DENIED: '没有访问该文件的权限，请检查文件及所在文件夹的权限后重试。',

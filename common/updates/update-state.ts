@@ -1,13 +1,5 @@
 export type UpdatePhase =
-  | 'idle'
-  | 'checking'
-  | 'no-release'
-  | 'current'
-  | 'downloading'
-  | 'ready'
-  | 'available'
-  | 'error'
-  | 'installing'
+  'idle' | 'checking' | 'no-release' | 'current' | 'downloading' | 'ready' | 'available' | 'error' | 'installing'
 
 export interface UpdateState {
   phase: UpdatePhase

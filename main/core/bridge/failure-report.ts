@@ -1,0 +1,48 @@
+import type { DesktopError } from '../../../common/errors/index.ts'
+import type { ObservationEvent } from '../../../common/observation.ts'
+import { errorFingerprint } from '../error-fingerprint.ts'
+import { logEvent } from '../log.ts'
+import { recordObservation } from '../observations.ts'
+
+/** Every pointer that passes over a file asks for a drag, so these are no news. */
+const routineCodes = ['DRAG_DEFERRED', 'DRAG_BUSY']
+
+/** A failure of reporting must not be reported, or one would feed the next. */
+const reportingChannels = /diagnostic|report-error|telemetry/
+
+const channelModules: [RegExp, string][] = [
+  [/login|register|account/, 'account'],
+  [/file|preview/, 'preview'],
+  [/browser/, 'browser'],
+  [/collaboration/, 'collaboration'],
+]
+
+/** Records a failed request once: as a line on the console and as an observation. */
+export function reportFailure(channel: string, error: DesktopError, thrown: unknown): void {
+  if (routineCodes.includes(error.code)) return
+  if (!reportingChannels.test(channel)) recordObservation(toObservation(channel, error, thrown))
+  logEvent('desktop-operation-failed', { time: new Date().toISOString(), channel, code: error.code })
+}
+
+function toObservation(channel: string, { code, details }: DesktopError, thrown: unknown): ObservationEvent {
+  // Details may be a service's own error object, whatever their type promises.
+  const diagnostic = details?.diagnostic
+  const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
+  return {
+    event_name: 'client.error',
+    level: 'error',
+    result: code === 'CANCELLED' ? 'cancelled' : 'failed',
+    error_code: code,
+    operation_id: text(diagnostic?.operation_id),
+    request_id: text(diagnostic?.request_id),
+    trace_id: text(diagnostic?.trace_id),
+    span_id: text(diagnostic?.span_id),
+    attributes: {
+      source: 'main',
+      module: text(diagnostic?.module) ?? channelModules.find(([pattern]) => pattern.test(channel))?.[1] ?? 'ui',
+      stage: text(diagnostic?.stage) ?? 'execute',
+      reason_code: code,
+      fingerprint: errorFingerprint(thrown),
+    },
+  }
+}
