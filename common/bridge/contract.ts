@@ -27,6 +27,7 @@ import type {
   ViewingRequest,
 } from '../account/index.ts'
 import type { WindowDraftRequest } from '../drafts/index.ts'
+import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
@@ -179,7 +180,7 @@ export const gatedRequests = {
   'vrd:sandbox-preview': request('sandboxPreview').takes<unknown>().answers<unknown>(),
 
   // Updates, announcements and diagnostics
-  'vrd:report-error': request('reportError').takes<unknown>().answers<unknown>(),
+  'vrd:report-error': request('reportError').takes<ErrorReport>().answers<ErrorReportReceipt>(),
   'vrd:diagnostic-status': request('diagnosticStatus').answers<unknown>(),
   'vrd:diagnostic-create': request('createDiagnosticReport').answers<unknown>(),
   'vrd:diagnostic-export': request('exportDiagnostics').answers<unknown>(),

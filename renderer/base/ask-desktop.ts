@@ -1,0 +1,16 @@
+import type { BridgeResult } from '../../common/bridge/index.ts'
+
+/**
+ * The desktop words its own refusals. A call that doesn't arrive has no words, so it becomes a refusal with the
+ * caller's, and views have one kind of failure to handle.
+ */
+export async function askDesktop<Value>(
+  call: () => Promise<BridgeResult<Value>>,
+  messageIfUnanswered = '桌面服务未响应，请重试。',
+): Promise<BridgeResult<Value>> {
+  try {
+    return await call()
+  } catch {
+    return { ok: false, code: 'BRIDGE_UNANSWERED', message: messageIfUnanswered }
+  }
+}

@@ -1,0 +1,56 @@
+import type { DesktopApi } from '../../../common/bridge/index.ts'
+import { type ErrorReport, longestErrorReportMessage } from '../../../common/error-report.ts'
+import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { askDesktop } from '../ask-desktop.ts'
+import { Store } from '../store.ts'
+
+const retryAfterMs = 15_000
+
+const statusTexts = {
+  sending: '正在上报错误记录',
+  sent: '错误记录已上报',
+  queued: '错误记录已加入待上报队列',
+  unsent: '错误记录待上报',
+  rejected: '错误记录未被接收，请复制报错编号并联系支持',
+  disabled: '诊断服务当前暂停，后台恢复后会继续处理',
+}
+
+interface ErrorFilingState {
+  statusText: string
+  copy?: 'done' | 'failed'
+}
+
+/** Files one report, again and again under the same id until the desktop has a final answer. */
+export class ErrorFiling extends Store<ErrorFilingState> {
+  constructor(
+    private readonly desktop: DesktopApi,
+    readonly report: ErrorReport,
+  ) {
+    super({ statusText: statusTexts.sending })
+  }
+
+  override start(): Unsubscribe {
+    const report = { ...this.report, message: this.report.message.slice(0, longestErrorReportMessage) }
+    let ended = false
+    let retry: ReturnType<typeof setTimeout> | undefined
+
+    const send = async () => {
+      const answer = await askDesktop(() => this.desktop.reportError(report))
+      if (ended) return
+      const status = answer.ok ? answer.value.status : 'unsent'
+      this.set({ statusText: statusTexts[status] })
+      if (status === 'queued' || status === 'unsent') retry = setTimeout(send, retryAfterMs)
+    }
+
+    void send()
+    return () => {
+      ended = true
+      clearTimeout(retry)
+    }
+  }
+
+  async copyId(): Promise<void> {
+    const answer = await askDesktop(() => this.desktop.copyText(this.report.id))
+    this.set({ copy: answer.ok ? 'done' : 'failed' })
+  }
+}

@@ -1,0 +1,18 @@
+export { askDesktop } from './ask-desktop.ts'
+export { ErrorReportNotice } from './failures/error-report-notice.tsx'
+export { RenderErrorBoundary } from './failures/render-error-boundary.tsx'
+export type { NavigateOptions, RouteLocation, RouteState } from './navigation/memory-router.ts'
+export type { Navigate, Navigation } from './navigation/navigation.ts'
+export {
+  advanceNavigationCounter,
+  confirmLeaveGuards,
+  readNavigationCounter,
+  registerLeaveGuard,
+  registerSwitchGuard,
+  requestLeave,
+  useGuardedNavigate,
+  useLocation,
+  windowNavigation,
+} from './navigation/window-navigation.ts'
+export { endAll, Store, useOwnedStore, useStore } from './store.ts'
+export { onWindowEvent, raiseWindowEvent } from './window-events.ts'

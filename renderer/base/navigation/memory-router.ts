@@ -1,0 +1,56 @@
+import { Store } from '../store.ts'
+
+/** What a navigation asks of the page it opens. */
+export interface RouteState {
+  workspaceRequest?: { id: string; computers?: true }
+  /** The time of the wish to see the running tasks: each wish differs from the last. */
+  desktopTaskStatus?: number
+  desktopConversation?: { revision: number }
+  desktopNonce?: number
+  feedbackRequestId?: string
+}
+
+export interface RouteLocation {
+  pathname: string
+  /** With its question mark, or empty. */
+  search: string
+  state?: RouteState
+}
+
+export interface NavigateOptions {
+  replace?: boolean
+  state?: RouteState
+}
+
+const longestHistory = 100
+
+/** The place in the window. The page's address never changes. */
+export class MemoryRouter extends Store<{ location: RouteLocation }> {
+  private entries: RouteLocation[]
+
+  constructor(firstPath: string) {
+    const location = toLocation(firstPath)
+    super({ location })
+    this.entries = [location]
+  }
+
+  /** Opens a path, or moves that many entries through the history. */
+  navigate(target: string | number, { replace, state }: NavigateOptions = {}): void {
+    const index = this.entries.indexOf(this.state.location)
+    if (typeof target === 'number') {
+      const location = this.entries[index + target]
+      if (location) this.set({ location })
+      return
+    }
+    const location = toLocation(target, state)
+    this.entries = replace
+      ? this.entries.with(index, location)
+      : [...this.entries.slice(0, index + 1), location].slice(-longestHistory)
+    this.set({ location })
+  }
+}
+
+function toLocation(path: string, state?: RouteState): RouteLocation {
+  const [, pathname = '', search = ''] = /^([^?#]*)(\?[^#]*)?/.exec(path) ?? []
+  return { pathname, search, state }
+}

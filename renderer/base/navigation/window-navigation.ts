@@ -1,0 +1,22 @@
+import { useStore } from '../store.ts'
+import type { RouteLocation } from './memory-router.ts'
+import { createNavigation, type Navigate } from './navigation.ts'
+
+export const windowNavigation = createNavigation('/home')
+
+export const {
+  advanceNavigationCounter,
+  confirmLeaveGuards,
+  readNavigationCounter,
+  registerLeaveGuard,
+  registerSwitchGuard,
+  requestLeave,
+} = windowNavigation
+
+export function useGuardedNavigate(): Navigate {
+  return windowNavigation.navigate
+}
+
+export function useLocation(): RouteLocation {
+  return useStore(windowNavigation.router).location
+}

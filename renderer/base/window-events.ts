@@ -1,0 +1,24 @@
+import type { Unsubscribe } from '../../lib/pure/emitter.ts'
+
+/** What views that don't know each other tell one another, with the detail of each. */
+interface WindowEvents {
+  'vrd:account-changed': []
+  'vrd:membership-changed': []
+  'vrd:add-to-plan': [detail?: { association?: unknown }]
+  'vir:collaboration-unread-changed': [detail?: { total?: number }]
+  online: []
+  focus: []
+}
+
+export function raiseWindowEvent<Name extends keyof WindowEvents>(name: Name, ...[detail]: WindowEvents[Name]): void {
+  window.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+export function onWindowEvent<Name extends keyof WindowEvents>(
+  name: Name,
+  listener: (detail: WindowEvents[Name][0]) => void,
+): Unsubscribe {
+  const hear = (event: Event) => listener(event instanceof CustomEvent ? (event.detail ?? undefined) : undefined)
+  window.addEventListener(name, hear)
+  return () => window.removeEventListener(name, hear)
+}

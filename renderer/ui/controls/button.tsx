@@ -1,0 +1,54 @@
+import type { ComponentProps } from 'react'
+import { classNames } from '../class-names.ts'
+import { Icon, type IconSource } from '../display/icon.tsx'
+import { type ButtonVariant, variantFromClasses } from './button-variant.ts'
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  variant?: ButtonVariant
+  size?: 'md' | 'sm' | 'icon'
+  loading?: boolean
+}
+
+export function Button({
+  variant,
+  size = 'md',
+  loading,
+  disabled,
+  className = '',
+  children,
+  ...attributes
+}: ButtonProps) {
+  return (
+    <button
+      type="button"
+      className={classNames('vrd-ui-button', className)}
+      data-variant={variant ?? variantFromClasses(className)}
+      data-size={size}
+      aria-busy={loading || undefined}
+      disabled={disabled || loading}
+      {...attributes}
+    >
+      {loading && <span className="vrd-ui-button-spinner" aria-hidden="true" />}
+      {children}
+    </button>
+  )
+}
+
+interface IconButtonProps extends ButtonProps {
+  /** Both the accessible name and the tooltip. */
+  label: string
+  icon?: IconSource
+  iconSize?: number
+}
+
+export function IconButton({ label, icon, iconSize, children, ...attributes }: IconButtonProps) {
+  return (
+    <Button variant="ghost" size="icon" aria-label={label} title={label} {...attributes}>
+      {icon ? <Icon name={icon} size={iconSize} /> : children}
+    </Button>
+  )
+}
+
+export function CloseButton(props: Omit<IconButtonProps, 'icon' | 'children'>) {
+  return <IconButton icon="X" {...props} />
+}

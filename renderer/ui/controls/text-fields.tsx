@@ -1,0 +1,74 @@
+import { EyeOff } from 'lucide-react'
+import { type ComponentProps, useState } from 'react'
+import { Icon } from '../display/icon.tsx'
+import { useSharedRef } from '../use-shared-ref.ts'
+import { CloseButton, IconButton } from './button.tsx'
+
+interface InputProps extends ComponentProps<'input'> {
+  /** `embedded` has no frame of its own and fills its container. */
+  variant?: 'default' | 'embedded'
+}
+
+export function Input({ variant = 'default', ...attributes }: InputProps) {
+  return <input data-slot="input" data-variant={variant} {...attributes} />
+}
+
+export function Textarea(attributes: ComponentProps<'textarea'>) {
+  return <textarea data-slot="textarea" {...attributes} />
+}
+
+interface SearchInputProps extends ComponentProps<'input'> {
+  onClear?: () => void
+}
+
+export function SearchInput({ onClear, className, ref, ...attributes }: SearchInputProps) {
+  const input = useSharedRef(ref)
+
+  function clear() {
+    onClear?.()
+    input.current?.focus()
+  }
+
+  return (
+    <div data-slot="search-input" className={className}>
+      <Icon name="Search" />
+      <Input variant="embedded" type="search" ref={input} {...attributes} />
+      {onClear && String(attributes.value ?? '') !== '' && (
+        <CloseButton label="清除搜索" iconSize={14} disabled={attributes.disabled} onClick={clear} />
+      )}
+    </div>
+  )
+}
+
+interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type'> {
+  showLabel?: string
+  hideLabel?: string
+}
+
+export function PasswordInput({ showLabel = '显示密码', hideLabel = '隐藏密码', ...attributes }: PasswordInputProps) {
+  const [shown, setShown] = useState(false)
+  return (
+    <span className="vrd-password-input">
+      <Input type={shown ? 'text' : 'password'} {...attributes} />
+      <IconButton
+        label={shown ? hideLabel : showLabel}
+        icon={shown ? EyeOff : 'Eye'}
+        disabled={attributes.disabled}
+        onClick={() => setShown(!shown)}
+      />
+    </span>
+  )
+}
+
+interface NativeSelectProps extends Omit<ComponentProps<'select'>, 'size'> {
+  size?: 'default' | 'sm'
+}
+
+export function NativeSelect({ size = 'default', ...attributes }: NativeSelectProps) {
+  return (
+    <span data-slot="native-select-wrapper">
+      <select data-slot="native-select" data-size={size} {...attributes} />
+      <Icon name="ChevronDown" size={14} data-slot="native-select-icon" />
+    </span>
+  )
+}

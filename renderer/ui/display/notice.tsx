@@ -1,0 +1,51 @@
+import type { ComponentProps } from 'react'
+import { classNames } from '../class-names.ts'
+import { CloseButton } from '../controls/button.tsx'
+import { Icon, type IconSource, type Tone } from './icon.tsx'
+
+interface NoticeProps extends ComponentProps<'div'> {
+  /** An alert has the danger look and its mark. */
+  role?: 'status' | 'alert'
+  tone?: Tone
+  icon?: IconSource
+  /** From edge to edge, below a bar. */
+  flush?: boolean
+  onClose?: () => void
+}
+
+/** One line of what happened, then, in a `NoticeFooter`, what can be done. */
+export function Notice({
+  role = 'status',
+  tone,
+  icon,
+  flush,
+  onClose,
+  className,
+  children,
+  ...attributes
+}: NoticeProps) {
+  const isAlert = role === 'alert'
+  return (
+    <div
+      role={role}
+      className={classNames('vrd-notice', isAlert && 'vrd-error-notice', className)}
+      data-tone={tone}
+      data-flush={flush ? '' : undefined}
+      {...attributes}
+    >
+      {isAlert ? (
+        <span className="vrd-notice-mark" aria-hidden="true">
+          !
+        </span>
+      ) : (
+        icon && <Icon name={icon} />
+      )}
+      <div className="vrd-notice-body">{children}</div>
+      {onClose && <CloseButton label="关闭提示" className="vrd-notice-close" iconSize={14} onClick={onClose} />}
+    </div>
+  )
+}
+
+export function NoticeFooter({ className, ...attributes }: ComponentProps<'div'>) {
+  return <div className={classNames('vrd-notice-footer', className)} {...attributes} />
+}

@@ -1,0 +1,43 @@
+export { classNames } from './class-names.ts'
+export { Button, type ButtonProps, CloseButton, IconButton } from './controls/button.tsx'
+export { Field, InlineError, Label } from './controls/field.tsx'
+export { Input, NativeSelect, PasswordInput, SearchInput, Textarea } from './controls/text-fields.tsx'
+export { Checkbox, Segmented, Switch } from './controls/toggles.tsx'
+export { Avatar } from './display/avatar.tsx'
+export { Card, CardContent } from './display/card.tsx'
+export { EmptyState } from './display/empty-state.tsx'
+export { Icon, type IconSource, type Tone } from './display/icon.tsx'
+export { type IconName, iconRegistry } from './display/icon-registry.ts'
+export { Markdown } from './display/markdown.tsx'
+export { Notice, NoticeFooter } from './display/notice.tsx'
+export { RowButton } from './display/row.tsx'
+export { isComposing, isEnter } from './keys.ts'
+export {
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  Dialog,
+  Dialog as AlertDialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from './overlays/dialog.tsx'
+export { FloatingMenu } from './overlays/floating-menu.tsx'
+export {
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from './overlays/menu.tsx'
+export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './overlays/tooltip.tsx'
+export { Section, SettingRow } from './patterns/settings.tsx'

@@ -1,0 +1,13 @@
+import type { KeyboardEvent as ViewKeyboardEvent } from 'react'
+
+/** The key that confirms a candidate of an input method may arrive after the composition has ended, with this code. */
+const inputMethodKeyCode = 229
+
+/** Whether the key belongs to an input method, where Enter and Escape confirm or drop a candidate. */
+export function isComposing(event: KeyboardEvent): boolean {
+  return event.isComposing || event.keyCode === inputMethodKeyCode
+}
+
+export function isEnter(event: ViewKeyboardEvent): boolean {
+  return event.key === 'Enter' && !isComposing(event.nativeEvent)
+}

@@ -1,0 +1,180 @@
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  type ToggleEvent,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from 'react'
+import { classNames } from '../class-names.ts'
+import { Button } from '../controls/button.tsx'
+import { useSharedRef } from '../use-shared-ref.ts'
+import { type FloatingPlacement, isAbove, panelMaxHeight, panelPosition } from './floating-placement.ts'
+
+const hideDelayMs = 120
+const searchPanel = '.vrd-session-search-popover'
+const panelsBelowTrigger = `.vrd-project-picker, ${searchPanel}`
+
+interface FloatingMenuProps {
+  /** The accessible name of both trigger and panel. */
+  label: string
+  trigger: ReactNode
+  children: ReactNode
+  className?: string
+  triggerClass?: string
+  triggerRef?: Ref<HTMLButtonElement>
+  activation?: 'click' | 'hover'
+  placement?: FloatingPlacement
+  dismissOnScroll?: boolean
+  onOpenChange?: (open: boolean) => void
+}
+
+/** A button with a popover beside it: a menu that a click opens, or a card that hovering and keyboard focus open. */
+export function FloatingMenu(props: FloatingMenuProps) {
+  const { label, activation = 'click', placement = 'auto', dismissOnScroll = true } = props
+  const panelId = useId()
+  const trigger = useSharedRef(props.triggerRef)
+  const panel = useRef<HTMLDivElement>(null)
+  const [open, setOpen] = useState(false)
+  const opensOnHover = activation === 'hover'
+
+  const place = () => trigger.current && panel.current && placePanel(panel.current, trigger.current, placement)
+  const hide = () => panel.current?.hidePopover()
+  const hasKeyboardFocus = () => trigger.current?.matches(':focus-visible') ?? false
+  const hover = useHover({ show, hide, hasKeyboardFocus })
+
+  function show() {
+    panel.current?.showPopover()
+    place()
+  }
+
+  function onTriggerClick(event: MouseEvent) {
+    event.stopPropagation()
+    // Toggled here and not by the browser, so that the panel is placed before it is painted.
+    event.preventDefault()
+    if (panel.current?.matches(':popover-open')) hide()
+    else show()
+  }
+
+  function onToggle(event: ToggleEvent<HTMLDivElement>) {
+    if (event.target !== event.currentTarget) return
+    const opened = event.newState === 'open'
+    setOpen(opened)
+    props.onOpenChange?.(opened)
+    if (opened && event.currentTarget.matches(searchPanel)) event.currentTarget.querySelector('input')?.focus()
+  }
+
+  useFollowing(open, [trigger, panel], place, event => {
+    if (event.target instanceof Node && panel.current?.contains(event.target)) return
+    const isInUse = isAbove(placement) && (hover.isHovering() || hasKeyboardFocus())
+    if (!dismissOnScroll || isInUse) place()
+    else hide()
+  })
+
+  // As the panel's `popoverTarget` the trigger is no "click elsewhere", which would close the panel just before.
+  const activators = opensOnHover
+    ? { ...hover.triggerHandlers, 'aria-describedby': panelId }
+    : { onClick: onTriggerClick, popoverTarget: panelId, 'aria-haspopup': true }
+  const panelAttributes = opensOnHover
+    ? { ...hover.panelHandlers, popover: 'manual' as const, role: 'tooltip' }
+    : { popover: 'auto' as const, role: 'group' }
+
+  return (
+    <>
+      <Button
+        ref={trigger}
+        variant="ghost"
+        className={props.triggerClass}
+        aria-label={label}
+        aria-controls={panelId}
+        aria-expanded={open}
+        {...activators}
+      >
+        {props.trigger}
+      </Button>
+      <div
+        ref={panel}
+        id={panelId}
+        className={classNames('vrd-floating-menu', props.className)}
+        onToggle={onToggle}
+        {...{ ...panelAttributes, 'aria-label': label, onClick: (event: MouseEvent) => hitsButton(event) && hide() }}
+      >
+        {props.children}
+      </div>
+    </>
+  )
+}
+
+function hitsButton({ target }: MouseEvent): boolean {
+  return target instanceof Element && target.closest('button') !== null
+}
+
+function placePanel(panel: HTMLElement, trigger: HTMLElement, wanted: FloatingPlacement) {
+  const placement = wanted === 'auto' && panel.matches(panelsBelowTrigger) ? 'below-start' : wanted
+  const box = trigger.getBoundingClientRect()
+  const room = { width: window.innerWidth, height: window.innerHeight }
+  panel.style.maxHeight = `${panelMaxHeight(placement, box, room)}px`
+  const { left, top } = panelPosition(placement, box, panel.getBoundingClientRect(), room)
+  Object.assign(panel.style, { left: `${left}px`, top: `${top}px` })
+}
+
+/** While the panel is open: hears whatever may move it. */
+function useFollowing(
+  open: boolean,
+  [trigger, panel]: [RefObject<Element | null>, RefObject<Element | null>],
+  onResize: () => void,
+  onScroll: (event: Event) => void,
+) {
+  const resized = useEffectEvent(onResize)
+  const scrolled = useEffectEvent(onScroll)
+  useEffect(() => {
+    if (!open) return
+    const sizes = new ResizeObserver(() => resized())
+    for (const element of [trigger.current, panel.current]) if (element) sizes.observe(element)
+    const listeners = new AbortController()
+    window.addEventListener('resize', () => resized(), { signal: listeners.signal })
+    document.addEventListener('scroll', event => scrolled(event), { capture: true, signal: listeners.signal })
+    return () => {
+      sizes.disconnect()
+      listeners.abort()
+    }
+  }, [open, trigger, panel])
+}
+
+function useHover({ show, hide, hasKeyboardFocus }: { show(): void; hide(): void; hasKeyboardFocus(): boolean }) {
+  const hovering = useRef(false)
+  const hideTimer = useRef<number>(undefined)
+  useEffect(() => () => clearTimeout(hideTimer.current), [])
+
+  function enter() {
+    hovering.current = true
+    clearTimeout(hideTimer.current)
+    show()
+  }
+
+  function leave() {
+    hovering.current = false
+    clearTimeout(hideTimer.current)
+    hideTimer.current = window.setTimeout(() => hasKeyboardFocus() || hide(), hideDelayMs)
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!['Escape', 'Enter', ' '].includes(event.key)) return
+    clearTimeout(hideTimer.current)
+    if (event.key === 'Escape') return hide()
+    event.preventDefault()
+    show()
+  }
+
+  const panelHandlers = { onPointerEnter: enter, onPointerLeave: leave }
+  return {
+    isHovering: () => hovering.current,
+    panelHandlers,
+    triggerHandlers: { ...panelHandlers, onFocus: () => hasKeyboardFocus() && enter(), onBlur: leave, onKeyDown },
+  }
+}
