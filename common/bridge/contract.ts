@@ -26,6 +26,7 @@ import type {
   SmsCodeRequest,
   ViewingRequest,
 } from '../account/index.ts'
+import type { AppSnapshot } from '../app-snapshot.ts'
 import type { WindowDraftRequest } from '../drafts/index.ts'
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
@@ -33,6 +34,7 @@ import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '..
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
 import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
 import type { AppSettingsResult, AppSettingsUpdate } from '../settings/index.ts'
+import type { NoticeState, UpdateState } from '../updates/index.ts'
 import { push, request } from './entries.ts'
 
 type CloudDropRequest =
@@ -57,7 +59,7 @@ export const gatedRequests = {
   'vrd:app-settings': request('appSettings').takes<AppSettingsUpdate | undefined>().answers<AppSettingsResult>(),
   'vrd:mcp-choose-python': request('chooseMcpPython').answers<string | null>(),
   'vrd:mcp-choose-repository': request('chooseMcpRepository').answers<string | null>(),
-  'vrd:snapshot': request('snapshot').answers<unknown>(),
+  'vrd:snapshot': request('snapshot').answers<AppSnapshot>(),
   'vrd:recover-account': request('recoverAccount').takes<RecoverAccountRequest>().answers<SettledAccountState>(),
   'vrd:access-feature': request('accessFeature').takes<string>().answers<never>(),
   'vrd:runtime-check': request('runtimeCheck').answers<RuntimeStatus>(),
@@ -251,8 +253,8 @@ export const pushes = {
   'vrd:blender-state': push('onBlender').carries<[unknown]>(),
 
   // Updates, announcements and diagnostics
-  'vrd:update-state': push('onUpdate').carries<[unknown]>(),
-  'vrd:notice-state': push('onNotice').carries<[unknown]>(),
+  'vrd:update-state': push('onUpdate').carries<[UpdateState]>(),
+  'vrd:notice-state': push('onNotice').carries<[NoticeState]>(),
 }
 
 /** One-way messages from the window. */
