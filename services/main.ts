@@ -1,1 +1,33 @@
-export {}
+import { type RunningServer, startServer, type Watcher } from './server.ts'
+import { readSettings } from './settings.ts'
+import { USUAL_TRIAL_PASSWORD } from './trial-account.ts'
+
+const consoleWatcher: Watcher = {
+  textMessage: ({ phone, purpose, code }) => console.log(`Text message to ${phone}: the ${purpose} code is ${code}`),
+  failed: error => console.error('The local services failed on a request:', error),
+}
+
+function announce({ origin, office, trial }: RunningServer): void {
+  // A password that somebody has chosen, by the setting or in the application, is not for the console.
+  const isUsual = office.accounts.hasPassword(trial.id, USUAL_TRIAL_PASSWORD)
+  console.log(`Local services     ${origin}`)
+  console.log(`Developers' page   ${origin}/developers`)
+  console.log(`Trial account      ${trial.phone}, password ${isUsual ? USUAL_TRIAL_PASSWORD : 'as you have set it'}`)
+}
+
+async function main(): Promise<void> {
+  const settings = readSettings(process.argv.slice(2), process.env)
+  const server = await startServer({ ...settings, watcher: consoleWatcher })
+  const stop = () => void server.close().then(() => process.exit())
+  process.once('SIGINT', stop).once('SIGTERM', stop).once('disconnect', stop)
+  // The parent may have gone while the server was starting.
+  if (process.send && !process.connected) return stop()
+  announce(server)
+  process.send?.({ origin: server.origin })
+}
+
+main().catch(error => {
+  const portTaken = error.code === 'EADDRINUSE'
+  console.error(`The local services can't start: ${portTaken ? `port ${error.port} is in use` : error.message}`)
+  process.exit(1)
+})

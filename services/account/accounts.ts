@@ -1,0 +1,135 @@
+import type { Ground } from '../ground.ts'
+import { Refusal } from '../http/refusal.ts'
+import { MINUTE_MS, wholeSeconds } from '../store/durations.ts'
+import { newId } from '../store/tokens.ts'
+import { hashPassword, isPassword } from './passwords.ts'
+
+export interface Account {
+  id: number
+  phone: string
+  nickname: string
+  /** The name under which other users know the account. */
+  principalId: string
+}
+
+interface SignInRecord {
+  passwordHash: string
+  wrongAttempts: number
+  lockedUntil: number
+  disabled: number
+}
+
+const MOST_WRONG_ATTEMPTS = 5
+const LOCK_MS = 15 * MINUTE_MS
+const SELECT_ACCOUNT = 'SELECT id, phone, nickname, principal_id AS principalId FROM accounts'
+
+export class Accounts {
+  constructor(
+    private readonly ground: Ground,
+    private readonly passwordCost: number,
+  ) {
+    ground.database.define(`
+      CREATE TABLE IF NOT EXISTS accounts (
+        id INTEGER PRIMARY KEY, phone TEXT NOT NULL UNIQUE, nickname TEXT NOT NULL, principal_id TEXT NOT NULL UNIQUE,
+        password_hash TEXT NOT NULL, wrong_attempts INTEGER NOT NULL DEFAULT 0,
+        locked_until INTEGER NOT NULL DEFAULT 0, disabled INTEGER NOT NULL DEFAULT 0)`)
+  }
+
+  create({ phone, password, nickname }: { phone: string; password: string; nickname: string }): Account {
+    this.requireUnregistered(phone)
+    const row = [phone, nickname, newId('principal'), hashPassword(password, this.passwordCost)]
+    return this.read(
+      this.ground.database.insert(
+        'INSERT INTO accounts (phone, nickname, principal_id, password_hash) VALUES (?, ?, ?, ?)',
+        ...row,
+      ),
+    )
+  }
+
+  read(id: number): Account {
+    const account = this.ground.database.find<Account>(`${SELECT_ACCOUNT} WHERE id = ?`, id)
+    if (!account) throw new Error(`There is no account ${id}`)
+    return account
+  }
+
+  findByPhone(phone: string): Account | undefined {
+    return this.ground.database.find(`${SELECT_ACCOUNT} WHERE phone = ?`, phone)
+  }
+
+  findByPrincipal(principalId: string): Account | undefined {
+    return this.ground.database.find(`${SELECT_ACCOUNT} WHERE principal_id = ?`, principalId)
+  }
+
+  requireUnregistered(phone: string): void {
+    if (this.findByPhone(phone)) throw new Refusal(409, 'ACCOUNT_ALREADY_REGISTERED', '该手机号已注册')
+  }
+
+  /** The account of a phone number, if it may be used. */
+  requireUsable(phone: string): Account {
+    const account = this.findByPhone(phone)
+    if (!account) throw new Refusal(404, 'ACCOUNT_NOT_REGISTERED', '该手机号尚未注册')
+    if (this.isDisabled(account.id)) throw new Refusal(403, 'ACCOUNT_DISABLED', '账号已停用，请联系支持')
+    return account
+  }
+
+  /** Refuses a wrong password and counts it; the fifth in a row locks the account for a while. */
+  tryPassword(id: number, password: string): void {
+    const { passwordHash, wrongAttempts, lockedUntil } = this.signInRecord(id)
+    const now = this.ground.now()
+    if (now < lockedUntil) throw locked(lockedUntil - now)
+    if (isPassword(password, passwordHash)) {
+      this.noteAttempts(id, 0)
+      return
+    }
+    const remaining = MOST_WRONG_ATTEMPTS - wrongAttempts - 1
+    if (remaining === 0) {
+      this.noteAttempts(id, 0, now + LOCK_MS)
+      throw locked(LOCK_MS)
+    }
+    this.noteAttempts(id, wrongAttempts + 1)
+    throw new Refusal(400, 'PASSWORD_INCORRECT', '手机号或密码错误', { detail: { remaining_attempts: remaining } })
+  }
+
+  hasPassword(id: number, password: string): boolean {
+    return isPassword(password, this.signInRecord(id).passwordHash)
+  }
+
+  /** Also lifts a lock: it guarded the old password. */
+  setPassword(id: number, password: string): void {
+    const hash = hashPassword(password, this.passwordCost)
+    this.ground.database.run('UPDATE accounts SET password_hash = ? WHERE id = ?', hash, id)
+    this.noteAttempts(id, 0)
+  }
+
+  rename(id: number, nickname: string): void {
+    this.ground.database.run('UPDATE accounts SET nickname = ? WHERE id = ?', nickname, id)
+  }
+
+  setDisabled(id: number, disabled: boolean): void {
+    this.ground.database.run('UPDATE accounts SET disabled = ? WHERE id = ?', Number(disabled), id)
+  }
+
+  isDisabled(id: number): boolean {
+    return this.signInRecord(id).disabled === 1
+  }
+
+  private signInRecord(id: number): SignInRecord {
+    const record = this.ground.database.find<SignInRecord>(
+      `SELECT password_hash AS passwordHash, wrong_attempts AS wrongAttempts, locked_until AS lockedUntil, disabled
+       FROM accounts WHERE id = ?`,
+      id,
+    )
+    if (!record) throw new Error(`There is no account ${id}`)
+    return record
+  }
+
+  private noteAttempts(id: number, count: number, lockedUntil = 0): void {
+    const sql = 'UPDATE accounts SET wrong_attempts = ?, locked_until = ? WHERE id = ?'
+    this.ground.database.run(sql, count, lockedUntil, id)
+  }
+}
+
+function locked(remainingMs: number): Refusal {
+  const detail = { retry_after_seconds: wholeSeconds(remainingMs) }
+  return new Refusal(423, 'ACCOUNT_LOCKED', '密码错误次数过多，账号已锁定', { detail })
+}

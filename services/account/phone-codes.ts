@@ -1,0 +1,74 @@
+import { randomInt } from 'node:crypto'
+import type { Ground } from '../ground.ts'
+import { Refusal } from '../http/refusal.ts'
+import { MINUTE_MS, wholeSeconds } from '../store/durations.ts'
+import { sha256 } from '../store/tokens.ts'
+
+type CodePurpose = 'registration' | 'recovery'
+
+export interface TextMessage {
+  phone: string
+  purpose: CodePurpose
+  code: string
+  sentAt: number
+}
+
+interface StoredCode {
+  codeHash: string
+  sentAt: number
+  wrongAttempts: number
+}
+
+const COOLDOWN_MS = MINUTE_MS
+const LIFETIME_MS = 5 * MINUTE_MS
+const MOST_WRONG_ATTEMPTS = 5
+const THIS_CODE = 'WHERE phone = ? AND purpose = ?'
+
+/** The six-digit codes that prove a phone number. Each is good for one purpose, and once. */
+export class PhoneCodes {
+  constructor(
+    private readonly ground: Ground,
+    private readonly deliver: (message: TextMessage) => void,
+  ) {
+    ground.database.define(`
+      CREATE TABLE IF NOT EXISTS phone_codes (
+        phone TEXT NOT NULL, purpose TEXT NOT NULL, code_hash TEXT NOT NULL,
+        sent_at INTEGER NOT NULL, wrong_attempts INTEGER NOT NULL, PRIMARY KEY (phone, purpose))`)
+  }
+
+  send(phone: string, purpose: CodePurpose): void {
+    const sentAt = this.ground.now()
+    const previous = this.find(phone, purpose)
+    const waitMs = previous ? previous.sentAt + COOLDOWN_MS - sentAt : 0
+    if (waitMs > 0) {
+      const headers = { 'retry-after': String(wholeSeconds(waitMs)) }
+      throw new Refusal(429, 'RATE_LIMITED', '验证码发送过于频繁，请稍后再试', { headers })
+    }
+    const code = String(randomInt(1_000_000)).padStart(6, '0')
+    const sql = 'INSERT OR REPLACE INTO phone_codes VALUES (?, ?, ?, ?, 0)'
+    this.ground.database.run(sql, phone, purpose, sha256(phone, code), sentAt)
+    this.ground.noteEffect({ name: 'text-message.sent', detail: { phone, purpose } })
+    this.deliver({ phone, purpose, code, sentAt })
+  }
+
+  /** Uses the code up, or refuses it. */
+  redeem(phone: string, purpose: CodePurpose, code: string): void {
+    const { database, now } = this.ground
+    const stored = this.find(phone, purpose)
+    if (!stored || now() >= stored.sentAt + LIFETIME_MS) {
+      throw new Refusal(400, 'OTP_EXPIRED_OR_MISSING', '验证码无效或已过期')
+    }
+    if (stored.wrongAttempts < MOST_WRONG_ATTEMPTS && stored.codeHash === sha256(phone, code)) {
+      database.run(`DELETE FROM phone_codes ${THIS_CODE}`, phone, purpose)
+      return
+    }
+    database.run(`UPDATE phone_codes SET wrong_attempts = wrong_attempts + 1 ${THIS_CODE}`, phone, purpose)
+    if (stored.wrongAttempts + 1 < MOST_WRONG_ATTEMPTS) throw new Refusal(400, 'OTP_INVALID', '验证码不正确')
+    throw new Refusal(400, 'OTP_ATTEMPTS_EXHAUSTED', '验证码错误次数过多，请重新获取')
+  }
+
+  private find(phone: string, purpose: CodePurpose): StoredCode | undefined {
+    const columns = 'code_hash AS codeHash, sent_at AS sentAt, wrong_attempts AS wrongAttempts'
+    return this.ground.database.find(`SELECT ${columns} FROM phone_codes ${THIS_CODE}`, phone, purpose)
+  }
+}

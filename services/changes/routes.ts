@@ -1,0 +1,23 @@
+import * as v from 'valibot'
+import type { BackOffice } from '../back-office.ts'
+import { json } from '../http/reply.ts'
+import { type Route, route } from '../http/route.ts'
+import { digitsIn, textUpTo } from '../http/schemas.ts'
+import { SECOND_MS } from '../store/durations.ts'
+import { changeDomains } from './change-log.ts'
+
+const schema_version = 'vrd.business-changes/v1'
+const query = v.strictObject({ wait_seconds: digitsIn(0, 20), cursor: v.optional(textUpTo(4096)) })
+
+export function changeRoutes({ sessions, changes }: BackOffice): Route[] {
+  return changeDomains.map(domain =>
+    route(`GET /api/v1/${domain}/changes`, { caller: sessions.required, traced: true, query }, async call => {
+      const { caller, query, request } = call
+      if (!query.cursor) return json({ schema_version, ...changes.baseline(caller.accountId, domain) })
+      const position = changes.positionOf(caller.accountId, domain, query.cursor)
+      const limits = { signal: request.signal, waitMs: query.wait_seconds * SECOND_MS }
+      await sessions.hold(caller, () => changes.hasNews(position), limits)
+      return json({ schema_version, ...changes.page(position) })
+    }),
+  )
+}

@@ -1,0 +1,34 @@
+import type { Database } from './store/database.ts'
+import type { Wakeups } from './store/wakeups.ts'
+
+/** What the services count as having happened, however often it was asked for. */
+export type EffectName =
+  | 'account.registered'
+  | 'session.opened'
+  | 'session.ended'
+  | 'text-message.sent'
+  | 'password.reset'
+  | 'nickname.changed'
+  | 'avatar.changed'
+  | 'telemetry.stored'
+  | 'activity.stored'
+  | 'observation.stored'
+  | 'announcement-receipt.stored'
+  | 'billing-notice.claimed'
+  | 'model-request.accepted'
+  | 'model-request.cancelled'
+
+export interface Effect {
+  name: EffectName
+  /** Missing for what was done without an account. */
+  accountId?: number
+  detail?: unknown
+}
+
+/** What every route family stands on. */
+export interface Ground {
+  database: Database
+  wakeups: Wakeups
+  now(): number
+  noteEffect(effect: Effect): void
+}

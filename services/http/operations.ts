@@ -1,0 +1,76 @@
+import * as v from 'valibot'
+import type { Database } from '../store/database.ts'
+import { sha256 } from '../store/tokens.ts'
+import type { Call, Caller } from './call.ts'
+import { Refusal } from './refusal.ts'
+import type { WholeReply } from './reply.ts'
+import type { ReceivedRequest } from './request.ts'
+
+type WritingCall = Call<Caller | undefined, unknown, unknown, unknown>
+
+interface StoredOperation {
+  fingerprint: string
+  status: number
+  headers: string
+  body: Uint8Array
+}
+
+const withOperationId = v.object({ operation_id: v.string() })
+
+/** Remembers the answer to each named operation of an account, in the same transaction as its work. */
+export class Operations {
+  constructor(private readonly database: Database) {
+    database.define(`
+      CREATE TABLE IF NOT EXISTS operations (
+        account_id INTEGER NOT NULL, key_hash TEXT NOT NULL, fingerprint TEXT NOT NULL,
+        status INTEGER NOT NULL, headers TEXT NOT NULL, body BLOB NOT NULL,
+        PRIMARY KEY (account_id, key_hash))`)
+  }
+
+  once(call: WritingCall, work: () => WholeReply): WholeReply {
+    const outcome = this.database.transaction(() => {
+      try {
+        return this.replayOrRun(call, work)
+      } catch (error) {
+        // A refusal is an answer, so what led to it stays: a wrong password has been counted.
+        if (error instanceof Refusal) return error
+        throw error
+      }
+    })
+    if (outcome instanceof Refusal) throw outcome
+    return outcome
+  }
+
+  private replayOrRun({ caller, body, request }: WritingCall, work: () => WholeReply): WholeReply {
+    const key = request.headers['idempotency-key'] ?? (v.is(withOperationId, body) ? body.operation_id : undefined)
+    if (!caller || typeof key !== 'string') return work()
+    const fingerprint = fingerprintOf(key, request)
+    const stored = this.database.find<StoredOperation>(
+      'SELECT fingerprint, status, headers, body FROM operations WHERE account_id = ? AND key_hash = ?',
+      caller.accountId,
+      sha256(key),
+    )
+    if (stored) return replay(stored, fingerprint)
+    const reply = work()
+    const row = [caller.accountId, sha256(key), fingerprint, reply.status, JSON.stringify(reply.headers), reply.body]
+    this.database.run('INSERT INTO operations VALUES (?, ?, ?, ?, ?, ?)', ...row)
+    return reply
+  }
+}
+
+function replay(stored: StoredOperation, fingerprint: string): WholeReply {
+  if (stored.fingerprint !== fingerprint) throw keyReused()
+  return { status: stored.status, headers: JSON.parse(stored.headers), body: Buffer.from(stored.body) }
+}
+
+export function keyReused(): Refusal {
+  return new Refusal(409, 'IDEMPOTENCY_KEY_REUSED', 'This idempotency key was already used for another request')
+}
+
+/** The key, which is stored only as a hash, salts the fingerprint: a body may hold a password. */
+export function fingerprintOf(key: string, { method, path, query, headers, body }: ReceivedRequest): string {
+  // A form that is sent again has a new boundary.
+  const boundary = headers['content-type']?.match(/boundary="?([^";]+)/)?.[1]
+  const content = boundary ? body.toString('latin1').replaceAll(boundary, '') : body
+  return sha256(`${key}\n${method} ${path}?${query}\n`, content)
+}

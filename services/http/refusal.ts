@@ -1,0 +1,24 @@
+import { json, type ReplyHeaders, type WholeReply } from './reply.ts'
+
+interface RefusalExtras {
+  /** Further members of the answer's `detail`. */
+  detail?: Record<string, unknown>
+  headers?: ReplyHeaders
+}
+
+/** An answer that says no. Messages for users are Chinese; those about a malformed request speak to developers. */
+export class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    readonly code: string,
+    message: string,
+    private readonly extras: RefusalExtras = {},
+  ) {
+    super(message)
+  }
+
+  toReply(requestId: string): WholeReply {
+    const detail = { code: this.code, message: this.message, request_id: requestId, ...this.extras.detail }
+    return json({ detail }, this.status, this.extras.headers)
+  }
+}

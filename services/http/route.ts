@@ -1,0 +1,37 @@
+import { type Call, type Caller, checkCall, type Expectation, type RoutedRequest } from './call.ts'
+import type { Operations } from './operations.ts'
+import type { Reply, WholeReply } from './reply.ts'
+
+type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+/** As in `GET /api/v1/legal/documents/:key`. */
+type Address = `${Method} /${string}`
+
+export interface Route {
+  address: Address
+  serve(request: RoutedRequest, operations: Operations): Promise<Reply>
+}
+
+/** A route that may wait or stream. Whatever it changes, it guards against repetition itself. */
+export function route<Who, Params, Query, Body>(
+  address: Address,
+  expected: Expectation<Who, Params, Query, Body>,
+  answer: (call: Call<Who, Params, Query, Body>) => Reply | Promise<Reply>,
+): Route {
+  return { address, serve: async request => answer(await checkCall(expected, request)) }
+}
+
+/** A route that changes something: in one transaction, and once for each idempotency key or operation id. */
+export function writingRoute<Who extends Caller | undefined, Params, Query, Body>(
+  address: Address,
+  expected: Expectation<Who, Params, Query, Body>,
+  answer: (call: Call<Who, Params, Query, Body>) => WholeReply,
+): Route {
+  return {
+    address,
+    async serve(request, operations) {
+      const call = await checkCall(expected, request)
+      return operations.once(call, () => answer(call))
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import type { RoutedRequest } from './call.ts'
+import type { Operations } from './operations.ts'
+import { Refusal } from './refusal.ts'
+import type { Reply } from './reply.ts'
+import type { Route } from './route.ts'
+
+interface Entry {
+  method: string
+  pattern: RegExp
+  route: Route
+}
+
+const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/
+
+/** Matches paths letter by letter: no trailing slash is forgiven, nothing is decoded, nothing is redirected. */
+export class Router {
+  private readonly entries: Entry[]
+
+  constructor(
+    routes: Route[],
+    private readonly operations: Operations,
+  ) {
+    this.entries = routes.map(route => {
+      const [method = '', path = ''] = route.address.split(' ')
+      return { method, route, pattern: new RegExp(`^${path.replaceAll(/:(\w+)/g, '(?<$1>[\\w-]+)')}$`) }
+    })
+  }
+
+  async serve(request: Omit<RoutedRequest, 'params'>): Promise<Reply> {
+    // Without this, any web page could reach the server by pointing a name of its own at 127.0.0.1.
+    if (!LOOPBACK_HOST.test(request.headers.host ?? '')) {
+      throw new Refusal(421, 'HOST_UNKNOWN', 'Host must be 127.0.0.1 or localhost')
+    }
+    const { route, pattern } = this.entryFor(request.method, request.path)
+    return route.serve({ ...request, params: { ...pattern.exec(request.path)?.groups } }, this.operations)
+  }
+
+  private entryFor(method: string, path: string): Entry {
+    const onPath = this.entries.filter(({ pattern }) => pattern.test(path))
+    const entry = onPath.find(candidate => candidate.method === method)
+    if (entry) return entry
+    if (onPath.length === 0) throw new Refusal(404, 'ROUTE_NOT_FOUND', `The local services have no route ${path}`)
+    const allow = onPath.map(candidate => candidate.method).join(', ')
+    throw new Refusal(405, 'METHOD_NOT_ALLOWED', `${path} takes ${allow}`, { headers: { allow } })
+  }
+}

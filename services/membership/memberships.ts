@@ -1,0 +1,88 @@
+import type { Ground } from '../ground.ts'
+import { Refusal } from '../http/refusal.ts'
+import { DAY_MS, HOUR_MS, isoTime } from '../store/durations.ts'
+
+const tiers = {
+  lite: { rank: 1, name: 'Lite', tokens: { '5h': 2_000_000, week: 10_000_000 } },
+  plus: { rank: 2, name: 'Plus', tokens: { '5h': 5_000_000, week: 25_000_000 } },
+  pro: { rank: 3, name: 'Pro', tokens: { '5h': 10_000_000, week: 50_000_000 } },
+  ultra: { rank: 4, name: 'Ultra', tokens: { '5h': 40_000_000, week: 200_000_000 } },
+}
+
+const windows = [
+  { kind: '5h', lengthMs: 5 * HOUR_MS, code: 'QUOTA_5H_EXCEEDED', message: '五小时额度已用完' },
+  { kind: 'week', lengthMs: 7 * DAY_MS, code: 'QUOTA_WEEK_EXCEEDED', message: '周额度已用完' },
+] as const
+
+export type Tier = keyof typeof tiers
+type UsageWindow = (typeof windows)[number]
+
+/** Who may use the model, and how many tokens they have used in the last five hours and the last week. */
+export class Memberships {
+  constructor(private readonly ground: Ground) {
+    ground.database.define(`
+      CREATE TABLE IF NOT EXISTS memberships (account_id INTEGER PRIMARY KEY REFERENCES accounts, tier TEXT);
+      CREATE TABLE IF NOT EXISTS usage (
+        account_id INTEGER NOT NULL REFERENCES accounts, used_at INTEGER NOT NULL, tokens INTEGER NOT NULL);
+      CREATE INDEX IF NOT EXISTS usage_by_time ON usage (account_id, used_at)`)
+  }
+
+  setTier(accountId: number, tier: Tier | null): void {
+    this.ground.database.run('INSERT OR REPLACE INTO memberships VALUES (?, ?)', accountId, tier)
+  }
+
+  charge(accountId: number, tokens: number, usedAt = this.ground.now()): void {
+    this.ground.database.run('INSERT INTO usage VALUES (?, ?, ?)', accountId, usedAt, tokens)
+  }
+
+  /** Charges all that one window allows. The week is charged a day back, so that the five hours stay free. */
+  useUp(accountId: number, kind: UsageWindow['kind']): void {
+    const { tokens } = tiers[this.requireTier(accountId)]
+    this.charge(accountId, tokens[kind], this.ground.now() - (kind === 'week' ? DAY_MS : 0))
+  }
+
+  profileFields(accountId: number) {
+    const tier = this.findTier(accountId)
+    const active = tier && { tier_rank: tiers[tier].rank, display_name: tiers[tier].name }
+    return { billing_epoch: 'subscription_v2', membership_tier: tier ?? 'free', subscription: { active } }
+  }
+
+  usageWindows(accountId: number) {
+    const tier = this.findTier(accountId)
+    return tier ? Object.fromEntries(windows.map(window => [window.kind, this.usage(accountId, tier, window)])) : {}
+  }
+
+  requireTier(accountId: number): Tier {
+    const tier = this.findTier(accountId)
+    if (!tier) throw new Refusal(403, 'SUBSCRIPTION_REQUIRED', '当前账号没有可用会员。')
+    return tier
+  }
+
+  requireQuota(accountId: number): void {
+    const tier = this.requireTier(accountId)
+    const usedUp = windows
+      .map(window => ({ ...window, ...this.usage(accountId, tier, window) }))
+      .filter(({ used, limit }) => used >= limit)
+    const [first] = usedUp
+    if (!first) return
+    const quota_windows = usedUp.map(({ kind, code, reset_at }) => ({ kind, code, reset_at }))
+    // No Retry-After: with one, the client would wait and ask again instead of telling the user.
+    throw new Refusal(429, first.code, first.message, { detail: { reset_at: first.reset_at, quota_windows } })
+  }
+
+  private findTier(accountId: number): Tier | null {
+    const sql = 'SELECT tier FROM memberships WHERE account_id = ?'
+    return this.ground.database.find<{ tier: Tier | null }>(sql, accountId)?.tier ?? null
+  }
+
+  private usage(accountId: number, tier: Tier, { kind, lengthMs }: UsageWindow) {
+    const { database, now } = this.ground
+    const inWindow = 'FROM usage WHERE account_id = ? AND used_at > ?'
+    const oldest = database.figure(`SELECT min(used_at) ${inWindow}`, accountId, now() - lengthMs)
+    return {
+      limit: tiers[tier].tokens[kind],
+      used: database.figure(`SELECT sum(tokens) ${inWindow}`, accountId, now() - lengthMs),
+      reset_at: oldest ? isoTime(oldest + lengthMs) : null,
+    }
+  }
+}

@@ -1,0 +1,79 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Account } from './account/accounts.ts'
+import { USUAL_PASSWORD_COST } from './account/passwords.ts'
+import type { TextMessage } from './account/phone-codes.ts'
+import { accountRoutes } from './account/routes.ts'
+import { avatarRoutes } from './avatars/routes.ts'
+import { type BackOffice, openBackOffice } from './back-office.ts'
+import { changeRoutes } from './changes/routes.ts'
+import type { FaultSwitches } from './faults/fault-switches.ts'
+import type { Effect, Ground } from './ground.ts'
+import { HttpServer, type TrafficWatcher } from './http/http-server.ts'
+import { Operations } from './http/operations.ts'
+import { Router } from './http/router.ts'
+import { legalRoutes } from './legal/routes.ts'
+import { membershipRoutes } from './membership/routes.ts'
+import { modelRoutes } from './model/routes.ts'
+import { Database } from './store/database.ts'
+import { Wakeups } from './store/wakeups.ts'
+import { ensureTrialAccount } from './trial-account.ts'
+
+export interface Watcher extends TrafficWatcher {
+  textMessage(message: TextMessage): void
+  effect?(effect: Effect): void
+}
+
+export interface ServerSettings {
+  /** 0 takes a free one. */
+  port: number
+  dataFolder: string
+  /** Where the drawings of the built-in avatars lie. */
+  companionFolder: string
+  trialPassword: string
+  watcher: Watcher
+  passwordCost?: number
+  faults?: FaultSwitches
+  now?: () => number
+}
+
+export interface RunningServer {
+  origin: string
+  office: BackOffice
+  trial: Account
+  close(): Promise<void>
+}
+
+export async function startServer(settings: ServerSettings): Promise<RunningServer> {
+  await mkdir(settings.dataFolder, { recursive: true, mode: 0o700 })
+  const database = new Database(join(settings.dataFolder, 'services.sqlite'))
+  try {
+    return await serve(database, settings)
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+async function serve(database: Database, settings: ServerSettings): Promise<RunningServer> {
+  const { watcher, faults, companionFolder, passwordCost = USUAL_PASSWORD_COST, now = Date.now } = settings
+  const ground: Ground = { database, now, wakeups: new Wakeups(), noteEffect: effect => watcher.effect?.(effect) }
+  const office = openBackOffice(ground, { passwordCost, companionFolder, sendTextMessage: watcher.textMessage })
+  const trial = ensureTrialAccount(ground, office, settings.trialPassword)
+  const routes = [
+    ...accountRoutes(ground, office),
+    ...legalRoutes(),
+    ...avatarRoutes(ground, office),
+    ...membershipRoutes(office),
+    ...changeRoutes(office),
+    ...modelRoutes(office),
+  ]
+  const http = new HttpServer({ router: new Router(routes, new Operations(database)), watcher, faults })
+  const origin = await http.listen(settings.port)
+  let closing: Promise<void> | undefined
+  const close = async () => {
+    await http.close()
+    database.close()
+  }
+  return { origin, office, trial, close: () => (closing ??= close()) }
+}

@@ -1,0 +1,27 @@
+import { resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { USUAL_TRIAL_PASSWORD } from './trial-account.ts'
+
+const USUAL_PORT = '47820'
+const HIGHEST_PORT = 65_535
+
+/** What the command line and the environment say. Folders are relative to the repository, where the program runs. */
+export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
+  const { values } = parseArgs({
+    args,
+    options: {
+      port: { type: 'string', default: USUAL_PORT },
+      data: { type: 'string', default: 'out/services-data' },
+      companions: { type: 'string', default: 'renderer/art/companions' },
+    },
+  })
+  if (!/^\d+$/.test(values.port) || Number(values.port) > HIGHEST_PORT) {
+    throw new Error(`--port must be a number from 0 to ${HIGHEST_PORT}`)
+  }
+  return {
+    port: Number(values.port),
+    dataFolder: resolve(values.data),
+    companionFolder: resolve(values.companions),
+    trialPassword: environment.VIRELO_TRIAL_PASSWORD || USUAL_TRIAL_PASSWORD,
+  }
+}
