@@ -7,6 +7,8 @@ export interface ObservationEvent {
   error_code?: string
   operation_id?: string
   request_id?: string
+  report_id?: string
+  service_request_id?: string
   trace_id?: string
   span_id?: string
   duration_ms?: number

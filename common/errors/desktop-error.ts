@@ -28,3 +28,7 @@ export class DesktopError extends Error {
     super(message, options)
   }
 }
+
+export function invalidInput(message: string): DesktopError {
+  return new DesktopError('INVALID_INPUT', message)
+}

@@ -1,3 +1,3 @@
-export { DesktopError, type DiagnosticContext, type ErrorDetails } from './desktop-error.ts'
+export { DesktopError, type DiagnosticContext, type ErrorDetails, invalidInput } from './desktop-error.ts'
 export { classifyErrorCode, errorCodeFromMessage } from './error-code.ts'
 export { toDesktopError } from './to-desktop-error.ts'

@@ -2,6 +2,24 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
+/** The fields of a record from outside. Anything else has none. */
+export function fieldsOf(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {}
+}
+
+/** Unlike `RegExp.test`, it doesn't make text of what isn't. */
+export function matches(value: unknown, pattern: RegExp): value is string {
+  return typeof value === 'string' && pattern.test(value)
+}
+
+export function isTextBetween(value: unknown, shortest: number, longest: number): value is string {
+  return typeof value === 'string' && value.length >= shortest && value.length <= longest
+}
+
+export function isIntegerBetween(value: unknown, least: number, most = Number.MAX_SAFE_INTEGER): value is number {
+  return typeof value === 'number' && Number.isInteger(value) && value >= least && value <= most
+}
+
 /** Text that isn't JSON gives `undefined`, which no JSON text gives. */
 export function parseJson(text: string): unknown {
   try {

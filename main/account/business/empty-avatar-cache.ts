@@ -1,0 +1,33 @@
+import type { BusinessReply } from '../../../common/account/index.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
+
+const capacity = 500
+const lifetimeMs = 60_000
+
+/** Remembers who has no avatar, so that a list of people doesn't ask for each of them again and again. */
+export class EmptyAvatarCache {
+  private readonly entries = new Map<string, { at: number; reply: BusinessReply }>()
+
+  constructor(private readonly clock: Clock) {}
+
+  put(path: string, reply: BusinessReply): void {
+    this.entries.set(path, { at: this.clock.now(), reply: copyOf(reply) })
+    dropOldest(this.entries, capacity)
+  }
+
+  get(path: string): BusinessReply | undefined {
+    const entry = this.entries.get(path)
+    if (entry && this.clock.now() - entry.at < lifetimeMs) return copyOf(entry.reply)
+    this.entries.delete(path)
+    return undefined
+  }
+
+  clear(): void {
+    this.entries.clear()
+  }
+}
+
+function copyOf(reply: BusinessReply): BusinessReply {
+  return { ...reply, bytes: new Uint8Array(reply.bytes) }
+}

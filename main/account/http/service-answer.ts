@@ -1,0 +1,105 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import { parseJson } from '../../../lib/pure/records.ts'
+import { readBounded } from '../../../lib/read-bounded.ts'
+
+/** An error that isn't made until it is needed. */
+export type Refusal = readonly [code: string, message: string]
+
+export interface BodyLimit {
+  limitBytes: number
+  tooLarge: Refusal
+}
+
+export type ChunkConsumer = (chunk: Uint8Array) => void | Promise<void>
+
+const utf8 = new TextDecoder()
+
+/** Answers `undefined` for bytes that aren't JSON. */
+export function parseJsonBytes(bytes: Uint8Array): unknown {
+  return parseJson(utf8.decode(bytes))
+}
+
+export function isSuccessStatus(status: number): boolean {
+  return status >= 200 && status < 300
+}
+
+/** A response whose body can only be read within a limit, and only while its request still counts. */
+export class ServiceAnswer {
+  constructor(
+    private readonly response: Response,
+    private readonly check: () => void,
+  ) {}
+
+  get status(): number {
+    return this.response.status
+  }
+
+  get ok(): boolean {
+    return this.response.ok
+  }
+
+  get hasBody(): boolean {
+    return this.response.body !== null
+  }
+
+  get contentType(): string {
+    return this.header('content-type') ?? 'application/octet-stream'
+  }
+
+  get declaredBytes(): number | undefined {
+    const declared = this.header('content-length')
+    // The length of a compressed body says nothing about what it unpacks to.
+    const isCompressed = (this.header('content-encoding') ?? 'identity') !== 'identity'
+    return declared === undefined || isCompressed ? undefined : Number(declared)
+  }
+
+  header(name: string): string | undefined {
+    return this.response.headers.get(name) ?? undefined
+  }
+
+  /** The wait that the service asks for, in seconds or as a date, kept between 0 and `longestMs`. */
+  retryAfterMs(now: number, longestMs = Number.POSITIVE_INFINITY): number | undefined {
+    const text = this.header('retry-after')
+    if (!text) return undefined
+    const waitMs = Number.isNaN(Number(text)) ? Date.parse(text) - now : Number(text) * 1000
+    return Number.isFinite(waitMs) ? Math.min(Math.max(waitMs, 0), longestMs) : undefined
+  }
+
+  async *chunks({ limitBytes, tooLarge }: BodyLimit): AsyncGenerator<Uint8Array> {
+    let size = 0
+    for await (const chunk of this.response.body ?? []) {
+      this.check()
+      size += chunk.byteLength
+      if (size > limitBytes) throw new DesktopError(...tooLarge)
+      yield chunk
+    }
+    this.check()
+  }
+
+  bytes(limit: BodyLimit): Promise<Uint8Array> {
+    return readBounded(this.chunks(limit), limit.limitBytes)
+  }
+
+  async json(limit: BodyLimit, notJson: Refusal): Promise<unknown> {
+    const value = parseJsonBytes(await this.bytes(limit))
+    if (value === undefined) throw new DesktopError(...notJson)
+    return value
+  }
+
+  /** Reads no faster than the consumer takes the chunks, and answers how many bytes it got. */
+  async streamTo(consume: ChunkConsumer, limit: BodyLimit, incomplete: Refusal): Promise<number> {
+    let size = 0
+    try {
+      for await (const chunk of this.chunks(limit)) {
+        size += chunk.byteLength
+        await consume(chunk)
+      }
+    } catch (error) {
+      // This is how `fetch` reports a body that ends before its declared length.
+      if (!(error instanceof TypeError && error.message === 'terminated')) throw error
+      throw new DesktopError(...incomplete, undefined, { cause: error })
+    }
+    if (size !== (this.declaredBytes ?? size)) throw new DesktopError(...incomplete)
+    return size
+  }
+}

@@ -1,0 +1,62 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import { ServiceAnswer } from './service-answer.ts'
+import { type Deadline, withDeadline } from './with-deadline.ts'
+
+export type RequestFunction = (url: string, init: RequestInit) => Promise<Response>
+
+export interface ServiceCall extends Deadline {
+  /** POST when there is something to send, else GET. */
+  method?: string
+  headers?: Record<string, string | undefined>
+  json?: unknown
+  body?: FormData | Uint8Array
+  /** Asked before sending and after every wait. It throws when the call no longer counts. */
+  check?: () => void
+}
+
+export type AnswerReader<T> = (answer: ServiceAnswer) => T | Promise<T>
+
+/** The one road to the maker's services: a fixed origin, no redirects, and no body left unread. */
+export class ServiceConnection {
+  constructor(
+    readonly origin: string,
+    private readonly request: RequestFunction,
+  ) {}
+
+  /** The time-out and the signals hold until `read` is done, and what it leaves of the body is dropped. */
+  exchange<T>(path: string, call: ServiceCall, read: AnswerReader<T>, token?: string): Promise<T> {
+    return withDeadline(call, async signal => {
+      const check = () => {
+        signal.throwIfAborted()
+        call.check?.()
+      }
+      let response: Response | undefined
+      try {
+        check()
+        response = await this.request(this.origin + path, { ...requestInit(call, token), redirect: 'error', signal })
+        check()
+        const result = await read(new ServiceAnswer(response, check))
+        check()
+        return result
+      } catch (error) {
+        // A connection that breaks after the call was given up is the effect, not the cause.
+        if (!(error instanceof DesktopError)) check()
+        throw error
+      } finally {
+        // A body that has failed by itself refuses to be cancelled, and holds nothing.
+        if (!response?.bodyUsed) response?.body?.cancel().catch(() => {})
+      }
+    })
+  }
+}
+
+function requestInit(call: ServiceCall, token: string | undefined): RequestInit {
+  const headers = new Headers()
+  for (const [name, value] of Object.entries(call.headers ?? {})) {
+    if (value !== undefined) headers.set(name, value)
+  }
+  if (call.json !== undefined) headers.set('Content-Type', 'application/json')
+  if (token !== undefined) headers.set('Authorization', `Bearer ${token}`)
+  const body = call.json === undefined ? call.body : JSON.stringify(call.json)
+  return { method: call.method ?? (body === undefined ? 'GET' : 'POST'), headers, body }
+}

@@ -1,0 +1,279 @@
+import type { SettledAccountState } from '../../../common/account/index.ts'
+import type { ServiceEnvironment } from '../../../common/build.ts'
+import { classifyErrorCode, DesktopError } from '../../../common/errors/index.ts'
+import { Fence } from '../../../common/fence.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { Emitter } from '../../../lib/pure/emitter.ts'
+import { isRecord } from '../../../lib/pure/records.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { logEvent } from '../../core/index.ts'
+import type { AnswerReader, ServiceCall, ServiceConnection } from '../http/service-connection.ts'
+import { readProfile } from './account-profile.ts'
+import { AccountSession } from './account-session.ts'
+import { authFailure, hasCode, isTransientConnection } from './auth-errors.ts'
+import { type AuthTransport, isToken } from './auth-transport.ts'
+import type { AccountCredentialStore } from './credential-store.ts'
+import { PendingAuthentication } from './pending-authentication.ts'
+import { sessionTexts, unfinishedSignInText } from './session-texts.ts'
+
+export interface AccountClientOptions {
+  store: AccountCredentialStore
+  connection: ServiceConnection
+  transport: AuthTransport
+  service: ServiceEnvironment
+  clock: Clock
+  enterprise?: boolean
+  localDevelopment?: boolean
+}
+
+interface SessionCheck {
+  /** Passes without asking the service when it confirmed the session within the last 30 seconds. */
+  allowCached?: boolean
+}
+
+const logoutTimeoutMs = 8000
+
+/** Holds the user's session with the maker's services. `README.md` shows its states and what moves them. */
+export class AccountClient {
+  readonly events = new Emitter<{ 'generation-changed': [] }>()
+  private session = new AccountSession(0)
+  private pending: PendingAuthentication | undefined
+  private pendingRanOut = false
+  private readonly secrets = new SerialQueue()
+
+  constructor(private readonly options: AccountClientOptions) {}
+
+  get generation(): number {
+    return this.session.generation
+  }
+
+  /** The generation while somebody is signed in. */
+  get signedInRevision(): number | undefined {
+    return this.session.profile && this.generation
+  }
+
+  /** Aborted with `SESSION_CHANGED` when the generation changes. */
+  get signal(): AbortSignal {
+    return this.session.signal
+  }
+
+  /** For the few that can't go through `send`. It never leaves the main process but for the model gateway. */
+  get token(): string | undefined {
+    return this.pending?.token ?? this.session.token
+  }
+
+  state(): SettledAccountState {
+    const { service, enterprise, localDevelopment = false } = this.options
+    const { environment } = service
+    if (enterprise) return { status: 'signed-out', localOnly: true, environment, revision: 0 }
+    const { status, generation, connectionRetryable, recoveryMessage, token, profile } = this.session
+    return {
+      status,
+      environment,
+      localDevelopment,
+      revision: generation,
+      ...(connectionRetryable && { connectionRetryable }),
+      ...(this.pending && { pendingAuthentication: true }),
+      ...(recoveryMessage && { message: recoveryMessage }),
+      ...(token && { nickname: profile?.nickname ?? '' }),
+    }
+  }
+
+  findAccountKey(): string | undefined {
+    if (this.options.enterprise) return 'enterprise-local'
+    return this.isLocalDevelopment ? 'local-development' : this.session.profile?.key
+  }
+
+  accountKey(): string {
+    const key = this.findAccountKey()
+    if (!key) throw new DesktopError('LOGIN_REQUIRED', sessionTexts.loginRequired)
+    return key
+  }
+
+  /** The token counts too: a session that the service has disowned loses it without a new generation. */
+  fence(message = sessionTexts.changed): Fence {
+    return new Fence(() => [this.generation, this.session.token], 'SESSION_CHANGED', message)
+  }
+
+  /** Sends with the session's token. The fence is asked before that and after every wait. */
+  send<T>(fence: Fence, path: string, call: ServiceCall, read: AnswerReader<T>): Promise<T> {
+    const check = () => {
+      call.check?.()
+      fence.check()
+      if (!this.session.profile) throw new DesktopError('LOGIN_REQUIRED', sessionTexts.loginRequired)
+    }
+    return this.options.connection.exchange(path, { ...call, check }, read, this.session.token)
+  }
+
+  async requireSession({ allowCached }: SessionCheck = {}): Promise<void> {
+    if (this.options.enterprise) throw new DesktopError('FEATURE_UNAVAILABLE', sessionTexts.noServices)
+    const { session } = this
+    if (allowCached && session.wasVerifiedLately(this.options.clock.now())) return
+    await session.checking.run(() => this.checkSession(session))
+  }
+
+  async requireLocalSession(check?: SessionCheck): Promise<void> {
+    if (!this.options.enterprise && !this.isLocalDevelopment) await this.requireSession(check)
+  }
+
+  /** Never fails: what went wrong is in the state. */
+  async restore(): Promise<void> {
+    if (this.options.enterprise) return
+    const session = this.nextSession()
+    try {
+      if (this.pendingRanOut) throw authFailure('SESSION_INVALID', sessionTexts.pendingExpired)
+      await (this.pending ? this.completeAuthentication(session, this.pending) : this.restoreStored(session))
+    } catch (error) {
+      session.connectionRetryable = isTransientConnection(error) && this.token !== undefined
+      if (session.connectionRetryable) session.recoveryMessage = sessionTexts.restoreOffline
+      else if (!this.pending) {
+        session.recoveryMessage = error instanceof DesktopError ? error.message : sessionTexts.restoreUnavailable
+      }
+    }
+  }
+
+  /** The saved credential stays, for a later `restore`. */
+  cancelRestore(): void {
+    this.dropPending()
+    this.nextSession().recoveryMessage = sessionTexts.restorePaused
+  }
+
+  recoverConnection(): Promise<void> {
+    const { session, pending } = this
+    return session.recovering.run(() =>
+      pending && session.connectionRetryable
+        ? this.completeAuthentication(session, pending)
+        : this.requireLocalSession(),
+    )
+  }
+
+  /** Leaves the present account at once, and enters the one whose token `obtainToken` answers. */
+  async signIn(obtainToken: (signal: AbortSignal) => Promise<string>): Promise<SettledAccountState> {
+    this.dropPending()
+    const session = this.nextSession()
+    const token = await obtainToken(session.signal)
+    if (session.hasEnded) throw authFailure('CANCELLED')
+    this.pending = new PendingAuthentication(token, this.options.clock, () => this.expirePending())
+    await this.completeAuthentication(session, this.pending)
+    return this.state()
+  }
+
+  /** The user is signed out here before the service is told, whatever it answers. */
+  async logout(): Promise<SettledAccountState> {
+    const { token } = this.session
+    this.dropPending()
+    this.nextSession()
+    await this.secrets.run(() => this.options.store.clear())
+    const isConfirmed = token === undefined || (await this.revoke(token))
+    return { ...this.state(), ...(!isConfirmed && { message: sessionTexts.logoutUnconfirmed }) }
+  }
+
+  /** For a request that the service answered with 401: signs out and fails with `SESSION_INVALID`. */
+  async endInvalidSession(): Promise<never> {
+    this.nextSession()
+    await this.removeDeadCredential()
+    throw authFailure('SESSION_INVALID')
+  }
+
+  rename(nickname: string): void {
+    if (this.session.profile) this.session.profile.nickname = nickname
+  }
+
+  private get isLocalDevelopment(): boolean {
+    return this.options.localDevelopment === true && this.session.token === undefined
+  }
+
+  private nextSession(): AccountSession {
+    const previous = this.session
+    this.session = new AccountSession(previous.generation + 1)
+    previous.end()
+    this.events.emit('generation-changed')
+    return this.session
+  }
+
+  private async restoreStored(session: AccountSession): Promise<void> {
+    const { store, service } = this.options
+    const stored = await this.secrets.run(() => store.read())
+    if (session.hasEnded || stored === undefined) return
+    if (!isRecord(stored) || stored.origin !== service.origin || !isToken(stored.token)) {
+      return this.secrets.run(() => (session.hasEnded ? undefined : store.clear()))
+    }
+    session.token = stored.token
+    await this.requireSession()
+  }
+
+  private async checkSession(session: AccountSession): Promise<void> {
+    const { token } = session
+    if (!token) throw new DesktopError('LOGIN_REQUIRED', sessionTexts.loginRequiredForResearch)
+    const fence = this.fence(sessionTexts.changedTryAgain)
+    try {
+      const profile = await fence.after(readProfile(this.options, token, session.signal))
+      session.verify(token, profile, this.options.clock.now())
+    } catch (error) {
+      session.connectionRetryable = isTransientConnection(error)
+      if (hasCode(error, 'SESSION_INVALID') && !session.hasEnded) {
+        session.forget()
+        await this.removeDeadCredential()
+      }
+      throw error
+    }
+  }
+
+  private async completeAuthentication(session: AccountSession, pending: PendingAuthentication): Promise<void> {
+    const guard = () => {
+      if (session.hasEnded || this.pending !== pending) throw authFailure('CANCELLED')
+      if (pending.hasExpired) throw authFailure('SESSION_INVALID', sessionTexts.pendingExpired)
+    }
+    try {
+      guard()
+      const profile = await readProfile(this.options, pending.token, session.signal)
+      guard()
+      await this.options.transport.credential(() => this.secrets.run(() => this.saveToken(pending.token, guard)))
+      guard()
+      this.dropPending()
+      session.verify(pending.token, profile, this.options.clock.now())
+    } catch (error) {
+      session.connectionRetryable = isTransientConnection(error)
+      session.recoveryMessage = unfinishedSignInText(error) ?? session.recoveryMessage
+      if (hasCode(error, 'SESSION_INVALID') && !session.hasEnded) this.dropPending()
+      throw error
+    }
+  }
+
+  private async saveToken(token: string, guard: () => void): Promise<void> {
+    const { store, service } = this.options
+    guard()
+    await store.write({ origin: service.origin, token })
+    try {
+      guard()
+    } catch (error) {
+      await store.clear()
+      throw error
+    }
+  }
+
+  /** The token is worthless by now, so a file that stays behind must not hide why the request failed. */
+  private async removeDeadCredential(): Promise<void> {
+    await this.secrets
+      .run(() => this.options.store.clear())
+      .catch(error => logEvent('account-credential-clear-failed', { code: classifyErrorCode(error) }))
+  }
+
+  private revoke(token: string): Promise<boolean> {
+    return this.options.connection
+      .exchange('/api/auth/logout', { method: 'POST', timeoutMs: logoutTimeoutMs }, answer => answer.ok, token)
+      .catch(() => false)
+  }
+
+  private dropPending(): void {
+    this.pending?.discard()
+    this.pending = undefined
+    this.pendingRanOut = false
+  }
+
+  private expirePending(): void {
+    this.pending = undefined
+    this.pendingRanOut = true
+    this.nextSession().recoveryMessage = sessionTexts.pendingExpired
+  }
+}
