@@ -1,5 +1,11 @@
+export { appDisplayName, builtVariant } from './app-identity.ts'
+export { type AppPaths, locateAppPaths } from './app-paths.ts'
 export type { Push, RegisterHandler } from './bridge/channel-types.ts'
+export { type BuildInfo, readBuildInfo } from './build-info.ts'
+export { createDesktopCore, type DesktopCore } from './desktop-core.ts'
 export { errorFingerprint } from './error-fingerprint.ts'
+export { runApplication } from './lifecycle/application-lifecycle.ts'
+export { guardConsolePipes } from './lifecycle/console-guard.ts'
 export { logEvent } from './log.ts'
 export {
   createTraceContext,
@@ -8,3 +14,10 @@ export {
   setObservationSink,
   type TraceContext,
 } from './observations.ts'
+export { createStorageProgressReporter } from './storage-progress-reporter.ts'
+export { appHost, appScheme, rendererUrl } from './window/app-address.ts'
+export { registerAppProtocol } from './window/app-protocol.ts'
+export { registerWindowChannels } from './window/channels.ts'
+export { createMainWindow } from './window/main-window.ts'
+export { TrayController } from './window/tray-controller.ts'
+export { WindowPreferences } from './window/window-preferences.ts'

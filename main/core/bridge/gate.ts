@@ -1,0 +1,91 @@
+import type { AskOf, BridgeFailure, BridgeResult, GatedChannel } from '../../../common/bridge/index.ts'
+import { gatedRequests } from '../../../common/bridge/index.ts'
+import type { Edition } from '../../../common/build.ts'
+import { DesktopError, toDesktopError } from '../../../common/errors/index.ts'
+import { Emitter } from '../../../lib/pure/emitter.ts'
+import type { Messages, Sender } from '../../../shell/index.ts'
+import type { DesktopState } from '../desktop-state.ts'
+import type { WindowSlot } from '../window/window-slot.ts'
+import type { RegisterHandler } from './channel-types.ts'
+import { reportFailure } from './failure-report.ts'
+import { checkChannelOpen } from './gate-rules.ts'
+
+interface Neighbours {
+  messages: Messages
+  mainWindow: WindowSlot
+  state: DesktopState
+  edition: Edition
+}
+
+const gatedChannels = Object.keys(gatedRequests) as GatedChannel[]
+const sessionLostCodes = ['SESSION_INVALID', 'LOGIN_REQUIRED']
+
+/** Every request of the window passes here: it decides whether it may run, and answers with a `BridgeResult`. */
+export class Gate {
+  /** `session-lost`: a request found nobody signed in, so what is cached for the account should close. */
+  readonly events = new Emitter<{ 'session-lost': [] }>()
+  private readonly handlers = new Map<GatedChannel, (payload: unknown, senderId: number) => unknown>()
+  private inFlight = 0
+
+  constructor(private readonly neighbours: Neighbours) {
+    for (const channel of gatedChannels) {
+      neighbours.messages.handle(channel, (payload, sender) => this.answer(channel, payload, sender))
+    }
+  }
+
+  get requestsInFlight(): number {
+    return this.inFlight
+  }
+
+  get unhandledChannels(): GatedChannel[] {
+    return gatedChannels.filter(channel => !this.handlers.has(channel))
+  }
+
+  readonly registerHandler: RegisterHandler = (channel, handler) => {
+    if (this.handlers.has(channel)) throw new Error(`${channel} has a handler already`)
+    this.handlers.set(channel, (payload, senderId) => handler(payload as AskOf<typeof channel>, senderId))
+  }
+
+  checkBridgeSender(sender: Sender): void {
+    const { mainWindow, state } = this.neighbours
+    if (!mainWindow.isMainPage(sender)) throw new DesktopError('FORBIDDEN', '不允许此页面调用桌面功能。')
+    if (state.isShuttingDown) throw new DesktopError('SHUTTING_DOWN', '应用正在退出。')
+  }
+
+  private async answer(channel: GatedChannel, payload: unknown, sender: Sender): Promise<BridgeResult<unknown>> {
+    const { edition, state } = this.neighbours
+    try {
+      this.checkBridgeSender(sender)
+      checkChannelOpen(channel, {
+        edition,
+        localStoragePreparing: state.localStoragePreparing,
+        restoringAccount: state.restoringAccount,
+        releaseBlocked: state.notices.policy.state === 'blocked',
+      })
+      return { ok: true, value: await this.run(channel, payload, sender.contentsId) }
+    } catch (thrown) {
+      return this.refuse(channel, thrown)
+    }
+  }
+
+  private async run(channel: GatedChannel, payload: unknown, senderId: number): Promise<unknown> {
+    const handler = this.handlers.get(channel)
+    if (!handler) throw new DesktopError('CHANNEL_NOT_BUILT', '此版本尚未提供该功能。')
+    this.inFlight++
+    try {
+      return await handler(payload, senderId)
+    } finally {
+      this.inFlight--
+    }
+  }
+
+  private refuse(channel: GatedChannel, thrown: unknown): BridgeFailure {
+    const error = toDesktopError(thrown)
+    const { code, details } = error
+    reportFailure(channel, error, thrown)
+    if (sessionLostCodes.includes(code)) this.events.emit('session-lost')
+    const needsOwnModel = this.neighbours.edition === 'enterprise' && code === 'MODEL_CONFIG_REQUIRED'
+    const message = needsOwnModel ? '请先在设置中配置模型。' : error.message
+    return { ok: false, code, message, ...(details && { details }) }
+  }
+}

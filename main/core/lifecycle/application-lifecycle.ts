@@ -1,0 +1,26 @@
+import type { DesktopCore } from '../desktop-core.ts'
+import { endWithSystem, handleBeforeQuit } from './quit.ts'
+
+/** Ties the application's events to the desktop, then starts it. A start that fails ends in an orderly quit. */
+export async function runApplication(core: DesktopCore, startDesktop: () => Promise<unknown>): Promise<void> {
+  const { shell, state, presence } = core
+  shell.app.events.on('before-quit', event => handleBeforeQuit(core, event))
+  shell.app.events.on('window-all-closed', () => state.quitting || shell.app.quit())
+  shell.app.events.on('activate', presence.show)
+  shell.app.events.on('second-instance', presence.show)
+  shell.power.on('shutdown', event => {
+    event.preventDefault()
+    void endWithSystem(core)
+  })
+
+  try {
+    await startDesktop()
+  } catch (error) {
+    // A quit in the middle of the start takes away what the running step waited for.
+    if (state.quitting) return
+    console.error('VRD startup failed:', error instanceof Error ? error.message : 'unknown')
+    state.startupFailed = true
+    shell.app.events.on('will-quit', () => shell.app.exit(1))
+    shell.app.quit()
+  }
+}

@@ -1,0 +1,20 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import type { RegisterHandler } from '../bridge/channel-types.ts'
+import type { PresenceCoordinator } from './presence-coordinator.ts'
+import type { WindowPreferences } from './window-preferences.ts'
+
+export function registerWindowChannels(services: {
+  registerHandler: RegisterHandler
+  presence: PresenceCoordinator
+  windowPreferences: WindowPreferences
+}): void {
+  const { registerHandler, presence, windowPreferences } = services
+
+  registerHandler('vrd:desktop-presence', () => presence.presence())
+
+  registerHandler('vrd:window-preferences', patch => {
+    if (patch === undefined) return windowPreferences.snapshot()
+    if (patch?.closeAction !== 'background') throw new DesktopError('INVALID_INPUT', '无效的窗口设置。')
+    return windowPreferences.update({ closeAction: 'background' })
+  })
+}

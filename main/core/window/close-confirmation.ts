@@ -1,0 +1,39 @@
+import type { Sends } from '../../../common/bridge/index.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { deferred } from '../../../lib/pure/deferred.ts'
+import { SingleFlight } from '../../../lib/pure/single-flight.ts'
+import { Timers } from '../../../lib/timers.ts'
+import type { Messages } from '../../../shell/index.ts'
+import type { WindowSlot } from './window-slot.ts'
+
+const answerLimitMs = 120_000
+
+/** Asks the page whether it may be left, so that nothing unsaved is lost. */
+export class CloseConfirmation {
+  private readonly question = new SingleFlight<boolean>()
+  private readonly timers = new Timers()
+
+  constructor(private readonly neighbours: { mainWindow: WindowSlot; messages: Messages; clock: Clock }) {}
+
+  /** A page that isn't up has nothing to lose, and waiting for it would keep a dead application alive. */
+  async confirmCloseWithWindow(): Promise<boolean> {
+    return !this.neighbours.mainWindow.isPageUp || this.question.run(() => this.ask())
+  }
+
+  private async ask(): Promise<boolean> {
+    const { mainWindow, messages, clock } = this.neighbours
+    const requestId = clock.now()
+    const { promise: answer, resolve } = deferred<boolean>()
+    const waits = [
+      messages.listen('vrd:close-response' satisfies keyof Sends, ([id, consent], sender) => {
+        if (id === requestId && mainWindow.isMainPage(sender)) resolve(consent === true)
+      }),
+      mainWindow.events.on('page-left', () => resolve(true)),
+      this.timers.after(answerLimitMs, () => resolve(false)),
+    ]
+    mainWindow.push('vrd:confirm-close', requestId)
+    const consent = await answer
+    for (const endWait of waits) endWait()
+    return consent
+  }
+}

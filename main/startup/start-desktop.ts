@@ -1,0 +1,31 @@
+import { join } from 'node:path'
+import { type DesktopCore, readBuildInfo, registerAppProtocol, registerWindowChannels } from '../core/index.ts'
+import { followDevelopmentServer, requireHandshakeInDevelopment } from './development-steps.ts'
+import { createUserDataFolder, removeObsoleteFiles } from './folder-steps.ts'
+import { registerSnapshot } from './snapshot.ts'
+import { StepList } from './step-list.ts'
+import { followScreenLock, loadPage, loadWindowPreferences, openMainWindow } from './window-steps.ts'
+
+/** Every service is made once, in the order of `startupOrder`, and handed what it needs. */
+export const startup = new StepList<DesktopCore>()
+  .step('development-server', followDevelopmentServer)
+  .step('user-data-folder', createUserDataFolder)
+  .step('window-preferences', loadWindowPreferences)
+  .step('window-channels', registerWindowChannels)
+  .step('power-monitor', followScreenLock)
+  .step('build-info', async ({ paths }) => ({ buildInfo: await readBuildInfo(paths.code) }))
+  .step('obsolete-files', removeObsoleteFiles)
+  .step('app-protocol', ({ shell, paths }) => registerAppProtocol(shell.pages, paths.renderer))
+  .step('snapshot', registerSnapshot)
+  .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))
+  .step('main-window', openMainWindow)
+  .step('page-load', loadPage)
+  .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.whenPageUp() }))
+  .step('development-checks', requireHandshakeInDevelopment)
+
+export async function startDesktop(core: DesktopCore): Promise<void> {
+  const timings = await startup.run(core, () => core.state.quitting)
+  const slowSteps = timings.filter(({ durationMs }) => durationMs >= 1)
+  const stepsMs = Object.fromEntries(slowSteps.map(({ step, durationMs }) => [step, Math.round(durationMs)]))
+  console.info(JSON.stringify({ event: 'desktop-started', stepsMs }))
+}

@@ -1,0 +1,44 @@
+import type { StartupStep } from './startup-order.ts'
+
+export interface StepTiming {
+  step: StartupStep
+  durationMs: number
+}
+
+interface Step {
+  name: StartupStep
+  run(made: object): unknown
+}
+
+/** What a step answers is there for the steps after it. */
+type WithResult<Made, Result> = Awaited<Result> extends object ? Made & Awaited<Result> : Made
+
+/** Named steps in order. Each is handed what the earlier ones made, so a step that comes too early doesn't compile. */
+export class StepList<Ground extends object, Made extends object = Ground> {
+  constructor(private readonly steps: readonly Step[] = []) {}
+
+  get names(): StartupStep[] {
+    return this.steps.map(step => step.name)
+  }
+
+  step<Result>(name: StartupStep, run: (made: Made) => Result): StepList<Ground, WithResult<Made, Result>> {
+    return new StepList([...this.steps, { name, run }])
+  }
+
+  /** Runs the steps one after the other until `shouldEnd`, and answers how long each took. A failure names its step. */
+  async run(ground: Ground, shouldEnd: () => boolean): Promise<StepTiming[]> {
+    const made = { ...ground }
+    const timings: StepTiming[] = []
+    for (const { name, run } of this.steps) {
+      if (shouldEnd()) break
+      const start = performance.now()
+      try {
+        Object.assign(made, await run(made))
+      } catch (cause) {
+        throw new Error(`${cause instanceof Error ? cause.message : 'unknown'} (in step ${name})`, { cause })
+      }
+      timings.push({ step: name, durationMs: performance.now() - start })
+    }
+    return timings
+  }
+}

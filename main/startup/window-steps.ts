@@ -1,0 +1,40 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { DesktopSection } from '../../common/presence.ts'
+import type { MainWindow } from '../../shell/index.ts'
+import { createMainWindow, type DesktopCore, rendererUrl, TrayController, WindowPreferences } from '../core/index.ts'
+import { type PushSources, wirePushes } from './push-table.ts'
+
+export async function loadWindowPreferences({ paths, shutdown }: DesktopCore) {
+  const windowPreferences = new WindowPreferences(join(paths.userData, 'window-preferences.json'))
+  await windowPreferences.load()
+  shutdown.add('window-preferences', () => windowPreferences.flush())
+  return { windowPreferences }
+}
+
+export function followScreenLock({ shell, presence }: DesktopCore): void {
+  shell.power.on('lock-screen', () => presence.setSessionActive(false))
+  shell.power.on('unlock-screen', () => presence.setSessionActive(true))
+}
+
+export async function openMainWindow(made: PushSources) {
+  const { shell, paths, state, presence, push, shutdown } = made
+
+  function navigate(section: DesktopSection) {
+    if (state.isShuttingDown) return
+    presence.show()
+    push('vrd:desktop-navigate', section)
+  }
+
+  const tray = new TrayController({ shell, show: presence.show, navigate })
+  shutdown.add('tray', () => tray.close())
+  wirePushes(made)
+  const preload = await readFile(join(paths.code, 'bridge/window.js'), 'utf8')
+  return { tray, window: createMainWindow(made, preload, tray) }
+}
+
+export async function loadPage(made: { window: MainWindow; tray: TrayController; iconPath: string }): Promise<void> {
+  await made.window.load(rendererUrl)
+  // Drawing the tray's icon takes a picture library, which the first page shouldn't wait for.
+  void made.tray.start(made.iconPath)
+}
