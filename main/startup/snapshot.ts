@@ -1,9 +1,15 @@
+import type { AppSnapshot } from '../../common/app-snapshot.ts'
 import { buildEdition, developmentProfile, serviceEnvironment } from '../../common/build.ts'
 import type { BuildInfo, DesktopCore } from '../core/index.ts'
 
-export function registerSnapshot(made: DesktopCore & { buildInfo: BuildInfo }): void {
-  const { registerHandler, shell, state, buildInfo } = made
-  registerHandler('vrd:snapshot', () => ({
+type Sources = DesktopCore & { buildInfo: BuildInfo }
+
+export function registerSnapshot(sources: Sources): void {
+  sources.registerHandler('vrd:snapshot', () => takeSnapshot(sources))
+}
+
+function takeSnapshot({ shell, state, buildInfo }: Sources): AppSnapshot {
+  return {
     edition: buildEdition,
     localStoragePreparing: state.localStoragePreparing,
     ...(!developmentProfile && { localStorageProgress: state.localStorageProgress }),
@@ -17,5 +23,5 @@ export function registerSnapshot(made: DesktopCore & { buildInfo: BuildInfo }): 
     notices: state.notices,
     account: { status: 'restoring', environment: serviceEnvironment.environment },
     runtime: state.runtimeStatus,
-  }))
+  }
 }
