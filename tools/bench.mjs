@@ -1,7 +1,7 @@
 // npm run bench [name…]: runs tests/bench/<name>.bench.ts and prints one line a figure.
 
 import { readdirSync } from 'node:fs'
-import { pathToFileURL } from 'node:url'
+import { importTypeScript } from './import-typescript.mjs'
 import { prepare } from './prepare.mjs'
 import { fail } from './run.mjs'
 
@@ -10,11 +10,9 @@ const names = process.argv.length > 2 ? process.argv.slice(2) : known
 if (!names.every(name => known.includes(name))) fail(`There are these benches: ${known.join(', ')}`)
 
 await prepare({ virtualDesktop: true })
-const { bundleForNode } = await import('./build/bundle.mjs')
 
 for (const name of names) {
-  const program = await bundleForNode(`tests/bench/${name}.bench.ts`, `out/bench/${name}`)
-  const { default: bench } = await import(pathToFileURL(program))
+  const { default: bench } = await importTypeScript(`tests/bench/${name}.bench.ts`)
   for await (const figure of bench()) console.log(describe(figure))
 }
 

@@ -1,0 +1,12 @@
+// npm run tour [-- journey…]: walks the journeys and leaves their pictures in out/tour/.
+
+import { readdirSync, rmSync } from 'node:fs'
+import { prepare } from './prepare.mjs'
+import { runPackage } from './run.mjs'
+
+await prepare({ virtualDesktop: true })
+rmSync('out/tour', { recursive: true, force: true })
+const passed = runPackage('vitest', 'run', '--project=journeys', ...process.argv.slice(2))
+const pictures = readdirSync('out/tour', { recursive: true }).filter(name => name.endsWith('.png'))
+console.log(`${pictures.length} pictures lie in out/tour/.`)
+process.exit(passed ? 0 : 1)
