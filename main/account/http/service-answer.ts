@@ -23,6 +23,11 @@ export function isSuccessStatus(status: number): boolean {
   return status >= 200 && status < 300
 }
 
+/** How a service says that it doesn't have a route at all. */
+export function isUnsupportedStatus(status: number | undefined): boolean {
+  return status === 404 || status === 405 || status === 501
+}
+
 /** A response whose body can only be read within a limit, and only while its request still counts. */
 export class ServiceAnswer {
   constructor(
@@ -44,6 +49,10 @@ export class ServiceAnswer {
 
   get contentType(): string {
     return this.header('content-type') ?? 'application/octet-stream'
+  }
+
+  get isJson(): boolean {
+    return this.contentType.includes('application/json')
   }
 
   get declaredBytes(): number | undefined {
@@ -84,6 +93,17 @@ export class ServiceAnswer {
     const value = parseJsonBytes(await this.bytes(limit))
     if (value === undefined) throw new DesktopError(...notJson)
     return value
+  }
+
+  /** Answers nothing for a body that is too long, breaks off or isn't JSON. */
+  async findJson(limitBytes: number): Promise<unknown> {
+    try {
+      return this.response.body ? parseJsonBytes(await readBounded(this.response.body, limitBytes)) : undefined
+    } catch {
+      return undefined
+    } finally {
+      this.check()
+    }
   }
 
   /** Reads no faster than the consumer takes the chunks, and answers how many bytes it got. */

@@ -25,7 +25,7 @@ export interface AuthTransportOptions {
   service: ServiceEnvironment
   version: string
   clock: Clock
-  networkDiagnostics?: () => TransportDiagnostics
+  networkDiagnostics?: () => TransportDiagnostics | undefined
 }
 
 interface AuthRequest {
@@ -110,7 +110,7 @@ export class AuthTransport {
     if (answer.status === 429) this.backOff(kind, answer)
     const code = this.codeOfStatus(kind, answer.status)
     if (code) throw authFailure(code)
-    if (!answer.contentType.includes('application/json')) throw authFailure('INVALID_SERVICE')
+    if (!answer.isJson) throw authFailure('INVALID_SERVICE')
     const value = await answer.json({ limitBytes: MiB, tooLarge: unrecognised }, unrecognised)
     if (!answer.ok) throw refusalOf(kind, answer.status, value)
     if (!isRecord(value) || !hasRequiredFields(kind, value)) throw authFailure('INVALID_SERVICE')

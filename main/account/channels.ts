@@ -1,0 +1,64 @@
+import { DesktopError } from '../../common/errors/index.ts'
+import { fieldsOf } from '../../lib/pure/records.ts'
+import type { RegisterHandler } from '../core/index.ts'
+import type { AccountServices } from './account-services.ts'
+import type { WindowRequests } from './business/window-requests.ts'
+import type { BusinessChangeFeed } from './changes/business-change-feed.ts'
+import type { CollaborationNotifier } from './notifiers/collaboration-notifier.ts'
+import type { AccountSwitch } from './switching/account-switch.ts'
+
+export function registerAccountChannels(
+  registerHandler: RegisterHandler,
+  services: AccountServices & { accountSwitch: AccountSwitch },
+): void {
+  const { accountSwitch, signInDesk, registrationMaterials, authTransport } = services
+  registerHandler('vrd:login', request => accountSwitch.switchAccount(() => signInDesk.login(request)))
+  registerHandler('vrd:register', request => accountSwitch.switchAccount(() => signInDesk.register(request)))
+  registerHandler('vrd:logout', request => accountSwitch.logout(request))
+  registerHandler('vrd:recover-account', request => accountSwitch.recoverAccount(request))
+  registerHandler('vrd:recover-connection', async () => {
+    await accountSwitch.recoverConnection()
+    return null
+  })
+  registerHandler('vrd:registration-code', request => signInDesk.registrationCode(request))
+  registerHandler('vrd:password-recovery', request => signInDesk.passwordRecovery(request))
+  registerHandler('vrd:registration-agreements', () => registrationMaterials.registrationAgreements())
+  registerHandler('vrd:registration-document', key => registrationMaterials.registrationDocument(key))
+  registerHandler('vrd:avatar-library', () => registrationMaterials.avatarLibrary())
+  registerHandler('vrd:auth-diagnostics', () => authTransport.diagnostics())
+}
+
+export function registerBusinessChannels(
+  registerHandler: RegisterHandler,
+  { account, businessRequests, windowRequests }: AccountServices & { windowRequests: WindowRequests },
+): void {
+  registerHandler('vrd:business-request', (request, windowId) => windowRequests.send(request, windowId))
+  registerHandler('vrd:cancel-business-request', (request, windowId) => {
+    const { requestId, revision } = fieldsOf(request)
+    businessRequests.manager.cancel(requestId, windowId, revision)
+    return null
+  })
+  registerHandler('vrd:business-diagnostics', () => {
+    if (account.signedInRevision === undefined) throw new DesktopError('LOGIN_REQUIRED', '请先登录。')
+    return businessRequests.manager.diagnostics()
+  })
+}
+
+export function registerModelChannels(registerHandler: RegisterHandler, { modelDirectory }: AccountServices): void {
+  registerHandler('vrd:model-catalog', () => modelDirectory.gatewayModels())
+}
+
+/** The enterprise edition has neither of the two, and nothing to do when its window says what it shows. */
+export function registerChangeChannels(
+  registerHandler: RegisterHandler,
+  services: { changeFeed?: BusinessChangeFeed; collaborationNotifier?: CollaborationNotifier },
+): void {
+  registerHandler('vrd:business-sync', request => {
+    services.changeFeed?.subscribe(request)
+    return null
+  })
+  registerHandler('vrd:desktop-viewing', request => {
+    services.collaborationNotifier?.viewingConversation(request)
+    return null
+  })
+}

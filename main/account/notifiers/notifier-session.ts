@@ -1,0 +1,187 @@
+import {
+  type BusinessChange,
+  type BusinessChangesEvent,
+  type ConversationRef,
+  type DesktopNotice,
+  isConversationRef,
+  isMessageId,
+  noticeKey,
+} from '../../../common/account/index.ts'
+import { isForegroundPresence, type WindowPresence } from '../../../common/presence.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { Timers } from '../../../lib/timers.ts'
+import type { AccountDrafts } from '../account-drafts.ts'
+import { type BackgroundRequests, UnexpectedStatusError } from '../business/background-requests.ts'
+import { ConversationReads } from './conversation-reads.ts'
+import { isStale, NoticeBacklog, type PendingNotice } from './notice-backlog.ts'
+import type { NotificationSettingsCache } from './notification-settings-cache.ts'
+
+export interface NotifierOutput {
+  presence(): WindowPresence
+  unread(count: number): void
+  show(notice: DesktopNotice, mode: 'in-app' | 'system', silent: boolean): void
+  clear(conversation?: ConversationRef): void
+}
+
+export interface NotifierSurroundings {
+  drafts: AccountDrafts
+  clock: Clock
+  output: NotifierOutput
+}
+
+const stateKey = 'desktop-notifications-v1'
+const drainDelayMs = 350
+const retryDelayMs = 15_000
+const summaryIntervalMs = 60_000
+const soundIntervalMs = 10_000
+const withdrawingChanges = ['read', 'permission', 'removed', 'recalled', 'preference']
+const goneStatuses = [403, 404, 410]
+const titles = { direct: '收到一条私聊消息', group: '群聊有新消息' }
+
+/** The notifier's work under one account revision. */
+export class NotifierSession {
+  /** Fails when the stored state can't be read. */
+  readonly ready: Promise<void>
+  readonly reads: ConversationReads
+  readonly backlog = new NoticeBacklog()
+  viewing: ConversationRef | null = null
+  private readonly timers = new Timers()
+  private readonly soundedAt = new Map<string, number>()
+  private isSummaryDue = true
+  private lastSummaryAt = 0
+  private isDrainUnderWay = false
+
+  constructor(
+    readonly requests: BackgroundRequests,
+    private readonly settings: NotificationSettingsCache,
+    private readonly surroundings: NotifierSurroundings,
+  ) {
+    this.reads = new ConversationReads(requests, surroundings.clock)
+    this.ready = this.load()
+  }
+
+  /** Fails when the state can't be saved, so that the feed brings the page again. */
+  async receive({ page, baseline }: BusinessChangesEvent): Promise<void> {
+    await this.ready
+    if (!this.requests.isCurrent) return
+    if (page?.reset_required) this.withdrawAll()
+    for (const change of page?.items ?? []) this.takeIn(change, !baseline)
+    const hasNews = page !== undefined && (page.reset_required || page.items.length > 0)
+    this.isSummaryDue ||= hasNews || baseline === true || this.now() - this.lastSummaryAt > summaryIntervalMs
+    if (hasNews) await this.save()
+    this.scheduleDrain(drainDelayMs)
+  }
+
+  close(): void {
+    this.timers.close()
+    this.requests.close()
+  }
+
+  private async load(): Promise<void> {
+    this.backlog.load(await this.surroundings.drafts.action({ kind: 'read', key: stateKey }), this.now())
+    this.scheduleDrain(drainDelayMs)
+  }
+
+  private async save(): Promise<void> {
+    if (!this.requests.isCurrent) return
+    await this.surroundings.drafts.action({ kind: 'write', key: stateKey, value: this.backlog.toRecord() })
+  }
+
+  private takeIn({ entity_type, entity_id, change_kind, message_id }: BusinessChange, isNews: boolean): void {
+    const conversation = { kind: entity_type, id: entity_id }
+    if (!isConversationRef(conversation)) return
+    if (withdrawingChanges.includes(change_kind)) {
+      this.backlog.withdraw(conversation)
+      this.surroundings.output.clear(conversation)
+    } else if (isNews && change_kind === 'updated' && isMessageId(message_id)) {
+      this.backlog.add({ conversation, messageId: message_id, received: this.now() })
+    }
+  }
+
+  private withdrawAll(): void {
+    this.backlog.withdrawAll()
+    this.surroundings.output.clear()
+  }
+
+  /** The delay lets a burst of messages become one notice, and one that is read at once become none. */
+  private scheduleDrain(delayMs: number): void {
+    const hasWork = this.isSummaryDue || this.backlog.waiting.length > 0
+    if (this.isDrainUnderWay || !hasWork || !this.requests.isCurrent) return
+    this.isDrainUnderWay = true
+    this.timers.after(delayMs, async () => {
+      const nextDelayMs = await this.drain().then(
+        () => drainDelayMs,
+        () => retryDelayMs,
+      )
+      this.isDrainUnderWay = false
+      this.scheduleDrain(nextDelayMs)
+    })
+  }
+
+  private async drain(): Promise<void> {
+    if (this.isSummaryDue) await this.refreshBadge()
+    for (const entry of this.backlog.waiting) {
+      this.requests.check()
+      this.backlog.delivering = entry
+      try {
+        await this.deliver(entry)
+      } catch (error) {
+        if (!(error instanceof UnexpectedStatusError && goneStatuses.includes(error.status))) throw error
+        this.backlog.drop(entry)
+        this.surroundings.output.clear(entry.conversation)
+        await this.save()
+      } finally {
+        this.backlog.delivering = undefined
+      }
+    }
+  }
+
+  private async refreshBadge(): Promise<void> {
+    this.isSummaryDue = false
+    try {
+      const total = await this.reads.findUnreadTotal()
+      this.requests.check()
+      if (total !== undefined) this.surroundings.output.unread(total)
+      // A page that came during the read may be newer than the total, and has asked for another one.
+      if (total === 0 && !this.isSummaryDue) this.withdrawAll()
+      this.lastSummaryAt = this.now()
+    } catch (error) {
+      this.isSummaryDue = true
+      throw error
+    }
+  }
+
+  /** The message is saved as seen before it is shown: a crash in between loses a notice, and never doubles one. */
+  private async deliver(entry: PendingNotice): Promise<void> {
+    const settings = await this.settings.snapshot()
+    const isWanted = () =>
+      this.requests.isCurrent && settings.current() && settings.value.messageNotificationsEnabled && !entry.cancelled
+    const deservesNotice = isWanted() && (await this.reads.deservesNotice(entry))
+    if (!this.backlog.has(entry)) return
+    this.backlog.markSeen(entry)
+    try {
+      await this.save()
+    } catch (error) {
+      this.backlog.unmarkSeen(entry)
+      throw error
+    }
+    if (deservesNotice && isWanted() && !isStale(entry, this.now())) {
+      this.show(entry, settings.value.notificationSoundEnabled)
+    }
+  }
+
+  private show({ conversation, messageId }: PendingNotice, isSoundOn: boolean): void {
+    const { output } = this.surroundings
+    const key = noticeKey(conversation)
+    const isInFront = isForegroundPresence(output.presence())
+    if (isInFront && this.viewing && noticeKey(this.viewing) === key) return
+    const silent = !isSoundOn || this.now() - (this.soundedAt.get(key) ?? Number.NEGATIVE_INFINITY) < soundIntervalMs
+    if (!silent) this.soundedAt.set(key, this.now())
+    const notice = { revision: this.requests.revision, conversation, messageId, title: titles[conversation.kind] }
+    output.show(notice, isInFront ? 'in-app' : 'system', silent)
+  }
+
+  private now(): number {
+    return this.surroundings.clock.now()
+  }
+}

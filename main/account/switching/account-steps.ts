@@ -1,0 +1,59 @@
+import { classifyErrorCode } from '../../../common/errors/index.ts'
+import { logEvent } from '../../core/index.ts'
+
+/** What a service may have to do when the account changes. `AccountSwitch` knows when. */
+export type AccountStep =
+  | 'pause-remote-host'
+  | 'resume-remote-host'
+  | 'pause-plan-scheduler'
+  | 'resume-plan-scheduler'
+  | 'reset-file-drag'
+  | 'clear-browser-data'
+  | 'close-local-preview'
+  | 'close-research-browser'
+  | 'close-conversation-views'
+  | 'close-collaboration-images'
+  | 'close-avatars'
+  | 'stop-sandbox-tool'
+  | 'stop-sandbox-jobs'
+  | 'flush-research-groups'
+  | 'close-sessions'
+  | 'close-single-task'
+  | 'stop-runtime-check'
+  | 'pause-cloud-transfers'
+  | 'clear-cloud-cache'
+  | 'reset-settings'
+  | 'flush-diagnostics'
+  | 'reconcile-sandbox-jobs'
+  | 'refresh-notices'
+  | 'wake-diagnostics'
+
+export interface AccountStepContext {
+  /** Of the account that is being left, when somebody was signed in. */
+  previousKey?: string
+  /** Whether a running turn must be known to have stopped before the switch goes on. */
+  confirmStops?: boolean
+}
+
+type Action = (context: AccountStepContext) => unknown
+
+/** Where services that keep something per account enrol. A step that nobody has enrolled for is skipped. */
+export class AccountSteps {
+  private readonly actions = new Map<AccountStep, Action[]>()
+
+  enrol(step: AccountStep, action: Action): void {
+    this.actions.set(step, [...(this.actions.get(step) ?? []), action])
+  }
+
+  /** One after the other, up to the first that fails. */
+  async run(steps: readonly AccountStep[], context: AccountStepContext = {}): Promise<void> {
+    for (const action of steps.flatMap(step => this.actions.get(step) ?? [])) await action(context)
+  }
+
+  /** For steps that talk to the services: the user doesn't wait for them, and their failure isn't the user's. */
+  start(steps: readonly AccountStep[]): void {
+    for (const step of steps) {
+      this.run([step]).catch(error => logEvent('account-step-failed', { step, code: classifyErrorCode(error) }))
+    }
+  }
+}
