@@ -1,6 +1,7 @@
-import { type RunningServer, startServer, type Watcher } from './server.ts'
+import { type RunningServer, startServer } from './server.ts'
 import { readSettings } from './settings.ts'
 import { USUAL_TRIAL_PASSWORD } from './trial-account.ts'
+import type { Watcher } from './watcher.ts'
 
 const consoleWatcher: Watcher = {
   textMessage: ({ phone, purpose, code }) => console.log(`Text message to ${phone}: the ${purpose} code is ${code}`),

@@ -2,27 +2,29 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Account } from './account/accounts.ts'
 import { USUAL_PASSWORD_COST } from './account/passwords.ts'
-import type { TextMessage } from './account/phone-codes.ts'
 import { accountRoutes } from './account/routes.ts'
 import { avatarRoutes } from './avatars/routes.ts'
 import { type BackOffice, openBackOffice } from './back-office.ts'
+import { billingRoutes } from './billing/routes.ts'
 import { changeRoutes } from './changes/routes.ts'
+import { collaborationAvatarRoutes } from './collaboration/avatar-routes.ts'
+import { collaborationRoutes } from './collaboration/routes.ts'
+import { RecentActivity } from './developers/recent-activity.ts'
+import { developerRoutes } from './developers/routes.ts'
 import type { FaultSwitches } from './faults/fault-switches.ts'
-import type { Effect, Ground } from './ground.ts'
-import { HttpServer, type TrafficWatcher } from './http/http-server.ts'
+import type { Ground } from './ground.ts'
+import { HttpServer } from './http/http-server.ts'
 import { Operations } from './http/operations.ts'
 import { Router } from './http/router.ts'
 import { legalRoutes } from './legal/routes.ts'
 import { membershipRoutes } from './membership/routes.ts'
 import { modelRoutes } from './model/routes.ts'
+import { noticeRoutes } from './notices/routes.ts'
+import { reportRoutes } from './reports/routes.ts'
 import { Database } from './store/database.ts'
 import { Wakeups } from './store/wakeups.ts'
 import { ensureTrialAccount } from './trial-account.ts'
-
-export interface Watcher extends TrafficWatcher {
-  textMessage(message: TextMessage): void
-  effect?(effect: Effect): void
-}
+import type { Watcher } from './watcher.ts'
 
 export interface ServerSettings {
   /** 0 takes a free one. */
@@ -56,7 +58,9 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
 }
 
 async function serve(database: Database, settings: ServerSettings): Promise<RunningServer> {
-  const { watcher, faults, companionFolder, passwordCost = USUAL_PASSWORD_COST, now = Date.now } = settings
+  const { faults, companionFolder, passwordCost = USUAL_PASSWORD_COST, now = Date.now } = settings
+  const activity = new RecentActivity(now)
+  const watcher = activity.watching(settings.watcher)
   const ground: Ground = { database, now, wakeups: new Wakeups(), noteEffect: effect => watcher.effect?.(effect) }
   const office = openBackOffice(ground, { passwordCost, companionFolder, sendTextMessage: watcher.textMessage })
   const trial = ensureTrialAccount(ground, office, settings.trialPassword)
@@ -66,7 +70,13 @@ async function serve(database: Database, settings: ServerSettings): Promise<Runn
     ...avatarRoutes(ground, office),
     ...membershipRoutes(office),
     ...changeRoutes(office),
+    ...collaborationRoutes(office),
+    ...collaborationAvatarRoutes(office),
+    ...noticeRoutes(office),
+    ...reportRoutes(office),
+    ...billingRoutes(office),
     ...modelRoutes(office),
+    ...developerRoutes({ trialPhone: trial.phone, model: 'the scripted model', activity }),
   ]
   const http = new HttpServer({ router: new Router(routes, new Operations(database)), watcher, faults })
   const origin = await http.listen(settings.port)

@@ -1,6 +1,8 @@
 import * as v from 'valibot'
 import { Refusal } from './refusal.ts'
 
+const MOST_COMPLAINTS = 5
+
 export const matching = (pattern: RegExp) => v.pipe(v.string(), v.regex(pattern))
 export const textUpTo = (length: number) => v.pipe(v.string(), v.nonEmpty(), v.maxLength(length))
 export const uuid = matching(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/)
@@ -31,11 +33,15 @@ export function checked<Output>(
 ): Output {
   const result = v.safeParse(schema, input, { abortPipeEarly: true })
   if (result.success) return result.output
-  const complaints = result.issues.slice(0, MOST_COMPLAINTS).map(issue => complaintAbout(part, issue))
-  throw new Refusal(422, code, complaints.join('; '))
+  throw new Refusal(422, code, complaints(part, result.issues))
 }
 
-const MOST_COMPLAINTS = 5
+export function complaints(part: string, issues: v.BaseIssue<unknown>[]): string {
+  return issues
+    .slice(0, MOST_COMPLAINTS)
+    .map(issue => complaintAbout(part, issue))
+    .join('; ')
+}
 
 // The library's own messages quote the value, which may be a password.
 function complaintAbout(part: string, issue: v.BaseIssue<unknown>): string {

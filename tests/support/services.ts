@@ -10,8 +10,9 @@ import { holdAnswer } from '../../services/faults/fault.ts'
 import { FaultSwitches, matches, type RequestMatch } from '../../services/faults/fault-switches.ts'
 import type { Effect, EffectName } from '../../services/ground.ts'
 import type { ReceivedRequest } from '../../services/http/request.ts'
-import { type RunningServer, startServer, type Watcher } from '../../services/server.ts'
+import { type RunningServer, startServer } from '../../services/server.ts'
 import { readSettings } from '../../services/settings.ts'
+import type { Watcher } from '../../services/watcher.ts'
 
 export * as faults from '../../services/faults/fault.ts'
 

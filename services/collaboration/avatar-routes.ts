@@ -1,0 +1,82 @@
+import * as v from 'valibot'
+import { pictureQuery } from '../avatars/routes.ts'
+import type { BackOffice } from '../back-office.ts'
+import { Refusal } from '../http/refusal.ts'
+import { content, json } from '../http/reply.ts'
+import { type Route, route } from '../http/route.ts'
+import { integerIn, matching } from '../http/schemas.ts'
+import { SECOND_MS } from '../store/durations.ts'
+
+const LEASE_SECONDS = 30
+
+const OWN_PATH = '/api/auth/avatar'
+const GROUP_PATH = /^\/api\/v1\/collaboration\/research-groups\/(?<owner>group_[a-f0-9]{32})\/avatar$/
+const PRINCIPAL_PATH =
+  /^\/api\/v1\/collaboration\/principals\/(?<owner>principal_[a-f0-9]{32})\/avatar(\?(friendship|group)_id=(?<through>\3_[a-f0-9]{32}))?$/
+
+const watchedAvatar = v.strictObject({
+  path: v.pipe(
+    v.string(),
+    v.check(path => path === OWN_PATH || GROUP_PATH.test(path) || PRINCIPAL_PATH.test(path), 'is no avatar path'),
+  ),
+  known_revision: matching(/^([a-f0-9]{64}|none|denied)?$/),
+})
+
+const watch = v.strictObject({
+  items: v.pipe(
+    v.array(watchedAvatar),
+    v.minLength(1),
+    v.maxLength(64),
+    v.check(items => new Set(items.map(({ path }) => path)).size === items.length, 'must name each path once'),
+  ),
+  wait_seconds: integerIn(0, 20),
+})
+
+const principalPicture = {
+  params: v.object({ owner: matching(/^principal_[a-f0-9]{32}$/) }),
+  query: v.strictObject({
+    ...pictureQuery,
+    friendship_id: v.optional(matching(/^friendship_[a-f0-9]{32}$/)),
+    group_id: v.optional(matching(/^group_[a-f0-9]{32}$/)),
+  }),
+}
+
+export function collaborationAvatarRoutes(office: BackOffice): Route[] {
+  const { sessions, avatars } = office
+  const picture = { caller: sessions.required, traced: true, ...principalPicture }
+  const longPoll = { caller: sessions.required, body: watch }
+  return [
+    route('GET /api/v1/collaboration/principals/:owner/avatar', picture, async ({ caller, params, query }) => {
+      const ownerId = findVisible(office, caller.accountId, params.owner, query.friendship_id ?? query.group_id)
+      if (!ownerId) throw new Refusal(404, 'AVATAR_DENIED', '无法查看这个头像。')
+      const { type, bytes } = await avatars.picture(ownerId, query.size)
+      return content(type, bytes)
+    }),
+
+    route('POST /api/v1/collaboration/avatar-changes', longPoll, async ({ caller, body, request }) => {
+      const changes = () =>
+        body.items.flatMap(({ path, known_revision }) => {
+          const { owner, revision } = versionOf(office, caller.accountId, path)
+          const available = revision !== 'none' && revision !== 'denied'
+          return revision === known_revision ? [] : [{ path, owner, revision, available }]
+        })
+      const limits = { signal: request.signal, waitMs: body.wait_seconds * SECOND_MS }
+      await sessions.hold(caller, () => changes().length > 0, limits)
+      return json({ schema_version: 'vrd.avatar-changes/v1', changes: changes(), lease_seconds: LEASE_SECONDS })
+    }),
+  ]
+}
+
+function versionOf(office: BackOffice, readerId: number, path: string): { owner: string; revision: string } {
+  const group = GROUP_PATH.exec(path)?.groups?.owner
+  if (group) return { owner: group, revision: office.conversations.isMember(group, readerId) ? 'none' : 'denied' }
+  const { owner = office.accounts.read(readerId).principalId, through } = PRINCIPAL_PATH.exec(path)?.groups ?? {}
+  const ownerId = findVisible(office, readerId, owner, through)
+  return { owner, revision: ownerId ? (office.avatars.findRevision(ownerId) ?? 'none') : 'denied' }
+}
+
+/** The account of a principal, if the reader is that account or knows it. */
+function findVisible({ accounts, conversations }: BackOffice, readerId: number, principalId: string, through?: string) {
+  const id = accounts.findByPrincipal(principalId)?.id
+  return id && (id === readerId || conversations.knowEachOther(readerId, id, through)) ? id : undefined
+}

@@ -1,0 +1,11 @@
+import { content } from '../http/reply.ts'
+import { type Route, route } from '../http/route.ts'
+import { developersPage, type PageFacts } from './page.ts'
+
+const headers = {
+  'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; img-src data:; frame-ancestors 'none'",
+}
+
+export function developerRoutes(facts: PageFacts): Route[] {
+  return [route('GET /developers', {}, () => content('text/html; charset=utf-8', developersPage(facts), headers))]
+}
