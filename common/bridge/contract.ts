@@ -27,6 +27,7 @@ import type {
   ViewingRequest,
 } from '../account/index.ts'
 import type { AppSnapshot } from '../app-snapshot.ts'
+import type { ComponentAction, ComponentStatus } from '../components/index.ts'
 import type { WindowDraftRequest } from '../drafts/index.ts'
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
@@ -174,7 +175,7 @@ export const gatedRequests = {
   // Tools and components
   'vrd:research-directory': request('researchDirectory').takes<unknown>().answers<unknown>(),
   'vrd:science': request('science').takes<unknown>().answers<unknown>(),
-  'vrd:office-component': request('officeComponent').takes<unknown>().answers<unknown>(),
+  'vrd:office-component': request('officeComponent').takes<ComponentAction>().answers<ComponentStatus>(),
   'vrd:blender': request('blender').takes<unknown>().answers<unknown>(),
   'vrd:sandbox-query': request('sandboxQuery').takes<unknown>().answers<unknown>(),
   'vrd:sandbox-submit': request('sandboxSubmit').takes<unknown>().answers<unknown>(),
@@ -189,7 +190,7 @@ export const gatedRequests = {
   'vrd:select-update-channel': request('selectUpdateChannel').takes<unknown>().answers<unknown>(),
   'vrd:check-updates': request('checkUpdates').answers<unknown>(),
   'vrd:notice-state': request('noticeState').answers<unknown>(),
-  'vrd:notice-refresh': request('refreshNotices').answers<unknown>(),
+  'vrd:notice-refresh': request('refreshNotices').answers<NoticeState>(),
   'vrd:notice-event': request('recordNoticeEvent').takes<unknown>().answers<unknown>(),
 }
 
@@ -249,7 +250,7 @@ export const pushes = {
   'vrd:device-state': push('onDeviceState').carries<[unknown]>(),
 
   // Tools and components
-  'vrd:office-component-state': push('onOfficeComponent').carries<[unknown]>(),
+  'vrd:office-component-state': push('onOfficeComponent').carries<[ComponentStatus]>(),
   'vrd:blender-state': push('onBlender').carries<[unknown]>(),
 
   // Updates, announcements and diagnostics

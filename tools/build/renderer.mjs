@@ -5,10 +5,15 @@ import { artSources, drawArt } from './art.mjs'
 import { sharedConfig } from './bundle.mjs'
 
 const drawnArt = 'out/art'
+let drawing
+
+/** Our modules do nothing by being imported, so an index.ts brings along only what is taken from it. */
+const hasSideEffects = id => id.includes('node_modules') || !/\.tsx?$/.test(id) || id.endsWith('/main.tsx')
 
 /** Vite's settings for a page of the window, with the pictures ready beside it. */
 export async function pageConfig(root, outDir) {
-  await unlessDone('out/stamps/art', [artSources, 'tools/build/art.mjs'], () => drawArt(drawnArt))
+  drawing ??= unlessDone('out/stamps/art', [artSources, 'tools/build/art.mjs'], () => drawArt(drawnArt))
+  await drawing
   return {
     ...sharedConfig({}),
     root,
@@ -17,13 +22,12 @@ export async function pageConfig(root, outDir) {
       outDir: resolve(outDir),
       emptyOutDir: true,
       target: 'chrome150',
+      // The scripts come from the disk, and `npm run bench window` watches the size of the first page's.
+      chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
       rolldownOptions: {
         // React packages mark their files "use client", which means nothing without a server.
         checks: { moduleLevelDirective: false },
-        // Importing from an index.ts must not pull all that it offers into the first page's script.
-        treeshake: {
-          moduleSideEffects: id => id.includes('node_modules') || !/\.tsx?$/.test(id) || id.endsWith('/main.tsx'),
-        },
+        treeshake: { moduleSideEffects: hasSideEffects },
       },
     },
   }
@@ -31,4 +35,8 @@ export async function pageConfig(root, outDir) {
 
 export async function buildRenderer() {
   return build(await pageConfig('renderer', 'out/renderer'))
+}
+
+export async function buildGallery() {
+  return build(await pageConfig('tests/gallery', 'out/gallery'))
 }

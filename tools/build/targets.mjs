@@ -1,7 +1,7 @@
 import { unlessDone } from '../stamp.mjs'
 import { buildMain } from './application.mjs'
 import { bundleForNode } from './bundle.mjs'
-import { buildRenderer } from './renderer.mjs'
+import { buildGallery, buildRenderer } from './renderer.mjs'
 import { buildRuntime } from './runtime/folder.mjs'
 
 const everyTarget = ['package-lock.json', 'tools/build']
@@ -11,6 +11,7 @@ const targets = {
   main: { inputs: mainProcess, build: () => buildMain('out/main') },
   enterprise: { inputs: mainProcess, build: () => buildMain('out/enterprise', { edition: 'enterprise' }) },
   renderer: { inputs: ['lib/pure', 'common', 'renderer'], build: buildRenderer },
+  gallery: { inputs: ['lib/pure', 'common', 'renderer', 'tests/gallery'], build: buildGallery },
   runtime: { inputs: ['lib', 'common', 'runtime'], build: () => buildRuntime('resources/runtime') },
   services: { inputs: ['services'], build: () => bundleForNode('services/main.ts', 'out/services') },
 }

@@ -1,3 +1,4 @@
+import type { DesktopNotice } from '../../../common/account/index.ts'
 import { Store } from '../store.ts'
 
 /** What a navigation asks of the page it opens. */
@@ -5,7 +6,7 @@ export interface RouteState {
   workspaceRequest?: { id: string; computers?: true }
   /** The time of the wish to see the running tasks: each wish differs from the last. */
   desktopTaskStatus?: number
-  desktopConversation?: { revision: number }
+  desktopConversation?: DesktopNotice
   desktopNonce?: number
   feedbackRequestId?: string
 }

@@ -1,0 +1,11 @@
+export { EffortMenu, PermissionMenu } from './menus/choice-menus.tsx'
+export {
+  cloudPermissionModes,
+  localPermissionModes,
+  normalizeReasoningEffort,
+  reasoningEfforts,
+} from './menus/choices.ts'
+export { contextUsagePercent } from './menus/context-usage.ts'
+export { ContextUsageRing, useShowContextUsage } from './menus/context-usage-ring.tsx'
+export { modelDisplayName, systemDefaultModel } from './menus/model-choice.ts'
+export { CloudModelBadge, ModelMenu } from './menus/model-menu.tsx'

@@ -1,0 +1,44 @@
+import '../../renderer/ui/kit.css'
+import './gallery.css'
+import { createRoot } from 'react-dom/client'
+import { defaultAppSettings } from '../../common/settings/index.ts'
+import { FakeDesktop } from '../support/fake-desktop.ts'
+import { ComposerMenus } from './composer-menus.tsx'
+import { Buttons, Fields } from './controls.tsx'
+import { Failures, Lists, Marks, Notices, Reading } from './display.tsx'
+import { Foundations } from './foundations.tsx'
+import { Dialogs, Menus } from './overlays.tsx'
+
+const models = [
+  { id: 'vrd-default', label: 'DeepSeek-Flash', description: '适合日常分析' },
+  { id: 'glm-5.3-flash', label: 'GLM-5.3-Flash' },
+]
+
+const { desktop } = new FakeDesktop()
+  .answer('vrd:model-catalog', () => ({ models, defaultModel: 'vrd-default' }))
+  .answer('vrd:app-settings', () => ({
+    accountRevision: 1,
+    settings: { ...defaultAppSettings(), showContextUsage: true },
+  }))
+  .answer('vrd:report-error', ({ id }) => ({ id, status: 'sent' as const }))
+  .answer('vrd:copy-text', () => null)
+
+// A test brings a desktop of its own.
+if (!('desktop' in window)) Object.assign(window, { desktop })
+
+createRoot(document.body.appendChild(document.createElement('main'))).render(
+  <>
+    <h1>组件</h1>
+    <Foundations />
+    <Buttons />
+    <Fields />
+    <Dialogs />
+    <Menus />
+    <ComposerMenus />
+    <Notices />
+    <Failures />
+    <Marks />
+    <Lists />
+    <Reading />
+  </>,
+)

@@ -1,0 +1,28 @@
+import axe from 'axe-core'
+import type { Page } from 'playwright-core'
+
+const options: axe.RunOptions = {
+  preload: false,
+  // Some controls are named after their purpose and show their value: "推理强度" reads "推理 · 中".
+  rules: { 'label-content-name-mismatch': { enabled: false } },
+}
+
+/** What axe-core finds serious or critical on the page as it stands, one line for each element. */
+export async function accessibilityProblems(page: Page): Promise<string[]> {
+  // Colours that are still fading in would be measured too pale.
+  await page.waitForFunction(() =>
+    document
+      .getAnimations()
+      .every(
+        animation =>
+          animation.playState !== 'running' || animation.effect?.getTiming().iterations === Number.POSITIVE_INFINITY,
+      ),
+  )
+  await page.evaluate(axe.source)
+  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(options)})`)
+  return violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) =>
+      nodes.map(({ target, failureSummary }) => `${id} at ${target.join(' ')}: ${failureSummary}`),
+    )
+}
