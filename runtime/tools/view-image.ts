@@ -1,0 +1,54 @@
+import { readFile, stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import * as v from 'valibot'
+import { MiB } from '../../lib/pure/sizes.ts'
+import { unlessMissing } from '../../lib/system-error.ts'
+import { readArguments } from './arguments.ts'
+import type { Tool } from './tool.ts'
+
+const limitBytes = 64 * MiB
+const formats = ['png', 'jpeg', 'gif', 'webp']
+
+const schema = v.object({ path: v.pipe(v.string(), v.nonEmpty()), show: v.nullish(v.boolean(), true) })
+
+export const viewImageTool: Tool = {
+  name: 'view_image',
+  description:
+    'Lets you see a PNG, JPEG, GIF or WebP file. Look at each figure you make before you report it. ' +
+    'Convert other formats (PDF, SVG, TIFF) to PNG first.',
+  parameters: {
+    type: 'object',
+    properties: {
+      path: { type: 'string', description: 'Relative to the project folder, or absolute.' },
+      show: {
+        type: 'boolean',
+        description: 'Whether the user sees it in the conversation as well (default true). False for your own checks.',
+      },
+    },
+    required: ['path'],
+    additionalProperties: false,
+  },
+  async run(input, context) {
+    const call = readArguments(schema, input)
+    const path = resolve(context.thread.cwd, call.path)
+    const bytes = await readImageFile(path)
+    const { default: sharp } = await import('sharp')
+    const metadata = await sharp(bytes)
+      .metadata()
+      .catch(() => undefined)
+    if (!metadata || !formats.includes(metadata.format))
+      throw new Error(`${path} is not a PNG, JPEG, GIF or WebP picture that can be read.`)
+    context.startItem('imageView', { path, show: call.show }).complete('completed')
+    return {
+      text: `${path}, ${metadata.width} × ${metadata.height} pixels`,
+      images: [`data:image/${metadata.format};base64,${bytes.toString('base64')}`],
+    }
+  },
+}
+
+async function readImageFile(path: string): Promise<Buffer> {
+  const status = await unlessMissing(stat(path))
+  if (!status?.isFile()) throw new Error(`There is no file ${path}.`)
+  if (status.size > limitBytes) throw new Error(`${path} is larger than ${limitBytes / MiB} MiB. Make a smaller copy.`)
+  return readFile(path)
+}
