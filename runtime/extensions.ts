@@ -1,6 +1,21 @@
+import { commandsExtension } from './commands/commands-extension.ts'
 import type { Extension, ExtensionHost } from './extension.ts'
+import { mcpExtension } from './mcp/mcp-extension.ts'
+import { MemoryExtension } from './memory/memory-extension.ts'
+import { patchTool } from './patches/patch-tool.ts'
+import { Sandbox } from './sandbox/sandbox.ts'
+import { skillsExtension } from './skills/skills-extension.ts'
+import { viewImageTool } from './tools/view-image.ts'
 
 /** Their tools and instructions reach the model in this order. Making one must cost nothing: the handshake waits. */
-export function createExtensions(_host: ExtensionHost): Extension[] {
-  return []
+export function createExtensions(host: ExtensionHost): Extension[] {
+  const sandbox = new Sandbox(host)
+  return [
+    commandsExtension(sandbox),
+    { tools: turn => [patchTool(sandbox, turn)] },
+    { tools: ({ model }) => (model.takesImages ? [viewImageTool] : []) },
+    mcpExtension(host),
+    skillsExtension(host),
+    new MemoryExtension(host),
+  ]
 }

@@ -1,0 +1,43 @@
+import type { Extension, ExtensionHost } from '../extension.ts'
+import { messageOf } from '../message-of.ts'
+import type { ThreadFacts } from '../tools/tool.ts'
+import { RpcError } from '../wire/rpc-error.ts'
+import { mcpTool } from './mcp-tool.ts'
+import { readServerSettings } from './server-settings.ts'
+import { ToolServer } from './tool-server.ts'
+
+export function mcpExtension({ config, log }: ExtensionHost): Extension {
+  const settings = config.isCatalogue ? [] : readServerSettings(config.settings.mcp_servers, log)
+  const servers = settings.map(each => new ToolServer(each, config.commandEnvironment))
+  const serversOf = (thread: ThreadFacts) => servers.filter(server => thread.isRoot || !server.settings.root_only)
+
+  // Tried once, so that a broken server that isn't required delays one turn and not every one.
+  const firstTries = new Map<ToolServer, Promise<unknown>>()
+  const tryOnce = (server: ToolServer) => {
+    const attempt =
+      firstTries.get(server) ?? server.connect().catch(error => log('mcp-start-failed', { reason: messageOf(error) }))
+    firstTries.set(server, attempt)
+    return attempt
+  }
+
+  return {
+    // A required server may take longer to start than the client waits for a resume, so it gets a head start.
+    start() {
+      for (const server of servers) if (server.settings.required) void tryOnce(server)
+    },
+    async prepareThread(thread) {
+      for (const server of serversOf(thread)) void tryOnce(server)
+      const required = serversOf(thread).filter(server => server.settings.required)
+      await Promise.all(required.map(server => server.connect())).catch(error => {
+        throw new RpcError(messageOf(error))
+      })
+    },
+    async tools({ thread }) {
+      await Promise.all(serversOf(thread).map(tryOnce))
+      return serversOf(thread).flatMap(server => server.tools.map(tool => mcpTool(server, tool)))
+    },
+    async close() {
+      await Promise.all(servers.map(server => server.close()))
+    },
+  }
+}

@@ -1,0 +1,53 @@
+import { SingleFlight } from '../../lib/pure/single-flight.ts'
+import type { Environment } from '../config/config.ts'
+import { messageOf } from '../message-of.ts'
+import type { Connection, RemoteResult, RemoteTool } from './connection.ts'
+import type { ServerSettings } from './server-settings.ts'
+
+/** One configured server: connected when it is first needed, and again by the call after it was lost. */
+export class ToolServer {
+  private readonly connecting = new SingleFlight<Connection>()
+  private connection: Connection | undefined
+  private listed: RemoteTool[] = []
+  private closed = false
+
+  constructor(
+    readonly settings: ServerSettings,
+    private readonly environment: Environment,
+  ) {}
+
+  /** Those that the settings allow, as the server last listed them. */
+  get tools(): RemoteTool[] {
+    return this.listed.filter(tool => this.settings.enabled_tools?.includes(tool.name) ?? true)
+  }
+
+  connect(): Promise<Connection> {
+    return this.connecting.run(async () => (this.connection?.isLost === false ? this.connection : this.open()))
+  }
+
+  /** Never repeats a call: one whose answer was lost may have had its effect. */
+  async call(name: string, input: Record<string, unknown>, signal: AbortSignal): Promise<RemoteResult> {
+    return (await this.connect()).call(name, input, signal)
+  }
+
+  async close(): Promise<void> {
+    this.closed = true
+    await this.connection?.close()
+  }
+
+  private async open(): Promise<Connection> {
+    const { Connection } = await import('./connection.ts')
+    if (this.closed) throw new Error('The runtime is closing')
+    const connection = new Connection(this.settings, this.environment)
+    this.connection = connection
+    try {
+      this.listed = await connection.open()
+      return connection
+    } catch (error) {
+      await connection.close()
+      throw new Error(`The MCP server ${this.settings.name} could not be started: ${messageOf(error)}`, {
+        cause: error,
+      })
+    }
+  }
+}
