@@ -1,5 +1,5 @@
 import { readFile, rename, rm } from 'node:fs/promises'
-import { newId } from './pure/clock.ts'
+import { keepUnreadableCopy } from './keep-unreadable-copy.ts'
 import { SerialQueue } from './pure/serial-queue.ts'
 import { unlessMissing } from './system-error.ts'
 import { writeAtomic } from './write-atomic.ts'
@@ -32,13 +32,16 @@ export class SealedStore<T> {
     })
   }
 
-  write(value: T): Promise<void> {
+  /** `lastCheck` may throw to call the write off, at the last moment at which nothing has changed yet. */
+  write(value: T, lastCheck?: () => void): Promise<void> {
     const text = JSON.stringify(value)
-    return this.queue.run(async () => {
-      const bytes = await this.sealer.encrypt(text)
-      await this.putAsideIfUnreadable()
-      await writeAtomic(this.path, bytes)
-    })
+    const move = async (temporary: string) => {
+      if (this.unreadable) await keepUnreadableCopy(this.path)
+      this.unreadable = false
+      lastCheck?.()
+      await rename(temporary, this.path)
+    }
+    return this.queue.run(async () => writeAtomic(this.path, await this.sealer.encrypt(text), { move }))
   }
 
   clear(): Promise<void> {
@@ -47,12 +50,5 @@ export class SealedStore<T> {
 
   flush(): Promise<void> {
     return this.queue.idle()
-  }
-
-  private async putAsideIfUnreadable(): Promise<void> {
-    if (!this.unreadable) return
-    // The copy must not end like a sealed file, or the next start would try to open it.
-    await unlessMissing(rename(this.path, `${this.path}.${newId()}.unreadable`))
-    this.unreadable = false
   }
 }

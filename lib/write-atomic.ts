@@ -2,11 +2,21 @@ import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { unlessMissing } from './system-error.ts'
 
+interface WriteOptions {
+  mode?: number
+  /** Stands in for `rename`, for a writer that has a last check to make or a refusal to sit out. */
+  move?(temporary: string, path: string): Promise<void>
+}
+
 /**
  * Replaces a private file so that a crash leaves the old content or the new, never a part of either.
  * The temporary sibling has one fixed name, so that crashes leave no litter: a path must have one writer at a time.
  */
-export async function writeAtomic(path: string, data: string | Uint8Array, mode = 0o600): Promise<void> {
+export async function writeAtomic(
+  path: string,
+  data: string | Uint8Array,
+  { mode = 0o600, move = rename }: WriteOptions = {},
+): Promise<void> {
   const temporary = `${path}.tmp`
   const file = await createWithFolder(temporary, mode)
   try {
@@ -16,7 +26,7 @@ export async function writeAtomic(path: string, data: string | Uint8Array, mode 
     } finally {
       await file.close()
     }
-    await rename(temporary, path)
+    await move(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })
     throw error

@@ -1,0 +1,32 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { onTestFinished, type TestContext } from 'vitest'
+import { hasErrorCode } from '../../lib/system-error.ts'
+import { temporaryFolder } from './temporary-folder.ts'
+
+const sizeBytes = 256 * 1024
+
+/** A file system of its own, since permissions mean nothing to root. Skips the test where mounting isn't allowed. */
+export async function smallDisk({ skip }: Pick<TestContext, 'skip'>) {
+  const folder = await temporaryFolder()
+  const mounted = spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${sizeBytes}`, 'tmpfs', folder]).status === 0
+  skip(!mounted, 'This user may not mount a file system')
+  onTestFinished(() => void execFileSync('umount', ['--lazy', folder]))
+
+  const filler = join(folder, 'filler')
+  const remount = (mode: 'ro' | 'rw') => void execFileSync('mount', ['-o', `remount,${mode}`, folder])
+  return {
+    folder,
+    async fill() {
+      await writeFile(filler, Buffer.alloc(sizeBytes)).catch(error => {
+        if (!hasErrorCode(error, 'ENOSPC')) throw error
+      })
+    },
+    makeReadOnly: () => remount('ro'),
+    async repair() {
+      remount('rw')
+      await rm(filler, { force: true })
+    },
+  }
+}
