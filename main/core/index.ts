@@ -14,6 +14,12 @@ export {
   setObservationSink,
   type TraceContext,
 } from './observations.ts'
+export { AppSettings, type BrowserAccess } from './settings/app-settings.ts'
+export { confirmDefaultPermission } from './settings/permission-confirmation.ts'
+export { createDevelopmentSealer } from './storage/development-sealer.ts'
+export { LocalStorage } from './storage/local-storage.ts'
+export { runStorageRecovery } from './storage/storage-recovery.ts'
+export { stripUpdateArguments } from './storage/update-arguments.ts'
 export { createStorageProgressReporter } from './storage-progress-reporter.ts'
 export { appHost, appScheme, rendererUrl } from './window/app-address.ts'
 export { registerAppProtocol } from './window/app-protocol.ts'

@@ -1,0 +1,137 @@
+import { join } from 'node:path'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { Fence } from '../../../common/fence.ts'
+import {
+  type AppSettingsResult,
+  type AppSettingsUpdate,
+  defaultAppSettings,
+  type ExecutionPermission,
+  type NotificationPreferences,
+  normalizeNotificationPreferences,
+} from '../../../common/settings/index.ts'
+import { Emitter } from '../../../lib/pure/emitter.ts'
+import { isRecord } from '../../../lib/pure/records.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SealedStore, type Sealer } from '../../../lib/sealed-store.ts'
+import { sha256Hex } from '../../../lib/sha256.ts'
+import type { WidePermission } from './permission-confirmation.ts'
+import { applySettingsUpdate, validateSettingsUpdate } from './settings-update.ts'
+import { interpretStoredSettings, type LoadedSettings, unreadableSettings } from './stored-settings.ts'
+
+interface SettingsIdentity {
+  /** The account key. */
+  owner: string
+  /** Of the account, not of its settings. */
+  revision: number
+}
+
+interface SettingsNeighbours {
+  root: string
+  sealer: Sealer
+  identity(): SettingsIdentity
+  confirmPermission(permission: WidePermission): Promise<boolean>
+}
+
+/** The identity under which a call was made, and the fence that tells when it has gone. */
+interface Caller extends SettingsIdentity {
+  fence: Fence
+}
+
+interface OpenSettings extends SettingsIdentity {
+  store: SealedStore<object>
+  result: AppSettingsResult
+}
+
+export interface BrowserAccess {
+  enabled: boolean
+  /** Differs once the account has changed or the browser tools were switched, even off and on again. */
+  epoch: string
+}
+
+/** The settings of the signed-in account. */
+export class AppSettings {
+  readonly events = new Emitter<{ change: [AppSettingsResult]; reset: [] }>()
+  private readonly queue = new SerialQueue()
+  private cached: OpenSettings | undefined
+  private browserGeneration = 0
+
+  constructor(private readonly neighbours: SettingsNeighbours) {}
+
+  read(): Promise<AppSettingsResult> {
+    return this.serial(async caller => structuredClone((await this.load(caller)).result))
+  }
+
+  update(request: AppSettingsUpdate): Promise<AppSettingsResult> {
+    return this.serial(async caller => {
+      validateSettingsUpdate(request)
+      const open = await this.load(caller)
+      const current = open.result.settings
+      const result = applySettingsUpdate(open.result, request)
+      await this.confirmWiderPermission(current.defaultExecutionPermission, result.settings.defaultExecutionPermission)
+      caller.fence.check()
+      await caller.fence.after(open.store.write(result.settings, () => caller.fence.check()))
+
+      this.cached = { ...open, result }
+      if (result.settings.agentBrowserToolsEnabled !== current.agentBrowserToolsEnabled) this.browserGeneration++
+      this.events.emit('change', structuredClone(result))
+      return structuredClone(result)
+    })
+  }
+
+  async notificationPreferences(): Promise<NotificationPreferences> {
+    return normalizeNotificationPreferences((await this.read()).settings)
+  }
+
+  browserAccess(owner: string): Promise<BrowserAccess> {
+    return this.serial(async caller => {
+      const { accountRevision, settings } = (await this.load(caller)).result
+      if (caller.owner !== owner) throw new DesktopError('SESSION_CHANGED', '账号已变更。')
+      return { enabled: settings.agentBrowserToolsEnabled, epoch: `${accountRevision}:${this.browserGeneration}` }
+    })
+  }
+
+  /** For whoever has changed the account. */
+  reset(): void {
+    this.cached = undefined
+    this.browserGeneration++
+    this.events.emit('reset')
+  }
+
+  /** Takes the identity now, not when the queue gets to the task. */
+  private async serial<T>(task: (caller: Caller) => Promise<T>): Promise<T> {
+    const marks = () => {
+      const { owner, revision } = this.neighbours.identity()
+      return [owner, revision]
+    }
+    const fence = new Fence(marks, 'SESSION_CHANGED', '账号已变更，请重新打开设置。')
+    const caller = { ...this.neighbours.identity(), fence }
+    return this.queue.run(() => task(caller))
+  }
+
+  private async load({ owner, revision, fence }: Caller): Promise<OpenSettings> {
+    fence.check()
+    if (this.cached?.owner === owner && this.cached.revision === revision) return this.cached
+    const { root, sealer } = this.neighbours
+    const store = new SealedStore<object>(join(root, sha256Hex(owner), 'settings.encrypted'), sealer, parseStored)
+    const loaded = await fence.after(readSettings(store))
+    this.cached = { owner, revision, store, result: { accountRevision: revision, ...loaded } }
+    return this.cached
+  }
+
+  private async confirmWiderPermission(current: ExecutionPermission, wanted: ExecutionPermission): Promise<void> {
+    if (wanted === current || wanted === 'workspace') return
+    if (!(await this.neighbours.confirmPermission(wanted))) throw new DesktopError('CANCELLED', '已取消完全访问。')
+  }
+}
+
+function parseStored(stored: unknown): object {
+  if (stored === null) throw new Error('The settings file holds no record')
+  return isRecord(stored) ? stored : {}
+}
+
+function readSettings(store: SealedStore<object>): Promise<LoadedSettings> {
+  return store
+    .read()
+    .then(stored => (stored ? interpretStoredSettings({ ...stored }) : { settings: defaultAppSettings() }))
+    .catch(unreadableSettings)
+}

@@ -1,0 +1,44 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+
+export const keyBytes = 32
+const ivBytes = 12
+const tagBytes = 16
+
+/** A file of the form: magic, IV, tag, and the text encrypted with AES-256-GCM. */
+class SealedFormat {
+  readonly magic: Buffer
+  private readonly authenticatedData: Buffer
+
+  constructor(magic: string, { authenticatesMagic }: { authenticatesMagic: boolean }) {
+    this.magic = Buffer.from(magic, 'ascii')
+    this.authenticatedData = authenticatesMagic ? this.magic : Buffer.alloc(0)
+  }
+
+  hasMagic(bytes: Uint8Array): boolean {
+    return this.magic.equals(bytes.subarray(0, this.magic.length))
+  }
+
+  seal(key: Uint8Array, text: string): Buffer {
+    const iv = randomBytes(ivBytes)
+    const cipher = createCipheriv('aes-256-gcm', key, iv).setAAD(this.authenticatedData)
+    const ciphertext = [cipher.update(text, 'utf8'), cipher.final()]
+    return Buffer.concat([this.magic, iv, cipher.getAuthTag(), ...ciphertext])
+  }
+
+  /** Answers nothing for bytes that were cut short, altered, or sealed with another key. */
+  unseal(key: Uint8Array, bytes: Uint8Array): string | undefined {
+    const tagStart = this.magic.length + ivBytes
+    const textStart = tagStart + tagBytes
+    if (bytes.length < textStart) return undefined
+    const decipher = createDecipheriv('aes-256-gcm', key, bytes.subarray(this.magic.length, tagStart))
+    decipher.setAAD(this.authenticatedData).setAuthTag(bytes.subarray(tagStart, textStart))
+    try {
+      return Buffer.concat([decipher.update(bytes.subarray(textStart)), decipher.final()]).toString()
+    } catch {
+      return undefined
+    }
+  }
+}
+
+export const sealedFile = new SealedFormat('VRDLOCAL1', { authenticatesMagic: true })
+export const developmentSealedFile = new SealedFormat('VRDDEV1', { authenticatesMagic: false })
