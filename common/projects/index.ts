@@ -1,4 +1,11 @@
 export {
+  type CloudSidebarOperation,
+  isOperationId,
+  isRelativePathList,
+  validateCloudSidebarOperation,
+} from './cloud-sidebar-operation.ts'
+export { applyProjectOrganizationAction } from './organization-actions.ts'
+export {
   emptyProjectOrganization,
   isProjectPlacementKey,
   type ProjectOrganization,
@@ -6,3 +13,6 @@ export {
   type ProjectOrganizationRequest,
   validateProjectOrganization,
 } from './project-organization.ts'
+export { buildProjectUpdate, type ProjectPatch, projectRevisionOf } from './project-update.ts'
+export { type SessionShortcutsRecord, validateSessionShortcuts } from './session-shortcuts.ts'
+export { type SidebarPreferences, validateSidebarPreferences } from './sidebar-preferences.ts'

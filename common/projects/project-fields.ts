@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isRecord } from '../../lib/pure/records.ts'
 
 export const countSchema = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 
@@ -13,3 +14,8 @@ export const projectNameSchema = v.pipe(
 
 /** May hold tabs and line breaks, but no other control character. */
 export const projectDescriptionSchema = v.pipe(v.string(), v.regex(/^[^\x00-\x08\x0b\x0c\x0e-\x1f]{0,2000}$/))
+
+/** A plain object with as many entries as a sidebar can sensibly have. */
+export function boundedRecord<Value>(key: v.GenericSchema<string>, value: v.GenericSchema<Value>) {
+  return v.pipe(v.custom<Record<string, Value>>(isRecord), v.maxEntries(2000), v.record(key, value))
+}

@@ -1,0 +1,28 @@
+import { DesktopError } from '../../common/errors/index.ts'
+import type { RegisterHandler } from '../core/index.ts'
+import { draftKeys } from './drafts/draft-keys.ts'
+import type { DraftStore } from './drafts/draft-store.ts'
+
+interface SessionServices {
+  drafts: DraftStore
+  accountRevision(): number
+}
+
+export function registerSessionChannels(registerHandler: RegisterHandler, services: SessionServices): void {
+  const { drafts, accountRevision } = services
+  const checkRevision = (revision: unknown) => {
+    if (revision !== accountRevision()) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+  }
+
+  registerHandler('vrd:business-draft', request => {
+    if (request?.key === draftKeys.notifications) throw new DesktopError('FORBIDDEN', '提醒状态由桌面服务管理。')
+    checkRevision(request?.revision)
+    return drafts.action(request)
+  })
+
+  registerHandler('vrd:project-organization', request => {
+    checkRevision(request?.revision)
+    if (typeof request.action?.kind !== 'string') throw new DesktopError('INVALID_INPUT', '无效的项目分组操作。')
+    return drafts.projectOrganization(request.action)
+  })
+}

@@ -1,0 +1,81 @@
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Fence } from '../../../common/fence.ts'
+import { keepUnreadableCopy } from '../../../lib/keep-unreadable-copy.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { renamePatiently } from '../../../lib/rename-patiently.ts'
+import type { Sealer } from '../../../lib/sealed-store.ts'
+import { syncDirectory } from '../../../lib/sync-directory.ts'
+import { unlessMissing } from '../../../lib/system-error.ts'
+import { writeAtomic } from '../../../lib/write-atomic.ts'
+import { admitValue, type KeyRule } from './draft-keys.ts'
+import { referredIds, StagedFiles } from './staged-files.ts'
+
+/** The account that a request was made for. */
+export interface DraftAccount {
+  folder: string
+  fence: Fence
+  /** Fails, after the wait, when the account has changed. */
+  sealer: Sealer
+  clock: Clock
+}
+
+/** The files of one key, for the length of one request. */
+export class DraftEntry {
+  readonly staged: StagedFiles
+  private readonly path: string
+
+  constructor(
+    private readonly account: DraftAccount,
+    key: string,
+    readonly rule: KeyRule,
+  ) {
+    this.path = join(account.folder, `${key}.encrypted`)
+    this.staged = new StagedFiles(join(account.folder, `${key}.attachments`), account.sealer)
+  }
+
+  async read(): Promise<unknown> {
+    const sealed = await unlessMissing(readFile(this.path))
+    return sealed ? JSON.parse(await this.account.sealer.decrypt(sealed)) : null
+  }
+
+  async write(value: unknown): Promise<void> {
+    const { sealer, fence, clock } = this.account
+    const text = admitValue(this.rule, value)
+    const move = async (temporary: string) => {
+      await this.keepCopyIfUnreadable()
+      fence.check()
+      await renamePatiently(temporary, this.path)
+    }
+    await writeAtomic(this.path, await sealer.encrypt(text), { move })
+    await this.syncIfDurable()
+    // The value is saved, and must not be reported as lost. The next write sweeps again.
+    await this.staged.sweep(referredIds(text), clock.now()).catch(() => {})
+  }
+
+  async clear(): Promise<void> {
+    await this.keepCopyIfUnreadable()
+    await rm(this.path, { force: true })
+    await this.staged.removeAll()
+    await this.syncIfDurable()
+  }
+
+  async discardFile(id: string): Promise<void> {
+    if (!referredIds(JSON.stringify(await this.read())).has(id)) await this.staged.remove(id)
+  }
+
+  /** A view that couldn't read its draft starts with an empty one, and soon saves or clears that. */
+  private async keepCopyIfUnreadable(): Promise<void> {
+    try {
+      await this.read()
+    } catch {
+      this.account.fence.check()
+      await this.staged.keepCopy()
+      await keepUnreadableCopy(this.path)
+    }
+  }
+
+  private async syncIfDurable(): Promise<void> {
+    if (this.rule.durable) await unlessMissing(syncDirectory(this.account.folder))
+  }
+}

@@ -1,0 +1,145 @@
+import { join } from 'node:path'
+import type { DraftAnswers, DraftRequest } from '../../../common/drafts/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { Fence } from '../../../common/fence.ts'
+import {
+  applyProjectOrganizationAction,
+  emptyProjectOrganization,
+  type ProjectOrganization,
+  type ProjectOrganizationAction,
+  validateProjectOrganization,
+} from '../../../common/projects/index.ts'
+import { type Clock, systemClock } from '../../../lib/pure/clock.ts'
+import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { unreachable } from '../../../lib/pure/records.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import type { Sealer } from '../../../lib/sealed-store.ts'
+import { sha256Hex } from '../../../lib/sha256.ts'
+import { type DraftAccount, DraftEntry } from './draft-entry.ts'
+import { admitValue, type DraftCaller, draftKeys, ruleFor } from './draft-keys.ts'
+import { checkCloudOperation, checkPlanOperation, type DraftChange, plansWorkspaceAfter } from './pending-operations.ts'
+import { stagedIdOf } from './staged-files.ts'
+
+interface DraftNeighbours {
+  root: string
+  /** Throws while nobody is signed in. */
+  accountKey(): string
+  sealer: Sealer
+  clock?: Clock
+}
+
+/** Small state of an account that must outlive the process, sealed, under the keys of `draft-keys.ts`. */
+export class DraftStore {
+  private readonly queue = new SerialQueue()
+  private readonly events = new Emitter<{ plans: [workspace: unknown] }>()
+
+  constructor(private readonly neighbours: DraftNeighbours) {}
+
+  /** An internal caller reaches the share outboxes and nothing else; nobody else reaches those. */
+  action<Request extends DraftRequest>(request: Request, internal?: boolean): Promise<DraftAnswers[Request['kind']]>
+  action(request: DraftRequest, internal = false): Promise<unknown> {
+    return this.serial(account => this.run(account, request, internal ? 'internal' : 'public'))
+  }
+
+  /** Reads, changes and writes the plans in one turn of the queue, past the rules that bind the window. */
+  updatePlans<Result>(
+    update: (stored: unknown) => { value: unknown; result: Result },
+    owner?: string,
+  ): Promise<Result> {
+    return this.serial(async account => {
+      const entry = entryOf(account, draftKeys.plansWorkspace)
+      const { value, result } = update(await entry.read())
+      await this.writePlans(entry, value)
+      return result
+    }, owner)
+  }
+
+  migrationJournal(kind: 'read' | 'write' | 'clear', value?: unknown, owner?: string): Promise<unknown> {
+    const key = draftKeys.plansMigrationJournal
+    return this.serial(
+      account => this.run(account, kind === 'write' ? { kind, key, value } : { kind, key }, 'store'),
+      owner,
+    )
+  }
+
+  projectOrganization(action: ProjectOrganizationAction): Promise<ProjectOrganization> {
+    return this.serial(async account => {
+      const entry = entryOf(account, draftKeys.projectOrganization, 'store')
+      const stored = (await entry.read()) ?? emptyProjectOrganization()
+      if (!validateProjectOrganization(stored)) {
+        throw new DesktopError('INVALID_DATA', '项目分组记录无法读取，请保留数据并重试。')
+      }
+      const next = applyProjectOrganizationAction(stored, action)
+      if (next !== stored) await entry.write(next)
+      return next
+    })
+  }
+
+  onPlansChange(listener: (workspace: unknown) => void): Unsubscribe {
+    return this.events.on('plans', listener)
+  }
+
+  flush(): Promise<void> {
+    return this.queue.idle()
+  }
+
+  /** The account is taken now, so that a request made before a switch can never touch the next account's files. */
+  private async serial<T>(
+    job: (account: DraftAccount) => Promise<T>,
+    owner = this.neighbours.accountKey(),
+  ): Promise<T> {
+    const { root, accountKey, sealer, clock = systemClock } = this.neighbours
+    if (owner !== accountKey()) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+    const fence = new Fence(() => [accountKey()])
+    const fencedSealer: Sealer = {
+      encrypt: text => fence.after(sealer.encrypt(text)),
+      decrypt: bytes => fence.after(sealer.decrypt(bytes)),
+    }
+    return this.queue.run(() => {
+      fence.check()
+      return fence.after(job({ folder: join(root, sha256Hex(owner)), fence, sealer: fencedSealer, clock }))
+    })
+  }
+
+  private async run(account: DraftAccount, request: DraftRequest, caller: DraftCaller): Promise<unknown> {
+    const entry = new DraftEntry(account, request.key, ruleFor(request.key, request.kind, caller))
+    switch (request.kind) {
+      case 'read':
+        return entry.read()
+      case 'read-file':
+        return entry.staged.read(stagedIdOf(request.value))
+      case 'stage-file':
+        return entry.staged.stage(request.value, entry.rule)
+      case 'discard-file':
+        await entry.discardFile(stagedIdOf(request.value))
+        return null
+      case 'write':
+      case 'clear':
+        await this.change(account, entry, request)
+        return null
+      default:
+        return unreachable(request)
+    }
+  }
+
+  private async change(account: DraftAccount, entry: DraftEntry, change: DraftChange): Promise<void> {
+    const { kind, key, value } = change
+    // What the key can never hold is refused as such, whatever is pending.
+    if (kind === 'write' && entry.rule.limit) admitValue(entry.rule, value)
+    if (key === draftKeys.plansWorkspace) return this.writePlans(entry, plansWorkspaceAfter(change, await entry.read()))
+    if (key === draftKeys.plansPending) checkPlanOperation(change, await entry.read())
+    if (key === draftKeys.cloudComputerPending || key === draftKeys.cloudSidebarPending) {
+      await checkCloudOperation(change, pendingKey => entryOf(account, pendingKey).read())
+    }
+    await (kind === 'write' ? entry.write(value) : entry.clear())
+  }
+
+  private async writePlans(entry: DraftEntry, workspace: unknown): Promise<void> {
+    await entry.write(workspace)
+    this.events.emit('plans', workspace)
+  }
+}
+
+function entryOf(account: DraftAccount, key: string, caller: DraftCaller = 'public'): DraftEntry {
+  return new DraftEntry(account, key, ruleFor(key, 'read', caller))
+}

@@ -1,0 +1,77 @@
+import { cp, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import * as v from 'valibot'
+import type { AttachmentReference, DraftFile } from '../../../common/drafts/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { unreadableCopyPath } from '../../../lib/keep-unreadable-copy.ts'
+import { newId } from '../../../lib/pure/clock.ts'
+import type { Sealer } from '../../../lib/sealed-store.ts'
+import { unlessMissing } from '../../../lib/system-error.ts'
+import { writeAtomic } from '../../../lib/write-atomic.ts'
+import { type KeyRule, maxDraftSize } from './draft-keys.ts'
+
+/** A file is staged before the value that refers to it is written, so an unreferred one isn't litter at once. */
+const graceMs = 24 * 60 * 60 * 1000
+
+const referenceSchema = v.object({ __vrdFileRef: v.pipe(v.string(), v.regex(/^[a-f0-9-]{36}$/)) })
+const storedFileSchema = v.object({ name: v.string(), type: v.string(), data: v.string() })
+const fileSchema = v.object({
+  name: v.pipe(v.string(), v.maxLength(500)),
+  type: v.pipe(v.string(), v.maxLength(200)),
+  bytes: v.pipe(v.instance(Uint8Array), v.minLength(1), v.maxLength(maxDraftSize)),
+})
+
+export function stagedIdOf(reference: unknown): string {
+  if (!v.is(referenceSchema, reference)) throw new DesktopError('INVALID_INPUT', '无效的附件引用。')
+  return reference.__vrdFileRef
+}
+
+/** The staged files that a value refers to, at whatever depth. */
+export function referredIds(jsonText: string): Set<string> {
+  return new Set(jsonText.match(/(?<="__vrdFileRef":")[a-f0-9-]{36}(?=")/g))
+}
+
+/** The attachments folder of one key. */
+export class StagedFiles {
+  constructor(
+    private readonly folder: string,
+    private readonly sealer: Sealer,
+  ) {}
+
+  async stage(file: DraftFile | undefined, { fileLimit }: KeyRule): Promise<AttachmentReference> {
+    if (fileLimit && (file?.bytes?.length ?? 0) > fileLimit.bytes) {
+      throw new DesktopError('DRAFT_LIMIT', fileLimit.refusal)
+    }
+    if (!v.is(fileSchema, file)) throw new DesktopError('DRAFT_LIMIT', '附件无效或超过 128 MiB 限制。')
+    const { name, type, bytes } = file
+    const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
+    const id = newId()
+    await writeAtomic(join(this.folder, id), await this.sealer.encrypt(JSON.stringify({ name, type, data })))
+    return { __vrdFileRef: id }
+  }
+
+  async read(id: string): Promise<DraftFile> {
+    const sealed = await unlessMissing(readFile(join(this.folder, id)))
+    if (!sealed) throw new DesktopError('DRAFT_ATTACHMENT_MISSING', '草稿附件已不可用，请重新添加。')
+    const { name, type, data } = v.parse(storedFileSchema, JSON.parse(await this.sealer.decrypt(sealed)))
+    return { name, type, bytes: Buffer.from(data, 'base64') }
+  }
+
+  remove(id: string): Promise<void> {
+    return rm(join(this.folder, id), { force: true })
+  }
+
+  removeAll(): Promise<void> {
+    return rm(this.folder, { recursive: true, force: true })
+  }
+
+  async sweep(referred: Set<string>, now: number): Promise<void> {
+    for (const id of (await unlessMissing(readdir(this.folder))) ?? []) {
+      if (!referred.has(id) && now - (await stat(join(this.folder, id))).mtimeMs > graceMs) await this.remove(id)
+    }
+  }
+
+  async keepCopy(): Promise<void> {
+    await unlessMissing(cp(this.folder, unreadableCopyPath(this.folder), { recursive: true }))
+  }
+}

@@ -1,0 +1,2 @@
+export { registerSessionChannels } from './channels.ts'
+export { DraftStore } from './drafts/draft-store.ts'
