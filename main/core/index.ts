@@ -7,6 +7,7 @@ export { errorFingerprint } from './error-fingerprint.ts'
 export { runApplication } from './lifecycle/application-lifecycle.ts'
 export { guardConsolePipes } from './lifecycle/console-guard.ts'
 export { logEvent } from './log.ts'
+export { DesktopNotices } from './notices/desktop-notices.ts'
 export {
   createTraceContext,
   deterministicEventId,

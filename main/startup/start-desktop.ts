@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import { type DesktopCore, readBuildInfo, registerAppProtocol, registerWindowChannels } from '../core/index.ts'
 import { followDevelopmentServer, requireHandshakeInDevelopment } from './development-steps.ts'
-import { createUserDataFolder, removeObsoleteFiles } from './folder-steps.ts'
+import { removeObsoleteFiles } from './folder-steps.ts'
+import { expectLocalStorage, openLocalData } from './local-data-steps.ts'
 import { registerSnapshot } from './snapshot.ts'
 import { StepList } from './step-list.ts'
 import { followScreenLock, loadPage, loadWindowPreferences, openMainWindow } from './window-steps.ts'
@@ -9,7 +10,7 @@ import { followScreenLock, loadPage, loadWindowPreferences, openMainWindow } fro
 /** Every service is made once, in the order of `startupOrder`, and handed what it needs. */
 export const startup = new StepList<DesktopCore>()
   .step('development-server', followDevelopmentServer)
-  .step('user-data-folder', createUserDataFolder)
+  .step('user-data-folder', expectLocalStorage)
   .step('window-preferences', loadWindowPreferences)
   .step('window-channels', registerWindowChannels)
   .step('power-monitor', followScreenLock)
@@ -22,6 +23,7 @@ export const startup = new StepList<DesktopCore>()
   .step('page-load', loadPage)
   .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.whenPageUp() }))
   .step('development-checks', requireHandshakeInDevelopment)
+  .step('local-data', openLocalData)
 
 export async function startDesktop(core: DesktopCore): Promise<void> {
   const timings = await startup.run(core, () => core.state.quitting)
