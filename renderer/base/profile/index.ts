@@ -1,0 +1,6 @@
+export { loadCollaborationAvatar } from './avatar-loader.ts'
+export { type MembershipTierKey, membershipDisplayName, membershipTierKey } from './membership.ts'
+export { useAvatarSubscription } from './use-avatar-subscription.ts'
+export { useObjectUrl } from './use-object-url.ts'
+export { ownAvatarKey, useOwnAvatar } from './use-own-avatar.ts'
+export { parseUserProfile, type UserProfile, userProfileKey, useUserProfile } from './user-profile.ts'

@@ -1,0 +1,6 @@
+export { desktopFetch } from './desktop-fetch.ts'
+export { DesktopRequestClient } from './request-client.ts'
+export { DesktopRequestError, isRequestCancelled, valueOrThrow } from './request-error.ts'
+export { collaborationQueryRetryDelay, shouldRetryCollaborationQuery } from './retry-policy.ts'
+export { retryCountRegistry } from './send-business-request.ts'
+export { normalizeServicePath } from './service-path.ts'

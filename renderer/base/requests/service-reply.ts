@@ -1,0 +1,36 @@
+import type { BusinessReply } from '../../../common/account/index.ts'
+import type { UploadReply } from '../../../common/drive/index.ts'
+import { isRecord } from '../../../lib/pure/records.ts'
+import { DesktopRequestError } from './request-error.ts'
+
+/** A finished upload answers without the identifiers. */
+export type ServiceReply = UploadReply & Partial<BusinessReply>
+
+export function isSuccess({ status }: ServiceReply): boolean {
+  return status >= 200 && status <= 299
+}
+
+export function replyBlob({ bytes, contentType }: ServiceReply): Blob {
+  return new Blob([new Uint8Array(bytes)], { type: contentType })
+}
+
+export function decodeReply({ bytes, contentType }: ServiceReply): unknown {
+  const text = new TextDecoder().decode(bytes)
+  return contentType.includes('json') ? JSON.parse(text) : text
+}
+
+/** The service words its refusals as `{ detail: { code, message, request_id } }`, or more briefly. */
+export function refusalDetail(data: unknown): Record<string, unknown> {
+  return isRecord(data) && isRecord(data.detail) ? data.detail : {}
+}
+
+export function serviceRefusal(reply: ServiceReply): DesktopRequestError {
+  const { status, retryAfterMs } = reply
+  const data = decodeReply(reply)
+  const detail = refusalDetail(data)
+  const said = isRecord(data) && (detail.message || data.detail || data.message)
+  const message = said && typeof said === 'string' ? said : `请求失败（${status}）`
+  const quotedId = typeof detail.request_id === 'string' ? detail.request_id : ''
+  const requestId = reply.serviceRequestId || reply.requestId || quotedId || undefined
+  return new DesktopRequestError(message, `HTTP_${status}`, { status, data }, retryAfterMs, requestId)
+}
