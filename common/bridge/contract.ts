@@ -27,8 +27,10 @@ import type {
   ViewingRequest,
 } from '../account/index.ts'
 import type { AppSnapshot } from '../app-snapshot.ts'
+import type { AvatarReadRequest, AvatarReply, AvatarSubscription, AvatarsChangedEvent } from '../collaboration/index.ts'
 import type { ComponentAction, ComponentStatus } from '../components/index.ts'
 import type { WindowDraftRequest } from '../drafts/index.ts'
+import type { ResourceTransferAnswer, ResourceTransferRequest } from '../drive/index.ts'
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
@@ -66,7 +68,7 @@ export const gatedRequests = {
   'vrd:runtime-check': request('runtimeCheck').answers<RuntimeStatus>(),
   'vrd:third-party-notices': request('thirdPartyNotices').answers<ThirdPartyNotice[]>(),
   'vrd:open-download-page': request('openDownloadPage').answers<null>(),
-  'vrd:install-update': request('installUpdate').answers<unknown>(),
+  'vrd:install-update': request('installUpdate').answers<UpdateState>(),
 
   // Account and services
   'vrd:desktop-viewing': request('desktopConversation').takes<ViewingRequest>().answers<null>(),
@@ -143,7 +145,9 @@ export const gatedRequests = {
   'vrd:file-drag-drop': request('resolveProjectFileDrop')
     .takes<{ paths: string[]; projectId: string }>()
     .answers<unknown>(),
-  'vrd:resource-transfer': request('resourceTransfer').takes<unknown>().answers<unknown>(),
+  'vrd:resource-transfer': request('resourceTransfer')
+    .takes<ResourceTransferRequest>()
+    .answers<ResourceTransferAnswer>(),
   'vrd:cloud-transfer-tasks': request('cloudTransferTasks').takes<unknown>().answers<unknown>(),
   'vrd:cloud-drop': request('cloudUploadDrop').takes<CloudDropRequest>().answers<unknown>(),
   'vrd:cloud-transfer': request('cloudTransfer').takes<unknown>().answers<unknown>(),
@@ -153,8 +157,8 @@ export const gatedRequests = {
 
   // Collaboration
   'vrd:collaboration-view': request('collaborationView').takes<unknown>().answers<unknown>(),
-  'vrd:avatar-read': request('avatarRead').takes<unknown>().answers<unknown>(),
-  'vrd:avatar-subscribe': request('avatarSubscribe').takes<unknown>().answers<unknown>(),
+  'vrd:avatar-read': request('avatarRead').takes<AvatarReadRequest>().answers<AvatarReply>(),
+  'vrd:avatar-subscribe': request('avatarSubscribe').takes<AvatarSubscription>().answers<null>(),
   'vrd:collaboration-image': request('collaborationImage').takes<unknown>().answers<unknown>(),
   'vrd:collaboration-images-warm': request('warmCollaborationImages').takes<unknown>().answers<unknown>(),
   'vrd:collaboration-query': request('collaborationQuery').takes<unknown>().answers<unknown>(),
@@ -188,7 +192,7 @@ export const gatedRequests = {
   'vrd:diagnostic-create': request('createDiagnosticReport').answers<unknown>(),
   'vrd:diagnostic-export': request('exportDiagnostics').answers<unknown>(),
   'vrd:select-update-channel': request('selectUpdateChannel').takes<unknown>().answers<unknown>(),
-  'vrd:check-updates': request('checkUpdates').answers<unknown>(),
+  'vrd:check-updates': request('checkUpdates').answers<UpdateState>(),
   'vrd:notice-state': request('noticeState').answers<unknown>(),
   'vrd:notice-refresh': request('refreshNotices').answers<NoticeState>(),
   'vrd:notice-event': request('recordNoticeEvent').takes<unknown>().answers<unknown>(),
@@ -241,7 +245,7 @@ export const pushes = {
   'vrd:cloud-transfers-changed': push('onCloudTransfersChanged').carries<[]>(),
 
   // Collaboration
-  'vrd:avatars-changed': push('onAvatarsChanged').carries<[unknown]>(),
+  'vrd:avatars-changed': push('onAvatarsChanged').carries<[AvatarsChangedEvent]>(),
 
   // Plans
   'vrd:local-plan-changed': push('onLocalPlanChanged').carries<[]>(),

@@ -14,5 +14,7 @@ export {
   useLocation,
   windowNavigation,
 } from './navigation/window-navigation.ts'
+export * from './profile/index.ts'
+export * from './requests/index.ts'
 export { endAll, Store, useOwnedStore, useStore } from './store.ts'
 export { onWindowEvent, raiseWindowEvent } from './window-events.ts'

@@ -5,6 +5,8 @@ interface WindowEvents {
   'vrd:account-changed': []
   'vrd:membership-changed': []
   'vrd:add-to-plan': [detail?: { association?: unknown }]
+  /** `null` once the upload has ended. */
+  'vrd:resource-progress': [detail: { name: string; phase: string; percent: number } | null]
   'vir:collaboration-unread-changed': [detail?: { total?: number }]
   online: []
   focus: []

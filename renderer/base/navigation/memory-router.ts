@@ -9,6 +9,10 @@ export interface RouteState {
   desktopConversation?: DesktopNotice
   desktopNonce?: number
   feedbackRequestId?: string
+  /** Where a sign-in leads. */
+  returnTo?: string
+  /** Another value empties the registration form for the next test run. */
+  qaRunId?: string
 }
 
 export interface RouteLocation {

@@ -39,11 +39,15 @@ export async function fetchOwnAvatar(signal: AbortSignal): Promise<Blob | null> 
     return await loadCollaborationAvatar('/auth/avatar', signal)
   } catch (error) {
     if (!(error instanceof DesktopRequestError && error.response?.status === 404)) throw error
-    const answer = await DesktopRequestClient.get('/v1/collaboration/bootstrap', { signal, timeout: bootstrapTimeoutMs })
+    const answer = await DesktopRequestClient.get('/v1/collaboration/bootstrap', {
+      signal,
+      timeout: bootstrapTimeoutMs,
+    })
     const { principal } = v.parse(bootstrapSchema, answer)
     if (!principal?.avatar_path) return null
     const path = normalizeServicePath(principal.avatar_path)
-    if (!/^[\w-]+$/.test(principal.id) || path !== `/api/v1/collaboration/principals/${principal.id}/avatar`) throw error
+    if (!/^[\w-]+$/.test(principal.id) || path !== `/api/v1/collaboration/principals/${principal.id}/avatar`)
+      throw error
     return loadCollaborationAvatar(path, signal)
   }
 }
