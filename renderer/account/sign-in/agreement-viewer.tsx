@@ -1,0 +1,55 @@
+import { useRef } from 'react'
+import type { LegalDocumentKey } from '../../../common/account/index.ts'
+import { useOwnedStore } from '../../base/index.ts'
+import {
+  Button,
+  CloseButton,
+  Dialog,
+  DialogContent,
+  DialogTitle,
+  Markdown,
+  Notice,
+  NoticeFooter,
+} from '../../ui/index.ts'
+import { AgreementStore } from './agreement-store.ts'
+
+const titles: Record<LegalDocumentKey, string> = { 'user-service': '用户服务协议', privacy: '隐私政策' }
+
+export function AgreementViewer({ documentKey, onClose }: { documentKey: LegalDocumentKey; onClose: () => void }) {
+  const [{ agreement, error }, store] = useOwnedStore(() => new AgreementStore(window.desktop, documentKey))
+  const page = useRef<HTMLElement>(null)
+
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent
+        size="lg"
+        className="vrd-agreement-viewer"
+        aria-label="注册协议"
+        showCloseButton={false}
+        onOpenAutoFocus={() => page.current?.focus()}
+      >
+        <div className="vrd-bar">
+          <DialogTitle>{agreement?.title ?? titles[documentKey]}</DialogTitle>
+          <small>{agreement?.version}</small>
+          <span className="vrd-spacer" />
+          <CloseButton label="关闭协议" title="关闭" onClick={onClose} />
+        </div>
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll only what has the focus. */}
+        <article ref={page} tabIndex={0}>
+          {agreement && <Markdown text={agreement.content} link={(_href, text) => text} image={() => null} />}
+          {!agreement && !error && <small role="status">正在读取协议…</small>}
+          {error && (
+            <Notice role="alert">
+              {error}
+              <NoticeFooter>
+                <Button variant="secondary" size="sm" onClick={() => store.load()}>
+                  重试
+                </Button>
+              </NoticeFooter>
+            </Notice>
+          )}
+        </article>
+      </DialogContent>
+    </Dialog>
+  )
+}
