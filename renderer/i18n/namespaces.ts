@@ -7,7 +7,19 @@ import { auth } from './zh-CN/auth.ts'
 import { common } from './zh-CN/common.ts'
 import { shell } from './zh-CN/shell.ts'
 
-export const messageNamespaces = ['common', 'shell', 'auth', 'settings'] as const
+export const messageNamespaces = [
+  'researchBrowser',
+  'common',
+  'shell',
+  'agent',
+  'auth',
+  'settings',
+  'assets',
+  'sandbox',
+  'literature',
+  'fileWorkbench',
+  'collaboration',
+] as const
 
 export type Namespace = (typeof messageNamespaces)[number]
 export type Tables = Record<Language, MessageTree>
@@ -30,7 +42,15 @@ async function both<Name extends string, Tree extends MessageTree>(
 
 /** The rest arrives when a view first asks, both languages at once, so that a switch never waits. */
 export const laterTables = {
+  researchBrowser: () =>
+    both('researchBrowser', import('./zh-CN/research-browser.ts'), import('./en-US/research-browser.ts')),
+  agent: () => both('agent', import('./zh-CN/agent.ts'), import('./en-US/agent.ts')),
   settings: () => both('settings', import('./zh-CN/settings.ts'), import('./en-US/settings.ts')),
+  assets: () => both('assets', import('./zh-CN/assets.ts'), import('./en-US/assets.ts')),
+  sandbox: () => both('sandbox', import('./zh-CN/sandbox.ts'), import('./en-US/sandbox.ts')),
+  literature: () => both('literature', import('./zh-CN/literature.ts'), import('./en-US/literature.ts')),
+  fileWorkbench: () => both('fileWorkbench', import('./zh-CN/file-workbench.ts'), import('./en-US/file-workbench.ts')),
+  collaboration: () => both('collaboration', import('./zh-CN/collaboration.ts'), import('./en-US/collaboration.ts')),
 }
 
 type BuiltIn = keyof typeof builtInTables
