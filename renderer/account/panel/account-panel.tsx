@@ -9,7 +9,7 @@ import { maskPhone, versionLabel } from './account-labels.ts'
 import { AccountPanelStore } from './account-panel-store.ts'
 import './account-panel.css'
 
-interface AccountPanelProps {
+export interface AccountPanelProps {
   /** Every change is sent under it. Another revision needs another `key`. */
   revision: number
   /** Shown until the profile has been read. */

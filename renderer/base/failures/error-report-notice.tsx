@@ -1,4 +1,4 @@
-import { Children, isValidElement, type ReactNode, useState } from 'react'
+import { Children, type ComponentProps, isValidElement, type ReactNode, useState } from 'react'
 import type { ErrorReport } from '../../../common/error-report.ts'
 import { describeQuotaError } from '../../../common/turn-failures/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
@@ -7,14 +7,11 @@ import { useOwnedStore } from '../store.ts'
 import { ErrorFiling } from './error-filing.ts'
 import './failures.css'
 
-interface ErrorReportNoticeProps {
+interface ErrorReportNoticeProps
+  extends Pick<ComponentProps<typeof Notice>, 'role' | 'className' | 'flush' | 'icon' | 'tone'> {
   /** What tells this notice from the next, and the text that an alert files. */
   noticeKey: string
   children?: ReactNode
-  className?: string
-  role?: 'status' | 'alert'
-  /** From edge to edge, below a bar. */
-  flush?: boolean
   onDismiss?: () => void
   errorId?: string
   reportContext?: Pick<ErrorReport, 'conversationId' | 'turnId'>
@@ -51,6 +48,8 @@ function DismissibleNotice(props: ErrorReportNoticeProps) {
     <Notice
       role={role}
       flush={props.flush}
+      icon={props.icon}
+      tone={props.tone}
       className={classNames(props.className, 'vrd-dismissible-notice')}
       onClose={dismiss}
     >

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { useOwnedStore } from '../../base/index.ts'
 import {
   Button,
@@ -33,6 +33,8 @@ function ScopedModelMenu({ value, disabled = false, disabledReason, defaultOptio
   const [state, store] = useOwnedStore(() => new ModelCatalogStore(window.desktop))
   const [open, setOpen] = useState(false)
   if (open && disabled) setOpen(false)
+  // A menu may hold no live region, so its remarks reach a screen reader as its description.
+  const remarksId = useId()
 
   const { catalog, loading, failed } = state
   const { id, label, unavailable } = describeModelChoice(value, defaultOption, state)
@@ -59,13 +61,16 @@ function ScopedModelMenu({ value, disabled = false, disabledReason, defaultOptio
         className="vrd-model-menu"
         aria-label="选择模型"
         aria-busy={loading}
+        aria-describedby={remarksId}
         side="top"
         align="end"
         sideOffset={8}
         collisionPadding={12}
       >
-        {failed && <p role="status">模型列表暂时无法加载。已保留当前选择，请重试。</p>}
-        {unavailable && <p role="status">当前模型暂不可用，请选择其他模型后发送。</p>}
+        <div id={remarksId}>
+          {failed && <p>模型列表暂时无法加载。已保留当前选择，请重试。</p>}
+          {unavailable && <p>当前模型暂不可用，请选择其他模型后发送。</p>}
+        </div>
         {catalog && (
           <DropdownMenuRadioGroup value={id ?? null} onValueChange={chosen => chosen !== value && onChange(chosen)}>
             {[...systemDefault, ...catalog.models].map(model => (
@@ -78,7 +83,7 @@ function ScopedModelMenu({ value, disabled = false, disabledReason, defaultOptio
             ))}
           </DropdownMenuRadioGroup>
         )}
-        {catalog?.models.length === 0 && !failed && <p role="status">当前账号暂无可用模型</p>}
+        {catalog?.models.length === 0 && !failed && <p>当前账号暂无可用模型</p>}
         {failed && (
           <DropdownMenuItem closeOnClick={false} onClick={() => store.load()}>
             <Icon name="RefreshCw" spin={loading} />

@@ -1,0 +1,60 @@
+import { useEffect, useState } from 'react'
+import { endAll, onWindowEvent, useGuardedNavigate } from '../../base/index.ts'
+import { useMessages } from '../../i18n/index.ts'
+import { Avatar, DropdownMenu, DropdownMenuTrigger, RowButton } from '../../ui/index.ts'
+import { AccountMenu, PlanBadge } from './account-menu.tsx'
+import { UpdateDot } from './update-dot.tsx'
+import { useAccountSummary } from './use-account-summary.ts'
+
+interface AccountEntryProps {
+  signedIn: boolean
+  nickname?: string
+  collapsed: boolean
+  current: boolean
+  updateAvailable: boolean
+}
+
+/** The foot of the rail: opens the account menu, or the way to signing in. */
+export function AccountEntry({ signedIn, nickname, collapsed, current, updateAvailable }: AccountEntryProps) {
+  const { translate } = useMessages('shell')
+  const navigate = useGuardedNavigate()
+  const summary = useAccountSummary(signedIn, nickname)
+  const [open, setOpen] = useState(false)
+
+  useEffect(() => {
+    const close = () => setOpen(false)
+    return endAll(window.desktop.onAccountRestored(close), onWindowEvent('vrd:account-changed', close))
+  }, [])
+
+  function onOpenChange(opens: boolean) {
+    if (opens) summary.refresh()
+    setOpen(opens)
+  }
+
+  const entry = (
+    <RowButton
+      className="sidebar-user-entry"
+      mark={
+        <span className="vrd-rail-avatar">
+          <Avatar name={summary.name} src={summary.avatarSrc} />
+          {updateAvailable && <UpdateDot />}
+        </span>
+      }
+      value={<PlanBadge plan={summary.plan} />}
+      current={current}
+      aria-label={translate('accountMenu.openLabel', { name: summary.name })}
+      title={collapsed ? summary.name : undefined}
+      onClick={signedIn ? undefined : () => navigate('/login')}
+    >
+      {summary.name}
+    </RowButton>
+  )
+
+  if (!signedIn) return entry
+  return (
+    <DropdownMenu open={open} onOpenChange={onOpenChange}>
+      <DropdownMenuTrigger render={entry} />
+      <AccountMenu summary={summary} updateAvailable={updateAvailable} />
+    </DropdownMenu>
+  )
+}

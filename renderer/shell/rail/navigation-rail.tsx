@@ -1,0 +1,107 @@
+import { type ReactNode, type Ref, useEffect, useState } from 'react'
+import { onWindowEvent, useGuardedNavigate } from '../../base/index.ts'
+import { useMessages } from '../../i18n/index.ts'
+import { Icon, type IconName, RowButton } from '../../ui/index.ts'
+import { AccountEntry } from './account-entry.tsx'
+import { SidebarTogglePortal } from './sidebar-toggle-portal.tsx'
+import { UpdateDot } from './update-dot.tsx'
+import './rail.css'
+
+const collapsedKey = 'vir_sidebar_collapsed_v1'
+
+const railItems = [
+  { key: 'library', icon: 'FolderOpen' },
+  { key: 'collaboration', icon: 'Users' },
+  { key: 'plans', icon: 'CalendarCheck' },
+] as const
+
+interface NavigationRailProps {
+  activeView: string
+  signedIn: boolean
+  nickname?: string
+  updateAvailable: boolean
+  workspaceAvailable: boolean
+  /** Receives the place for the project and session sidebar. */
+  workspaceHostRef?: Ref<HTMLDivElement>
+}
+
+export function NavigationRail(props: NavigationRailProps) {
+  const { activeView, signedIn, updateAvailable } = props
+  const { translate } = useMessages('shell')
+  const navigate = useGuardedNavigate()
+  const [collapsed, setCollapsed] = useState(() => localStorage.getItem(collapsedKey) === '1')
+  const unread = useUnreadTotal(signedIn)
+
+  function toggle() {
+    setCollapsed(!collapsed)
+    localStorage.setItem(collapsedKey, collapsed ? '0' : '1')
+  }
+
+  const item = (view: string, icon: IconName, label: string, value?: ReactNode) => (
+    <RowButton
+      key={view}
+      mark={<Icon name={icon} />}
+      value={value}
+      current={activeView === view}
+      title={collapsed ? label : undefined}
+      onClick={() => navigate(`/${view}`)}
+    >
+      {label}
+    </RowButton>
+  )
+
+  const unreadBadge = unread > 0 && (
+    <span className="vrd-count" role="img" aria-label={translate('unreadMessages', { count: unread })}>
+      {unread}
+    </span>
+  )
+
+  return (
+    <nav className="vrd-rail sidebar" aria-label="主导航" data-collapsed={collapsed ? '' : undefined}>
+      <SidebarTogglePortal
+        collapsed={collapsed}
+        label={translate(collapsed ? 'expandNav' : 'collapseNav')}
+        onToggle={toggle}
+      />
+      <div className="vrd-rail-group">
+        <RowButton
+          className="vrd-brand"
+          mark={<img src="/brand/virelo-logo.png" alt="" draggable={false} />}
+          aria-label={translate('goHome')}
+          title={collapsed ? 'Virelo' : undefined}
+          onClick={() => navigate('/home')}
+        >
+          Virelo
+        </RowButton>
+        {item('home', 'SquarePen', translate('newTask'))}
+        {railItems.map(({ key, icon }) =>
+          item(key, icon, translate(`nav.${key}`), key === 'collaboration' && unreadBadge),
+        )}
+      </div>
+      <div className="vrd-projects" ref={props.workspaceHostRef} hidden={collapsed || !props.workspaceAvailable} />
+      <div className="vrd-rail-footer">
+        {!signedIn && item('updates', 'RefreshCw', '版本更新', updateAvailable && <UpdateDot />)}
+        <AccountEntry
+          signedIn={signedIn}
+          nickname={props.nickname}
+          collapsed={collapsed}
+          current={activeView === 'settings' || activeView === 'billing'}
+          updateAvailable={updateAvailable}
+        />
+      </div>
+    </nav>
+  )
+}
+
+/** As the messenger last published it. */
+function useUnreadTotal(signedIn: boolean): number {
+  const [total, setTotal] = useState(0)
+  useEffect(
+    () =>
+      onWindowEvent('vir:collaboration-unread-changed', detail => {
+        if (detail?.total !== undefined && Number.isFinite(detail.total)) setTotal(Math.max(0, detail.total))
+      }),
+    [],
+  )
+  return signedIn ? total : 0
+}

@@ -1,0 +1,73 @@
+import { useEffect } from 'react'
+import type { AppSnapshot } from '../../../common/app-snapshot.ts'
+import { askDesktop, useGuardedNavigate, useLocation, useOwnedStore, windowNavigation } from '../../base/index.ts'
+import { useMessages } from '../../i18n/index.ts'
+import { Button, Icon } from '../../ui/index.ts'
+import { PasswordRecoveryPage, prefetchPagesWhenIdle, SignInCard } from '../later-pages.ts'
+import { MainLayout } from './main-layout.tsx'
+import { followNavigationRequests } from './navigation-requests.ts'
+import { isWorkspaceAvailable, needsSignIn, pageOf } from './pages.ts'
+import { RootStore } from './root-store.ts'
+import { interceptWebLinks } from './web-links.ts'
+
+/** Follows the account and the route to the screen that they call for. */
+export function AppRoot() {
+  const [{ snapshot }, root] = useOwnedStore(() => new RootStore(window.desktop, windowNavigation))
+  const { language } = useMessages('shell')
+
+  useEffect(() => followNavigationRequests(window.desktop, windowNavigation, () => root.revision), [root])
+  useEffect(() => interceptWebLinks(url => root.openExternalLink(url)), [root])
+  useEffect(() => {
+    document.documentElement.lang = language
+  }, [language])
+
+  if (snapshot) return <Screen root={root} snapshot={snapshot} />
+  return (
+    <p role="status" className="vrd-loading-screen vrd-when-slow">
+      正在加载账户…
+    </p>
+  )
+}
+
+function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
+  const { account } = snapshot
+  const { revision, connectionRetryable } = account
+  const navigate = useGuardedNavigate()
+  const page = pageOf(useLocation().pathname)
+  const mustSignIn = needsSignIn(page, account)
+
+  useEffect(prefetchPagesWhenIdle, [])
+  useEffect(() => {
+    if (mustSignIn) void root.moveToSignIn()
+  }, [root, mustSignIn])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each account revision gets a schedule of its own.
+  useEffect(() => (connectionRetryable ? root.retryConnection() : undefined), [root, connectionRetryable, revision])
+  useEffect(() => {
+    // The desktop keeps quiet about the conversation on screen; the messenger says which one that is.
+    if (page === 'collaboration' || revision === undefined) return
+    void askDesktop(() => window.desktop.desktopConversation({ revision, conversation: null }))
+  }, [page, revision])
+
+  if (page === 'reset-password') {
+    return (
+      <main className="vrd-entry-screen">
+        <PasswordRecoveryPage onLogin={() => navigate('/login', { replace: true })} />
+      </main>
+    )
+  }
+  if (page === 'login' || mustSignIn) {
+    return (
+      <main className="vrd-entry-screen">
+        {isWorkspaceAvailable(account) && (
+          <Button variant="ghost" className="vrd-entry-return" onClick={() => navigate('/workspace')}>
+            <Icon name="ArrowLeft" />
+            返回工作台
+          </Button>
+        )}
+        <SignInCard />
+      </main>
+    )
+  }
+  // Whatever is kept below belongs to one account.
+  return <MainLayout key={revision ?? 0} root={root} snapshot={snapshot} />
+}

@@ -1,0 +1,68 @@
+import type { AppSnapshot } from '../../../common/app-snapshot.ts'
+import { ErrorReportNotice, RenderErrorBoundary, useLocation, useStore } from '../../base/index.ts'
+import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
+import { LocalDataMigrationProgress } from '../notices/local-data-migration-progress.tsx'
+import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
+import { NavigationRail } from '../rail/navigation-rail.tsx'
+import { SettingsNavigation } from '../settings/settings-shell.tsx'
+import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
+import { PageQueryCache } from './page-query-cache.tsx'
+import { hasOwnHeader, isSettingsPage, isWorkspaceAvailable, pageOf, pageTitle } from './pages.ts'
+import type { RootStore } from './root-store.ts'
+import { RoutedPage } from './routed-page.tsx'
+
+const updateFoundPhases = ['available', 'downloading', 'ready']
+
+export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
+  const { account } = snapshot
+  const { alert } = useStore(root)
+  const { pathname } = useLocation()
+  const page = pageOf(pathname)
+  const revision = account.revision ?? 0
+  const signedIn = account.status === 'signed-in'
+
+  return (
+    <PageQueryCache revision={revision}>
+      <div className="vrd-shell" data-testid="app-shell">
+        <NavigationRail
+          activeView={isSettingsPage(page) ? 'settings' : page === 'workspace' ? 'agent' : page}
+          signedIn={signedIn}
+          nickname={account.nickname}
+          workspaceAvailable={isWorkspaceAvailable(account)}
+          updateAvailable={updateFoundPhases.includes(snapshot.update.phase)}
+        />
+        <main className="vrd-main">
+          {!hasOwnHeader(page) && (
+            <header className="vrd-bar">
+              <h1>{pageTitle(page)}</h1>
+              <span className="vrd-spacer" />
+              {signedIn && isSettingsPage(page) && <SettingsNavigation />}
+            </header>
+          )}
+          {snapshot.localStoragePreparing ? (
+            <LocalDataMigrationProgress state={snapshot.localStorageProgress} />
+          ) : (
+            <AccountRecoveryNotice root={root} account={account} />
+          )}
+          {account.localDevelopment && page === 'workspace' && (
+            <small className="vrd-development-note">
+              开发模式 · 模型请求使用测试凭证，不扣会员额度；云盘等账户服务仍需登录。
+            </small>
+          )}
+          {alert && (
+            <ErrorReportNotice flush role="alert" noticeKey={alert}>
+              {alert}
+            </ErrorReportNotice>
+          )}
+          <RenderErrorBoundary scope="page" title={`${pageTitle(page)}暂时无法显示`} resetKey={pathname}>
+            <RoutedPage root={root} snapshot={snapshot} page={page} />
+          </RenderErrorBoundary>
+          <div className="vrd-toasts">
+            {signedIn && <OfficeComponentToast />}
+            <DesktopNoticeToast revision={revision} />
+          </div>
+        </main>
+      </div>
+    </PageQueryCache>
+  )
+}

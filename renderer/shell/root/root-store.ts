@@ -1,0 +1,131 @@
+import type { AppSnapshot } from '../../../common/app-snapshot.ts'
+import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
+import { Fence } from '../../../common/fence.ts'
+import type { LocalStorageProgress } from '../../../common/local-storage-progress.ts'
+import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { askDesktop, endAll, type Navigation, onWindowEvent, Store } from '../../base/index.ts'
+import { needsSignIn, pageOf } from './pages.ts'
+import { createRetryWaker } from './retry-waker.ts'
+
+interface RootState {
+  snapshot?: AppSnapshot
+  /** Shown above the page until the path changes. */
+  alert: string
+  busy: boolean
+}
+
+/** The window's picture of the desktop, and the one way in which the root's own screens act on it. */
+export class RootStore extends Store<RootState> {
+  private newestRead = 0
+  private shownRead = 0
+
+  constructor(
+    private readonly desktop: DesktopApi,
+    private readonly navigation: Navigation,
+  ) {
+    super({ alert: '', busy: false })
+  }
+
+  get revision(): number | undefined {
+    return this.state.snapshot?.account.revision
+  }
+
+  override start(): Unsubscribe {
+    const { desktop, navigation } = this
+    this.refresh()
+    return endAll(
+      desktop.onUpdate(update => this.patch({ update })),
+      desktop.onNotice(notices => this.patch({ notices })),
+      desktop.onLocalStorageProgress(progress => this.showStorageProgress(progress)),
+      desktop.onAccountRestored(() => this.refresh()),
+      onWindowEvent('vrd:account-changed', () => this.refresh()),
+      onWindowEvent('online', () => this.refresh()),
+      navigation.onNavigationGuardFailure(alert => this.set({ alert })),
+      this.clearAlertOnMove(),
+    )
+  }
+
+  async runDesktopAction(action: () => Promise<BridgeResult<unknown>>): Promise<void> {
+    if (!(await this.navigation.requestLeave())) return
+    this.set({ busy: true, alert: '' })
+    await this.alertOnFailure(action)
+    await this.readSnapshot()
+    this.set({ busy: false })
+  }
+
+  openExternalLink(url: string): Promise<void> {
+    return this.alertOnFailure(() => this.desktop.openExternalLink(url))
+  }
+
+  /** Asks again first: just after a sign-in, the held snapshot is behind the page that the card opened. */
+  async moveToSignIn(): Promise<void> {
+    const { router } = this.navigation
+    const account = (await this.readSnapshot()) && this.state.snapshot?.account
+    if (account && needsSignIn(pageOf(router.state.location.pathname), account)) {
+      router.navigate('/login', { replace: true })
+    }
+  }
+
+  retryConnection(): Unsubscribe {
+    const { wake, dispose } = createRetryWaker(this.desktop.recoverConnection, () => this.readSnapshot())
+    return endAll(
+      dispose,
+      this.desktop.onConnectionResume(wake),
+      onWindowEvent('online', wake),
+      onWindowEvent('focus', wake),
+    )
+  }
+
+  private refresh(): void {
+    void this.readSnapshot()
+    void this.refreshNotices()
+  }
+
+  /** An answer that a later one has overtaken is dropped: it could bring an account back that has signed out. */
+  private async readSnapshot(): Promise<boolean> {
+    const read = ++this.newestRead
+    const answer = await askDesktop(this.desktop.snapshot)
+    if (answer.ok && read > this.shownRead) {
+      this.shownRead = read
+      this.navigation.resetNavigationGuard(answer.value.account.revision ?? 0)
+      this.set({ snapshot: answer.value })
+    }
+    return answer.ok
+  }
+
+  private async refreshNotices(): Promise<void> {
+    const account = this.accountFence()
+    const answer = await askDesktop(this.desktop.refreshNotices)
+    // Under another account the answer is either stale or arrives by a push as well.
+    if (answer.ok && account.holds) this.patch({ notices: answer.value })
+  }
+
+  private async alertOnFailure(action: () => Promise<BridgeResult<unknown>>): Promise<void> {
+    const account = this.accountFence()
+    const answer = await askDesktop(action)
+    if (!answer.ok && account.holds) this.set({ alert: answer.message || '操作未完成' })
+  }
+
+  private showStorageProgress(localStorageProgress: LocalStorageProgress): void {
+    const isReady = localStorageProgress.phase === 'ready'
+    this.patch({ localStorageProgress, localStoragePreparing: !isReady })
+    if (isReady) void this.readSnapshot()
+  }
+
+  private patch(change: Partial<AppSnapshot>): void {
+    if (this.state.snapshot) this.set({ snapshot: { ...this.state.snapshot, ...change } })
+  }
+
+  private accountFence(): Fence {
+    return new Fence(() => [this.revision])
+  }
+
+  private clearAlertOnMove(): Unsubscribe {
+    const { router } = this.navigation
+    let { pathname } = router.state.location
+    return router.subscribe(() => {
+      if (router.state.location.pathname !== pathname) this.set({ alert: '' })
+      pathname = router.state.location.pathname
+    })
+  }
+}

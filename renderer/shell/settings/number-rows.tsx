@@ -1,0 +1,93 @@
+import { type ComponentProps, useState } from 'react'
+import { hitlTimeoutLimits, isHitlTimeout, isSubagentLimit, subagentLimits } from '../../../common/settings/index.ts'
+import { Input, isEnter, SettingRow } from '../../ui/index.ts'
+
+interface NumberRowProps {
+  stored: number
+  saving: boolean
+  onSave: (value: number) => void
+}
+
+export function SubagentLimitRow({ stored, saving, onSave }: NumberRowProps) {
+  const label = '最多同时运行的子智能体数量'
+  const [{ text, refused }, setDraft] = useDraft(stored)
+
+  function commit() {
+    const limit = Number(text)
+    setDraft({ text, refused: !isSubagentLimit(limit) })
+    if (isSubagentLimit(limit) && limit !== stored) onSave(limit)
+  }
+
+  return (
+    <SettingRow
+      label={label}
+      note="主智能体将按任务需要调用子智能体。默认最多同时运行 10 个，可设置为 1–20 个，对新建对话生效。"
+      error={refused && '子智能体数量必须为 1–20 的整数。'}
+    >
+      <NumberField
+        aria-label={label}
+        aria-invalid={refused}
+        min={subagentLimits.min}
+        max={subagentLimits.max}
+        readOnly={saving}
+        value={text}
+        onChange={event => setDraft({ text: event.target.value, refused })}
+        onBlur={commit}
+      />
+    </SettingRow>
+  )
+}
+
+export function WaitTimeRow({ stored, saving, onSave }: NumberRowProps) {
+  const [{ text, refused }, setDraft] = useDraft(stored)
+  const typed = Number(text)
+  const seconds = isHitlTimeout(typed) ? typed : stored
+
+  function commit() {
+    setDraft({ text: String(seconds), refused: !isHitlTimeout(typed) })
+    if (seconds !== stored) onSave(seconds)
+  }
+
+  const shared: ComponentProps<'input'> = {
+    min: hitlTimeoutLimits.minSeconds,
+    max: hitlTimeoutLimits.maxSeconds,
+    onChange: event => saving || setDraft({ text: event.target.value, refused: false }),
+    onBlur: commit,
+  }
+
+  return (
+    <SettingRow label="等待时长" error={refused && '等待时长须为 10 至 3600 秒的整数。'}>
+      <div className="vrd-wait-time">
+        <input
+          type="range"
+          aria-label="等待时长（秒）"
+          step={10}
+          value={seconds}
+          onPointerUp={commit}
+          onKeyUp={commit}
+          {...shared}
+        />
+        <NumberField aria-label="等待时长秒数" readOnly={saving} value={text} {...shared} />秒
+      </div>
+    </SettingRow>
+  )
+}
+
+/** Commits when it loses the focus, which Enter makes it do. */
+function NumberField(attributes: ComponentProps<'input'>) {
+  return (
+    <Input type="number" step={1} onKeyDown={event => isEnter(event) && event.currentTarget.blur()} {...attributes} />
+  )
+}
+
+/** What was typed, until the stored value changes. */
+function useDraft(stored: number) {
+  const fresh = { text: String(stored), refused: false }
+  const [draft, setDraft] = useState(fresh)
+  const [filledFrom, setFilledFrom] = useState(stored)
+  if (filledFrom !== stored) {
+    setFilledFrom(stored)
+    setDraft(fresh)
+  }
+  return [draft, setDraft] as const
+}

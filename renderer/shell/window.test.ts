@@ -1,0 +1,230 @@
+import type { Page } from 'playwright-core'
+import { describe, expect, test } from 'vitest'
+import type { AccountState } from '../../common/account/index.ts'
+import { accessibilityProblems } from '../../tests/support/accessibility.ts'
+import { headlessWindows } from '../../tests/support/headless-window.ts'
+import { restoring, StandingDesktop, signedIn, signedOut } from './desktop.fixture.ts'
+
+const openWindow = headlessWindows()
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const raise = (page: Page, name: string, detail?: object) =>
+  page.evaluate(event => dispatchEvent(new CustomEvent(event.name, event)), { name, detail })
+
+async function aWindow(account: AccountState = signedIn()) {
+  const fake = new StandingDesktop({ account })
+  const page = await openWindow(fake)
+  await page.locator('main').waitFor()
+  return { fake, page }
+}
+
+describe('the root', () => {
+  test('shows the shell while the account is restored, then follows it to the sign-in and back', async () => {
+    const { fake, page } = await aWindow(restoring)
+    await page.locator('[data-testid=app-shell]:has(.sidebar) main').getByText('正在恢复登录…').waitFor()
+
+    fake.changeAccount(signedOut())
+    await page.getByRole('heading', { name: '欢迎使用' }).waitFor()
+    expect(await page.locator('.sidebar').count()).toBe(0)
+
+    fake.push('vrd:desktop-navigate', 'updates')
+    await page.getByRole('heading', { name: '版本与更新', exact: true }).waitFor()
+    await button(page, '登录 Virelo，打开账户菜单').click()
+    await page.getByRole('heading', { name: '欢迎使用' }).waitFor()
+  })
+
+  test('never sends the edition without accounts to the sign-in, and lets it come back from there', async () => {
+    const { page } = await aWindow({ ...signedOut(0), localOnly: true })
+    await button(page, '云盘').click()
+    await page.getByRole('heading', { name: '登录后使用云盘' }).waitFor()
+    await button(page, '前往登录').click()
+    await button(page, '返回工作台').click()
+    await page.locator('.sidebar').waitFor()
+  })
+
+  test('retries a lost connection, sooner when the machine wakes, until it is back', async () => {
+    const { fake, page } = await aWindow(restoring)
+    const lost: AccountState = {
+      ...signedOut(),
+      status: 'recovery-needed',
+      connectionRetryable: true,
+      message: '暂时无法连接',
+    }
+    fake.refuse('vrd:recover-connection', 'NETWORK_UNAVAILABLE', '')
+    await page.clock.install({ time: 0 })
+    await page.clock.pauseAt(60_000)
+    fake.changeAccount(lost)
+    await button(page, '重试恢复登录').waitFor()
+
+    fake.snapshot = { ...fake.snapshot, account: signedIn(3) }
+    await raise(page, 'focus')
+    await page.clock.runFor(500)
+    await button(page, '林知远，打开账户菜单').waitFor()
+    await page.clock.runFor(60_000)
+    expect(fake.asked('vrd:recover-connection')).toHaveLength(1)
+  })
+
+  test('hands web addresses to the desktop, shows its refusal, and leaves other links alone', async () => {
+    const { fake, page } = await aWindow()
+    fake.refuse('vrd:open-external-link', 'INVALID_INPUT', '不支持的链接。')
+    const followed = await page.evaluate(() =>
+      ['https://example.org/a', 'about:blank#b'].map(href => {
+        const link = Object.assign(document.body.appendChild(document.createElement('a')), { href })
+        let wouldFollow = false
+        addEventListener(
+          'click',
+          event => {
+            wouldFollow = !event.defaultPrevented
+            event.preventDefault()
+          },
+          { once: true },
+        )
+        link.appendChild(document.createElement('b')).click()
+        return wouldFollow
+      }),
+    )
+    await page.getByRole('alert').getByText('不支持的链接。').waitFor()
+    expect([followed, fake.asked('vrd:open-external-link')]).toEqual([[false, true], ['https://example.org/a']])
+  })
+
+  test('keeps a page that can’t be drawn from taking the rail with it', async () => {
+    const { fake, page } = await aWindow()
+    Object.assign(fake.settings, { warning: { not: 'a text' } })
+    fake.push('vrd:desktop-navigate', 'settings')
+    await page.getByRole('heading', { name: '设置暂时无法显示' }).waitFor()
+    await button(page, '计划').click()
+    await page.getByRole('heading', { name: '此模块正在接入' }).waitFor()
+  })
+
+  test('tells of the local data in place of the account, with a bar only while it moves', async () => {
+    const { fake, page } = await aWindow(restoring)
+    fake.push('vrd:local-storage-progress', { phase: 'restoring', group: 'drafts', completed: 3, total: 8 })
+    await page.getByRole('status').getByText('正在恢复草稿').waitFor()
+    expect(await page.getByRole('progressbar', { name: '必要数据恢复进度' }).getAttribute('value')).toBe('3')
+    expect(await button(page, '暂不恢复').count()).toBe(0)
+
+    fake.push('vrd:local-storage-progress', { phase: 'failed', failure: 'timeout', completed: 3, total: 8 })
+    await page.getByRole('alert').getByText('仍在等待系统读取旧数据').waitFor()
+    expect(await page.getByRole('progressbar').count()).toBe(0)
+  })
+})
+
+describe('the rail', () => {
+  const subscriber = {
+    nickname: '周晴',
+    billing_epoch: 'subscription_v2',
+    subscription: { active: { display_name: 'Pro', tier_rank: 3 } },
+  }
+  const usageReads = (fake: StandingDesktop) =>
+    fake.asked('vrd:business-request').filter(({ path }) => path.includes('usage'))
+
+  test('reads the quota of subscribers only, and again when the membership changes', async () => {
+    const fake = new StandingDesktop()
+    fake.service['/auth/me'] = { ...subscriber, subscription: {} }
+    fake.service['/v1/usage/limits'] = { windows: { '5h': { limit: 200, used: 50 } } }
+    const page = await openWindow(fake)
+    await button(page, '周晴，打开账户菜单').click()
+    await page.getByRole('menu').getByText('免费版').waitFor()
+    expect(usageReads(fake)).toEqual([])
+
+    fake.service['/auth/me'] = subscriber
+    await raise(page, 'vrd:membership-changed')
+    await page.getByTitle('五小时剩余 75%').waitFor()
+    expect(await accessibilityProblems(page)).toEqual([])
+  })
+
+  test('keeps nothing of the last account', async () => {
+    const fake = new StandingDesktop()
+    fake.service['/auth/me'] = subscriber
+    const page = await openWindow(fake)
+    await button(page, '周晴，打开账户菜单').click()
+    await raise(page, 'vir:collaboration-unread-changed', { total: 150 })
+    expect(await page.getByLabel('150 条未读消息').innerText()).toBe('150')
+
+    fake.disconnect('vrd:business-request').changeAccount(signedIn(2))
+    await button(page, '林知远，打开账户菜单').waitFor()
+    expect(await page.locator('body').innerText()).not.toMatch(/周晴|150|Pro|我的账户/)
+  })
+
+  test.each([
+    ['linux', 'body', { x: 12, y: 4 }],
+    ['win32', '.vrd-window-titlebar', { x: 12, y: 4 }],
+    ['darwin', '.vrd-window-titlebar', { x: 96, y: 12 }],
+  ])('has its toggle on %s in %s', async (platform, host, place) => {
+    const page = await openWindow(new StandingDesktop(), { platform })
+    expect(await page.locator(`${host} > [aria-label=收起导航]`).boundingBox()).toEqual({
+      ...place,
+      width: 28,
+      height: 28,
+    })
+  })
+})
+
+describe('the configuration', () => {
+  async function aConfiguration(prepare?: (fake: StandingDesktop) => unknown) {
+    const { fake, page } = await aWindow()
+    prepare?.(fake)
+    fake.push('vrd:desktop-navigate', 'settings')
+    await page.getByRole('switch', { name: '通知声音', disabled: false }).waitFor()
+    const patches = () => fake.asked('vrd:app-settings').flatMap(update => update?.patch ?? [])
+    return { fake, page, patches }
+  }
+
+  test.each([
+    ['等待时长秒数', '5', '60', '等待时长须为 10 至 3600 秒的整数。', { hitlTimeoutSeconds: 15 }],
+    ['最多同时运行的子智能体数量', '2.5', '2.5', '子智能体数量必须为 1–20 的整数。', { maxConcurrentSubagents: 15 }],
+  ])('%s refuses %s, and takes 15', async (name, typed, left, message, patch) => {
+    const { page, patches } = await aConfiguration()
+    const field = page.getByRole('spinbutton', { name })
+    // Leaving the stored value as it is saves nothing.
+    await field.press('Enter')
+    await field.fill(typed)
+    await field.press('Enter')
+    expect([await page.getByRole('alert').innerText(), await field.inputValue()]).toEqual([message, left])
+
+    await field.fill('15')
+    await field.press('Enter')
+    await expect.poll(patches).toEqual([patch])
+    expect(await page.getByRole('alert').count()).toBe(0)
+  })
+
+  test('keeps the focus through a save, and shows its failure wherever the page is scrolled', async () => {
+    const { fake, page } = await aConfiguration()
+    const saves = fake.hold('vrd:app-settings')
+    await page.getByRole('switch', { name: '显示思考过程' }).press('Space')
+    await page.getByRole('switch', { name: '通知声音', disabled: true }).waitFor()
+    await expect.poll(() => saves.length).toBe(1)
+    saves[0]?.reject(new Error('no bridge'))
+
+    const alert = await page.getByRole('alert').boundingBox()
+    expect(alert && alert.y + alert.height).toBeLessThanOrEqual(820)
+    expect(await page.locator(':focus').getAttribute('aria-label')).toBe('显示思考过程')
+  })
+
+  test('offers models only from a list that loaded, and stores null for the system’s default', async () => {
+    const { fake, page, patches } = await aConfiguration(({ settings }) =>
+      Object.assign(settings.settings, { defaultModel: 'vrd-default' }),
+    )
+    await button(page, '新会话默认模型，当前DeepSeek-Flash').click()
+    await page.getByText('模型列表暂时无法加载。已保留当前选择，请重试。').waitFor()
+    expect(await accessibilityProblems(page)).toEqual([])
+
+    fake.answer('vrd:model-catalog', () => ({ models: [{ id: 'quick', label: '快速' }], defaultModel: 'quick' }))
+    await page.getByRole('menu', { name: '选择模型' }).getByRole('menuitem', { name: '重试' }).click()
+    await page.getByText('DeepSeek-Flash（暂不可用）').waitFor()
+    await page.getByRole('menuitemradio', { name: '跟随系统默认' }).click()
+    await expect.poll(patches).toEqual([{ defaultModel: null }])
+  })
+
+  test('reads the open-source notices at each opening, and lists those of third parties', async () => {
+    const { fake, page } = await aConfiguration(desktop => desktop.disconnect('vrd:third-party-notices'))
+    await button(page, '查看声明').click()
+    await page.getByRole('dialog').getByText('暂时无法读取开源声明，请稍后重试。').waitFor()
+    await button(page, '关闭开源声明').click()
+
+    const ids = ['runtime-license', 'runtime-notice', 'modifications', 'react', 'valibot']
+    fake.answer('vrd:third-party-notices', () => ids.map(id => ({ id, title: id, text: 'MIT' })))
+    await page.keyboard.press('Enter')
+    await expect.poll(() => page.locator('dialog summary').allInnerTexts()).toEqual(['react', 'valibot'])
+  })
+})
