@@ -133,6 +133,21 @@ describe('the rail', () => {
     expect(await accessibilityProblems(page)).toEqual([])
   })
 
+  test('counts unread messages by asking every 30 s, and at once when the messenger has no total', async () => {
+    const { fake, page } = await aWindow(restoring)
+    const say = (total: number) => Object.assign(fake.service, { '/unread-summary': { message_unread_total: total } })
+    await page.clock.install()
+    say(3)
+    fake.changeAccount(signedIn())
+    await page.getByLabel('3 条未读消息').waitFor()
+    say(4)
+    await page.clock.fastForward(30_000)
+    await page.getByLabel('4 条未读消息').waitFor()
+    say(0)
+    await raise(page, 'vir:collaboration-unread-changed')
+    await page.getByLabel('条未读消息').waitFor({ state: 'detached' })
+  })
+
   test('keeps nothing of the last account', async () => {
     const fake = new StandingDesktop()
     fake.service['/auth/me'] = subscriber

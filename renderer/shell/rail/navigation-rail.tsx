@@ -1,10 +1,11 @@
-import { type ReactNode, type Ref, useEffect, useState } from 'react'
-import { onWindowEvent, useGuardedNavigate } from '../../base/index.ts'
+import { type ReactNode, type Ref, useState } from 'react'
+import { useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { Icon, type IconName, RowButton } from '../../ui/index.ts'
 import { AccountEntry } from './account-entry.tsx'
 import { SidebarTogglePortal } from './sidebar-toggle-portal.tsx'
 import { UpdateDot } from './update-dot.tsx'
+import { useUnreadTotal } from './use-unread-total.ts'
 import './rail.css'
 
 const collapsedKey = 'vir_sidebar_collapsed_v1'
@@ -91,17 +92,4 @@ export function NavigationRail(props: NavigationRailProps) {
       </div>
     </nav>
   )
-}
-
-/** As the messenger last published it. */
-function useUnreadTotal(signedIn: boolean): number {
-  const [total, setTotal] = useState(0)
-  useEffect(
-    () =>
-      onWindowEvent('vir:collaboration-unread-changed', detail => {
-        if (detail?.total !== undefined && Number.isFinite(detail.total)) setTotal(Math.max(0, detail.total))
-      }),
-    [],
-  )
-  return signedIn ? total : 0
 }

@@ -1,5 +1,5 @@
 import {
-  type KeyboardEvent,
+  type ComponentProps,
   type MouseEvent,
   type ReactNode,
   type Ref,
@@ -15,8 +15,8 @@ import { classNames } from '../class-names.ts'
 import { Button } from '../controls/button.tsx'
 import { useSharedRef } from '../use-shared-ref.ts'
 import { type FloatingPlacement, isAbove, panelMaxHeight, panelPosition } from './floating-placement.ts'
+import { useHover } from './use-hover.ts'
 
-const hideDelayMs = 120
 const searchPanel = '.vrd-session-search-popover'
 const panelsBelowTrigger = `.vrd-project-picker, ${searchPanel}`
 
@@ -76,13 +76,20 @@ export function FloatingMenu(props: FloatingMenuProps) {
     else hide()
   })
 
-  // As the panel's `popoverTarget` the trigger is no "click elsewhere", which would close the panel just before.
+  // A click on a popover's `popoverTarget` is no "click elsewhere", which would close it just before it is toggled.
   const activators = opensOnHover
     ? { ...hover.triggerHandlers, 'aria-describedby': panelId }
     : { onClick: onTriggerClick, popoverTarget: panelId, 'aria-haspopup': true }
-  const panelAttributes = opensOnHover
-    ? { ...hover.panelHandlers, popover: 'manual' as const, role: 'tooltip' }
-    : { popover: 'auto' as const, role: 'group' }
+  const panelAttributes: ComponentProps<'div'> = {
+    id: panelId,
+    className: classNames('vrd-floating-menu', props.className),
+    'aria-label': label,
+    onToggle,
+    onClick: event => hitsButton(event) && hide(),
+    ...(opensOnHover
+      ? { popover: 'manual', role: 'tooltip', ...hover.panelHandlers }
+      : { popover: 'auto', role: 'group' }),
+  }
 
   return (
     <>
@@ -97,13 +104,7 @@ export function FloatingMenu(props: FloatingMenuProps) {
       >
         {props.trigger}
       </Button>
-      <div
-        ref={panel}
-        id={panelId}
-        className={classNames('vrd-floating-menu', props.className)}
-        onToggle={onToggle}
-        {...{ ...panelAttributes, 'aria-label': label, onClick: (event: MouseEvent) => hitsButton(event) && hide() }}
-      >
+      <div ref={panel} {...panelAttributes}>
         {props.children}
       </div>
     </>
@@ -144,37 +145,4 @@ function useFollowing(
       listeners.abort()
     }
   }, [open, trigger, panel])
-}
-
-function useHover({ show, hide, hasKeyboardFocus }: { show(): void; hide(): void; hasKeyboardFocus(): boolean }) {
-  const hovering = useRef(false)
-  const hideTimer = useRef<number>(undefined)
-  useEffect(() => () => clearTimeout(hideTimer.current), [])
-
-  function enter() {
-    hovering.current = true
-    clearTimeout(hideTimer.current)
-    show()
-  }
-
-  function leave() {
-    hovering.current = false
-    clearTimeout(hideTimer.current)
-    hideTimer.current = window.setTimeout(() => hasKeyboardFocus() || hide(), hideDelayMs)
-  }
-
-  function onKeyDown(event: KeyboardEvent) {
-    if (!['Escape', 'Enter', ' '].includes(event.key)) return
-    clearTimeout(hideTimer.current)
-    if (event.key === 'Escape') return hide()
-    event.preventDefault()
-    show()
-  }
-
-  const panelHandlers = { onPointerEnter: enter, onPointerLeave: leave }
-  return {
-    isHovering: () => hovering.current,
-    panelHandlers,
-    triggerHandlers: { ...panelHandlers, onFocus: () => hasKeyboardFocus() && enter(), onBlur: leave, onKeyDown },
-  }
 }
