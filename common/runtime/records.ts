@@ -12,7 +12,7 @@ export interface Page<Entry> {
 export type ActiveFlag = 'waitingOnApproval' | 'waitingOnUserInput'
 
 export interface ThreadStatus {
-  type: 'active' | 'idle' | 'notLoaded'
+  type: 'active' | 'idle'
   activeFlags: ActiveFlag[]
 }
 

@@ -12,7 +12,6 @@ export interface ModelInfo {
   takesImages: boolean
   /** Whether patches are offered as free text instead of as a function. */
   takesFreeformPatches: boolean
-  hasToolSearch: boolean
   takesReasoningSummary: boolean
 }
 
@@ -28,7 +27,6 @@ const entrySchema = v.object({
   truncation_policy: v.nullish(v.object({ mode: v.string(), limit: count }), { mode: 'bytes', limit: 10_000 }),
   input_modalities: v.nullish(v.array(v.string()), ['text', 'image']),
   apply_patch_tool_type: v.nullish(v.string()),
-  supports_search_tool: v.nullish(v.boolean(), false),
   supports_reasoning_summary_parameter: v.nullish(v.boolean(), true),
 })
 
@@ -47,7 +45,6 @@ export async function readModelInfo(catalogPath: string | undefined, id: string)
     toolOutputLimitBytes: mode === 'tokens' ? limit * bytesPerToken : limit,
     takesImages: entry.input_modalities.includes('image'),
     takesFreeformPatches: entry.apply_patch_tool_type === 'freeform',
-    hasToolSearch: entry.supports_search_tool,
     takesReasoningSummary: entry.supports_reasoning_summary_parameter,
   }
 }
