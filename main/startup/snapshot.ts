@@ -1,14 +1,15 @@
 import type { AppSnapshot } from '../../common/app-snapshot.ts'
 import { buildEdition, developmentProfile, serviceEnvironment } from '../../common/build.ts'
-import type { BuildInfo, DesktopCore } from '../core/index.ts'
+import type { BuildInfo } from '../core/index.ts'
+import type { Account } from './account-steps.ts'
 
-type Sources = DesktopCore & { buildInfo: BuildInfo }
+type Sources = Account & { buildInfo: BuildInfo }
 
 export function registerSnapshot(sources: Sources): void {
   sources.registerHandler('vrd:snapshot', () => takeSnapshot(sources))
 }
 
-function takeSnapshot({ shell, state, buildInfo }: Sources): AppSnapshot {
+function takeSnapshot({ shell, state, buildInfo, account }: Sources): AppSnapshot {
   return {
     edition: buildEdition,
     localStoragePreparing: state.localStoragePreparing,
@@ -21,7 +22,9 @@ function takeSnapshot({ shell, state, buildInfo }: Sources): AppSnapshot {
     libraryAvailable: buildInfo.libraryAvailable,
     update: state.update,
     notices: state.notices,
-    account: { status: 'restoring', environment: serviceEnvironment.environment },
+    account: state.restoringAccount
+      ? { status: 'restoring', environment: serviceEnvironment.environment }
+      : account.state(),
     runtime: state.runtimeStatus,
   }
 }

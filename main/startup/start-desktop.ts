@@ -1,5 +1,13 @@
 import { join } from 'node:path'
 import { type DesktopCore, readBuildInfo, registerAppProtocol, registerWindowChannels } from '../core/index.ts'
+import {
+  beginAccountRestore,
+  chooseNetwork,
+  followResume,
+  makeAccountClient,
+  openAccountChannels,
+  openBusinessChannels,
+} from './account-steps.ts'
 import { followDevelopmentServer, requireHandshakeInDevelopment } from './development-steps.ts'
 import { removeObsoleteFiles } from './folder-steps.ts'
 import { expectLocalStorage, openLocalData } from './local-data-steps.ts'
@@ -15,15 +23,21 @@ export const startup = new StepList<DesktopCore>()
   .step('window-channels', registerWindowChannels)
   .step('power-monitor', followScreenLock)
   .step('build-info', async ({ paths }) => ({ buildInfo: await readBuildInfo(paths.code) }))
+  .step('first-party-transport', chooseNetwork)
+  .step('account-client', makeAccountClient)
   .step('obsolete-files', removeObsoleteFiles)
+  .step('suspend-and-resume', followResume)
   .step('app-protocol', ({ shell, paths }) => registerAppProtocol(shell.pages, paths.renderer))
   .step('snapshot', registerSnapshot)
+  .step('account-channels', openAccountChannels)
+  .step('business-channels', openBusinessChannels)
   .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))
   .step('main-window', openMainWindow)
   .step('page-load', loadPage)
   .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.whenPageUp() }))
   .step('development-checks', requireHandshakeInDevelopment)
   .step('local-data', openLocalData)
+  .step('account-restore', beginAccountRestore)
 
 export async function startDesktop(core: DesktopCore): Promise<void> {
   const timings = await startup.run(core, () => core.state.quitting)
