@@ -1,7 +1,9 @@
 import { defineConfig } from 'vitest/config'
+import { pageScripts } from './tools/build/page-scripts.mjs'
 
 export default defineConfig({
   cacheDir: 'out/cache',
+  plugins: [pageScripts()],
   define: { BUILD_VARIANT: '{}' },
   test: {
     projects: [

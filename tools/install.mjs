@@ -22,6 +22,7 @@ const virtualDesktopPackages = {
   xvfb: () => onPath('Xvfb'),
   openbox: () => onPath('openbox'),
   dbus: () => onPath('dbus-daemon'),
+  xdotool: () => onPath('xdotool'),
 }
 
 export async function installWhatIsMissing({ virtualDesktop = false } = {}) {

@@ -53,7 +53,8 @@ export interface WindowEvents {
 
 /**
  * The one window. It can't navigate away, open others or reach the network, and it outlives its page and Chromium.
- * The readers answer at once, and already count a command that is still on its way.
+ * The readers answer at once. Showing, hiding, minimising and restoring count as soon as they are asked for; focus and
+ * full screen only when the system has granted them.
  */
 export interface MainWindow {
   readonly events: EventSource<WindowEvents>

@@ -1,9 +1,11 @@
 import { basename, join } from 'node:path'
 import { build } from 'vite'
+import { pageScripts } from './page-scripts.mjs'
 
 export const sharedConfig = variant => ({
   configFile: false,
   logLevel: 'warn',
+  plugins: [pageScripts()],
   cacheDir: join(process.cwd(), 'out/cache'),
   define: { BUILD_VARIANT: JSON.stringify(variant) },
 })

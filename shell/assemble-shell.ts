@@ -1,0 +1,92 @@
+import { join } from 'node:path'
+import type { Chromium } from './chromium/chromium.ts'
+import type { Profile } from './chromium/profile.ts'
+import { savePageDownloads } from './desktop/downloads.ts'
+import { images } from './desktop/images.ts'
+import { PageClipboard } from './desktop/page-clipboard.ts'
+import { PageDock } from './desktop/page-dock.ts'
+import { PageMenus } from './desktop/page-menus.ts'
+import { PageNotifications } from './desktop/page-notifications.ts'
+import { createSystem } from './desktop/system.ts'
+import { DialogHost } from './dialogs/dialog-host.ts'
+import { ShellDialogs } from './dialogs/shell-dialogs.ts'
+import type { Shell, ShellOptions } from './interface/shell.ts'
+import { ApplicationLife, type Ending } from './life/application-life.ts'
+import type { Host } from './life/host.ts'
+import type { InstanceLock } from './life/instance-lock.ts'
+import { Power } from './life/power.ts'
+import { MessageRoad } from './messages/message-road.ts'
+import type { Addresses } from './pages/addresses.ts'
+import type { PageServer } from './pages/page-server.ts'
+import type { OperatingSystem } from './systems/operating-system.ts'
+import { ChromiumWindow } from './window/chromium-window.ts'
+import { WindowSlot } from './window/window-slot.ts'
+
+/** What exists before Chromium is started. */
+interface Ground {
+  options: ShellOptions
+  host: Host
+  system: OperatingSystem
+  lock: InstanceLock
+  profile: Profile
+  addresses: Addresses
+  server: PageServer
+  chromium: Chromium
+  ready: Promise<unknown>
+}
+
+export function assembleShell(ground: Ground): Shell {
+  const { options, host, system, lock, profile, addresses, server, chromium, ready } = ground
+
+  const app = new ApplicationLife({ platform: process.platform, ready, end: ending => void end(ending) })
+  lock.events.on('knocked', () => app.events.emit('second-instance'))
+
+  const power = new Power(() => app.exit(0))
+  const stopHearingSignals = host.onEndSignal(() => power.tell('shutdown'))
+  void system.watchPower?.(event => power.tell(event))
+
+  const road = new MessageRoad(server, addresses)
+  const slot = new WindowSlot()
+  const focused = () => app.events.emit('window-focus')
+  const dialogHost = new DialogHost({ chromium, addresses, system, slot, focused })
+  const dialogs = new ShellDialogs({ name: options.name, host: dialogHost, system, slot })
+  chromium.forEachRun(browser => savePageDownloads(browser, { folder: join(profile.folder, 'taken'), dialogs, slot }))
+
+  async function end(ending: Ending): Promise<void> {
+    slot.window?.destroy()
+    await chromium.close()
+    for (const part of [power, road, server]) part.close()
+    system.close?.()
+    stopHearingSignals()
+    lock.release()
+    host.end(ending)
+  }
+
+  return {
+    app,
+    power: power.events,
+    pages: server,
+    messages: road,
+    dialogs,
+    images,
+    menus: new PageMenus(slot),
+    notifications: new PageNotifications(slot),
+    dock: new PageDock(slot, system.hasBadge),
+    clipboard: new PageClipboard(slot),
+    system: createSystem(system),
+    // This shell has never sealed anything with the system's store, and has no way to it.
+    legacySecrets: { decrypt: async () => ({ failure: 'unavailable' }) },
+
+    createWindow(windowOptions) {
+      const ask = dialogs.askForPage.bind(dialogs)
+      const window = new ChromiumWindow(windowOptions, { chromium, addresses, road, system, ask })
+      app.adopt(window)
+      slot.fill(window)
+      // No system ends this process with its screen, so the application is asked to, after it has heard why.
+      window.events.on('session-end', () => queueMicrotask(() => power.tell('shutdown')))
+      return window
+    },
+
+    createTray: async icon => system.createTray?.(options.name, icon),
+  }
+}

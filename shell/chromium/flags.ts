@@ -1,0 +1,37 @@
+// Chromium reads only the last `--enable-features`, so all features stand in one.
+const FEATURES = [
+  'IsolatedWebApps',
+  'IsolatedWebAppDevMode',
+  'ControlledFrame',
+  'DesktopPWAsWindowControlsOverlayWithNoToggle',
+]
+
+interface Launch {
+  profileFolder: string
+  /** Leads the application's host to the page server. */
+  resolverRule: string
+  sandbox: boolean
+}
+
+export function launchFlags({ profileFolder, resolverRule, sandbox }: Launch): string[] {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profileFolder}`,
+    `--host-resolver-rules=${resolverRule}`,
+    `--enable-features=${FEATURES.join(',')}`,
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    // A hidden or covered window keeps its timers.
+    '--disable-background-timer-throttling',
+    '--disable-renderer-backgrounding',
+    '--disable-backgrounding-occluded-windows',
+    // Web sites in guest pages would otherwise see `navigator.webdriver`.
+    '--disable-blink-features=AutomationControlled',
+    ...(sandbox ? [] : ['--no-sandbox']),
+  ]
+}

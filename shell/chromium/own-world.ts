@@ -1,0 +1,53 @@
+import { Emitter } from '../../lib/pure/emitter.ts'
+import type { Session } from './session.ts'
+
+const WORLD = 'shell'
+const BINDING = 'reportToShell'
+
+type Methods<Api> = { [Name in keyof Api]: (...args: never[]) => unknown }
+
+/**
+ * A script of the shell in the main frame of each of a target's documents, in a world that shares only the DOM with
+ * the page's scripts. `Api` is what the script exports; it reports by calling `reportToShell` with JSON.
+ */
+export class OwnWorld<Api extends Methods<Api>, Report = never> {
+  readonly events = new Emitter<{ report: [report: Report] }>()
+  private contextId: number | undefined
+
+  /** For a target that still waits, with `Page` and `Runtime` enabled. */
+  constructor(
+    private readonly session: Session,
+    script: string,
+  ) {
+    session.events.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name === WORLD && context.auxData?.frameId === session.target?.targetId) this.contextId = context.id
+    })
+    session.events.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name === BINDING && executionContextId === this.contextId) this.events.emit('report', JSON.parse(payload))
+    })
+    session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
+    session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD })
+  }
+
+  async call<Name extends keyof Api & string>(
+    name: Name,
+    ...args: Parameters<Api[Name]>
+  ): Promise<Awaited<ReturnType<Api[Name]>>> {
+    return (await this.run(name, args, true)).value
+  }
+
+  /** Answers the id of the object that the call returned, which stays in the page. */
+  async callForObject<Name extends keyof Api & string>(name: Name, ...args: Parameters<Api[Name]>): Promise<string> {
+    const { objectId } = await this.run(name, args, false)
+    if (!objectId) throw new Error(`${name} returned no object`)
+    return objectId
+  }
+
+  private run(name: string, args: unknown[], returnByValue: boolean) {
+    const { contextId } = this
+    if (contextId === undefined) throw new Error('The page has no document yet')
+    // File choosers and the clipboard serve only a user's gesture.
+    const options = { contextId, returnByValue, userGesture: true }
+    return this.session.evaluate(`script.${name}(...${JSON.stringify(args)})`, options)
+  }
+}

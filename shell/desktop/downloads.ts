@@ -1,0 +1,47 @@
+import { copyFile, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { deferred } from '../../lib/pure/deferred.ts'
+import type { Browser } from '../chromium/chromium.ts'
+import type { Dialogs } from '../interface/dialogs.ts'
+import type { WindowSlot } from '../window/window-slot.ts'
+import { words } from '../wire/words.ts'
+
+interface Parts {
+  /** Chromium writes each download here, named by its id. */
+  folder: string
+  dialogs: Dialogs
+  slot: WindowSlot
+}
+
+/** Asks where a file goes that the main page offers through a download link. It is taken over meanwhile. */
+export function savePageDownloads({ session }: Browser, { folder, dialogs, slot }: Parts): void {
+  session.post('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true })
+  session.events.on('Browser.downloadWillBegin', download => {
+    // It fails only when no dialog can be shown any more, so there is no way to tell the user.
+    if (download.frameId === slot.window?.page?.session.target?.targetId) save(download).catch(() => {})
+  })
+
+  async function save({ guid, suggestedFilename: name }: Protocol.Browser.DownloadWillBeginEvent): Promise<void> {
+    const ended = deferred()
+    const subscriptions = [
+      session.events.on('ended', ended.resolve),
+      session.events.on('Browser.downloadProgress', progress => {
+        if (progress.guid === guid && progress.state !== 'inProgress') ended.resolve()
+      }),
+    ]
+    const taken = join(folder, guid)
+    try {
+      const defaultPath = join(homedir(), 'Downloads', name)
+      const [path] = await Promise.all([dialogs.showSaveDialog({ title: words.saveFile, defaultPath }), ended.promise])
+      // A download that broke off has left no file under its id.
+      if (path) await copyFile(taken, path)
+    } catch {
+      await dialogs.showMessageBox({ type: 'warning', message: words.downloadFailed(name) })
+    } finally {
+      for (const unsubscribe of subscriptions) unsubscribe()
+      await rm(taken, { force: true })
+    }
+  }
+}

@@ -1,0 +1,38 @@
+import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import type { Clipboard } from '../interface/desktop.ts'
+import type { Point } from '../interface/window.ts'
+import type { WindowPage } from '../window/window-page.ts'
+import type { WindowSlot } from '../window/window-slot.ts'
+
+/** The system's clipboard, reached through the main window's page. */
+export class PageClipboard implements Clipboard {
+  private readonly queue = new SerialQueue()
+
+  constructor(private readonly slot: WindowSlot) {}
+
+  readText(): Promise<string> {
+    return this.asIfFocused(helper => helper.call('readText'))
+  }
+
+  writeText(text: string): Promise<void> {
+    return this.asIfFocused(helper => helper.call('writeText', text))
+  }
+
+  copyImageAt({ x, y }: Point): Promise<boolean> {
+    return this.asIfFocused(helper => helper.call('copyImageAt', x, y))
+  }
+
+  /** Chromium opens the clipboard only to a page that has the focus. */
+  private asIfFocused<T>(work: (helper: WindowPage['helper']) => Promise<T>): Promise<T> {
+    return this.queue.run(async () => {
+      const { session, helper } = this.slot.livePage()
+      if ((await helper.call('look')).focused) return work(helper)
+      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+      try {
+        return await work(helper)
+      } finally {
+        session.post('Emulation.setFocusEmulationEnabled', { enabled: false })
+      }
+    })
+  }
+}

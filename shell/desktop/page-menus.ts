@@ -1,0 +1,32 @@
+import type { MenuItem, Menus, OpenMenu } from '../interface/menus.ts'
+import type { Point } from '../interface/window.ts'
+import type { WindowSlot } from '../window/window-slot.ts'
+import { numberMenu } from './menu-rows.ts'
+
+export class PageMenus implements Menus {
+  private open: OpenMenu | undefined
+
+  constructor(private readonly slot: WindowSlot) {}
+
+  popup(items: readonly MenuItem[], { x, y }: Point): OpenMenu {
+    let numbered = numberMenu(items)
+    const helper = () => this.slot.livePage().helper
+    const show = async () => helper().call('showMenu', numbered.rows, x, y)
+    // A call fails when the page has gone, and its menu with it.
+    const whileOpen = (call: () => Promise<void>) => void (this.open === menu && call().catch(() => {}))
+    const finish = (id: number | null) => {
+      if (this.open === menu) this.open = undefined
+      if (id !== null) numbered.choose(id)
+    }
+    const menu: OpenMenu = {
+      closed: show().then(finish, () => finish(null)),
+      update: items => {
+        numbered = numberMenu(items)
+        whileOpen(async () => helper().call('updateMenu', numbered.rows))
+      },
+      close: () => whileOpen(async () => helper().call('closeMenu')),
+    }
+    this.open = menu
+    return menu
+  }
+}

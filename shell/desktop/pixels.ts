@@ -1,0 +1,29 @@
+import type { Bitmap } from '../interface/images.ts'
+import type { Size } from '../interface/window.ts'
+
+type Pixel = [number, number, number, number]
+
+export function mapPixels(pixels: Uint8Array, change: (...pixel: Pixel) => Pixel): Uint8Array {
+  const changed = new Uint8ClampedArray(pixels.length)
+  for (let at = 0; at < pixels.length; at += 4) {
+    const [first = 0, second = 0, third = 0, fourth = 0] = pixels.subarray(at, at + 4)
+    changed.set(change(first, second, third, fourth), at)
+  }
+  return new Uint8Array(changed.buffer)
+}
+
+/** Red, green, blue and alpha, with the colours not multiplied by the alpha. */
+export function toRgba({ pixels }: Bitmap): Uint8Array {
+  return mapPixels(pixels, (blue, green, red, alpha) => {
+    const factor = alpha && 255 / alpha
+    return [red * factor, green * factor, blue * factor, alpha]
+  })
+}
+
+export function fromRgba(rgba: Uint8Array, { width, height }: Size): Bitmap {
+  const pixels = mapPixels(rgba, (red, green, blue, alpha) => {
+    const factor = alpha / 255
+    return [blue * factor, green * factor, red * factor, alpha]
+  })
+  return { width, height, pixels }
+}

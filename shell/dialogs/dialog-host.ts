@@ -1,0 +1,89 @@
+import type { Chromium } from '../chromium/chromium.ts'
+import type { Bounds, Size } from '../interface/window.ts'
+import type { Addresses } from '../pages/addresses.ts'
+import { DIALOG_PATH } from '../pages/own-pages.ts'
+import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'
+import type { WindowSlot } from '../window/window-slot.ts'
+import { DialogWindow } from './dialog-window.ts'
+
+interface Parts {
+  chromium: Chromium
+  addresses: Addresses
+  system: OperatingSystem
+  slot: WindowSlot
+  focused(): void
+}
+
+/** Puts dialogs over the main window, which takes no input while any of them stands. */
+export class DialogHost {
+  private standing = 0
+
+  constructor(private readonly parts: Parts) {
+    parts.slot.events.on('dom-ready', () => this.standing > 0 && this.blockInput(true))
+  }
+
+  /** The main window, while it is on the screen. */
+  async nativeParent(): Promise<NativeWindow | undefined> {
+    const { window } = this.parts.slot
+    return window?.isVisible() && !window.isMinimized() ? window.page?.frame.native : undefined
+  }
+
+  async modal<T>(work: () => Promise<T>): Promise<T> {
+    if (this.standing++ === 0) this.blockInput(true)
+    try {
+      return await work()
+    } finally {
+      if (--this.standing === 0) this.blockInput(false)
+    }
+  }
+
+  /** Answers nothing when the window closes before `talk` is done: by the user, by the signal or with Chromium. */
+  inWindow<T>(
+    { title, ...size }: Size & { title: string },
+    talk: (dialog: DialogWindow) => Promise<T>,
+    signal?: AbortSignal,
+  ): Promise<T | undefined> {
+    return this.modal(async () => {
+      if (signal?.aborted) return undefined
+      const dialog = await this.open(size)
+      const close = () => dialog.close()
+      signal?.addEventListener('abort', close)
+      if (signal?.aborted) close()
+      try {
+        await dialog.loaded
+        dialog.frame.setTitle(title)
+        this.parts.focused()
+        return await talk(dialog)
+      } catch {
+        // Each way in which a window goes fails its open calls with another text. All of them mean "cancelled".
+        return undefined
+      } finally {
+        signal?.removeEventListener('abort', close)
+        close()
+      }
+    })
+  }
+
+  private async open(size: Size): Promise<DialogWindow> {
+    const { chromium, addresses, system } = this.parts
+    const browser = await chromium.browser()
+    const session = await browser.targets.openWindow(addresses.origin + DIALOG_PATH, await this.placeFor(size))
+    const dialog = new DialogWindow(browser, session, system)
+    void Promise.all([dialog.frame.native, this.nativeParent()]).then(([own, parent]) => {
+      if (parent) own?.keepAbove(parent)
+    })
+    return dialog
+  }
+
+  private async placeFor(size: Size): Promise<Partial<Bounds>> {
+    // Without a main window, Chromium chooses the place.
+    const parent = await this.parts.slot.window?.page?.frame.read().catch(() => undefined)
+    if (!parent) return size
+    const { x, y, width, height } = parent.bounds
+    return { ...size, x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 3) }
+  }
+
+  private blockInput(ignore: boolean): void {
+    this.parts.slot.window?.page?.session.post('Input.setIgnoreInputEvents', { ignore })
+  }
+}

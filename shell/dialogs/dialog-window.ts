@@ -1,0 +1,51 @@
+import { deferred } from '../../lib/pure/deferred.ts'
+import type { Browser } from '../chromium/chromium.ts'
+import { OwnWorld } from '../chromium/own-world.ts'
+import type { Session } from '../chromium/session.ts'
+import { resume } from '../chromium/targets.ts'
+import helperScript from '../in-page/dialog-helper.ts?script'
+import type { OperatingSystem } from '../systems/operating-system.ts'
+import { Frame } from '../window/frame.ts'
+import type { DialogHelper } from '../wire/dialog-helper.ts'
+
+/** A small window of the shell. The main page has no reference to it, and none of the application's scripts run in it. */
+export class DialogWindow {
+  readonly helper: OwnWorld<DialogHelper>
+  readonly frame: Frame
+  /** Rejects when the window closes first. */
+  readonly loaded: Promise<void>
+
+  constructor(
+    private readonly browser: Browser,
+    readonly session: Session,
+    system: OperatingSystem,
+  ) {
+    const loaded = deferred()
+    this.loaded = loaded.promise
+    session.events.on('Page.domContentEventFired', () => loaded.resolve())
+    session.events.on('Inspector.targetCrashed', () => this.close())
+    session.events.on('ended', () => loaded.reject(new Error('The dialog has closed')))
+
+    for (const method of ['Page.enable', 'Runtime.enable', 'Inspector.enable', 'Network.enable'] as const) {
+      session.post(method)
+    }
+    // The window shares the application's origin, where the main page could have planted a service worker.
+    session.post('Network.setBypassServiceWorker', { bypass: true })
+    this.helper = new OwnWorld(session, helperScript)
+    resume(session)
+    this.frame = new Frame(browser, session, system)
+  }
+
+  /** The window is higher than its content by the frame's share. */
+  async fitHeight(contentHeight: number): Promise<void> {
+    const [{ bounds }, { value: innerHeight }] = await Promise.all([
+      this.frame.read(),
+      this.session.evaluate('innerHeight'),
+    ])
+    await this.frame.setBounds({ height: bounds.height - innerHeight + contentHeight })
+  }
+
+  close(): void {
+    this.browser.targets.close(this.session)
+  }
+}

@@ -1,0 +1,79 @@
+import { pathsOfFiles } from '../chromium/file-paths.ts'
+import type { Dialogs, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../interface/dialogs.ts'
+import type { FileDialogRequest, OperatingSystem } from '../systems/operating-system.ts'
+import type { PageQuestion } from '../window/window-page.ts'
+import type { WindowSlot } from '../window/window-slot.ts'
+import { words } from '../wire/words.ts'
+import type { DialogHost } from './dialog-host.ts'
+import type { DialogWindow } from './dialog-window.ts'
+import { allowedExtensions } from './folder-listing.ts'
+import { PathChooser } from './path-chooser.ts'
+
+const MESSAGE_BOX = { width: 440, height: 180 }
+const TALLEST_MESSAGE_BOX = 560
+const PATH_CHOOSER = { width: 640, height: 480 }
+
+interface Parts {
+  name: string
+  host: DialogHost
+  system: OperatingSystem
+  slot: WindowSlot
+}
+
+export class ShellDialogs implements Dialogs {
+  constructor(private readonly parts: Parts) {}
+
+  async showMessageBox(options: MessageBoxOptions): Promise<number> {
+    const { type, title = this.parts.name, message, detail = '', buttons = [words.ok] } = options
+    const { defaultId = 0, cancelId = 0, signal } = options
+    const view = { type, title, message, detail, buttons, defaultId, cancelId }
+    const talk = async (dialog: DialogWindow) => {
+      await dialog.fitHeight(Math.min(await dialog.helper.call('drawMessageBox', view), TALLEST_MESSAGE_BOX))
+      return dialog.helper.call('pressedButton')
+    }
+    return (await this.parts.host.inWindow({ ...MESSAGE_BOX, title }, talk, signal)) ?? cancelId
+  }
+
+  showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
+    return this.choose(options)
+  }
+
+  async showSaveDialog(options: SaveDialogOptions): Promise<string | undefined> {
+    const [path] = await this.choose({ ...options, kind: 'save' })
+    return path
+  }
+
+  /** Stands in for the page's own `alert`, `confirm` and unload question, which would name its internal address. */
+  async askForPage({ type, message }: PageQuestion): Promise<boolean> {
+    if (type === 'reload') return this.warn(words.reloadQuestion, words.reload, words.unsavedChanges)
+    if (type === 'alert') return (await this.showMessageBox({ type: 'info', message })) === 0
+    const buttons = [words.cancel, words.ok]
+    return (await this.showMessageBox({ type: 'question', message, buttons, defaultId: 1 })) === 1
+  }
+
+  private async warn(message: string, consent: string, detail?: string): Promise<boolean> {
+    return (await this.showMessageBox({ type: 'warning', message, detail, buttons: [words.cancel, consent] })) === 1
+  }
+
+  private async choose(request: FileDialogRequest): Promise<string[]> {
+    const { host, system } = this.parts
+    const chosen = await host.modal(async () => system.showFileDialog?.(request, await host.nativeParent()))
+    return chosen ?? (request.kind === 'file' ? this.chooseWithInput(request) : this.chooseWithOwnDialog(request))
+  }
+
+  private async chooseWithInput({ filters = [], multiple = false }: OpenDialogOptions): Promise<string[]> {
+    const { session, helper } = this.parts.slot.livePage()
+    const files = await helper.callForObject('chooseFiles', allowedExtensions(filters).join(), multiple)
+    return (await pathsOfFiles(session, files)).filter(Boolean)
+  }
+
+  private async chooseWithOwnDialog(request: FileDialogRequest): Promise<string[]> {
+    const path = await this.parts.host.inWindow({ ...PATH_CHOOSER, title: request.title }, ({ helper }) =>
+      new PathChooser(request, {
+        ask: view => helper.call('askPathChooser', view),
+        mayReplace: name => this.warn(words.replaceQuestion(name), words.replace),
+      }).run(),
+    )
+    return path ? [path] : []
+  }
+}

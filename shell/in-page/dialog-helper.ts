@@ -1,0 +1,18 @@
+// Runs in a dialog's window, in the shell's own world.
+
+import type { DialogHelper } from '../wire/dialog-helper.ts'
+import { stopBrowserShortcuts } from './browser-shortcuts.ts'
+import { drawMessageBox } from './message-box.ts'
+import { drawPathChooser } from './path-chooser.ts'
+import { stopBrowserGestures } from './stay-in-place.ts'
+
+stopBrowserShortcuts()
+stopBrowserGestures()
+
+const pressed = Promise.withResolvers<number>()
+
+export default {
+  drawMessageBox: view => drawMessageBox(view, pressed.resolve),
+  pressedButton: () => pressed.promise,
+  askPathChooser: view => new Promise(resolve => drawPathChooser(view, resolve)),
+} satisfies DialogHelper

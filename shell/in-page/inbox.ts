@@ -1,0 +1,48 @@
+import { decodeValue } from '../../lib/pure/value-codec.ts'
+import type { MainMessage } from '../wire/link.ts'
+import type { Frame } from './sealed-socket.ts'
+
+type Delivered = Exclude<MainMessage, { kind: 'bytes' }>
+
+/** Turns the main process's frames into messages, in order, even when one must wait for its bytes. */
+export class Inbox {
+  private readonly waiting: Frame[] = []
+  private parts: Uint8Array[] = []
+  private reading = false
+
+  constructor(private readonly deliver: (message: Delivered) => void) {}
+
+  add(frame: Frame): void {
+    this.waiting.push(frame)
+    if (!this.reading) void this.readAll()
+  }
+
+  private async readAll(): Promise<void> {
+    this.reading = true
+    for (let frame = this.waiting.shift(); frame !== undefined; frame = this.waiting.shift()) {
+      if (typeof frame !== 'string') this.parts.push(new Uint8Array(frame))
+      else for (const line of frame.split('\n')) await this.read(line).catch(reportError)
+    }
+    this.reading = false
+  }
+
+  private async read(text: string): Promise<void> {
+    const { parts } = this
+    this.parts = []
+    const message = decodeValue({ text, parts }) as MainMessage
+    if (message.kind === 'bytes') this.parts = [...parts, await fetchBytes(message.path, message.size)]
+    else this.deliver(message)
+  }
+}
+
+/** Reads the stream, since `arrayBuffer()` takes half as long again. */
+async function fetchBytes(path: string, size: number): Promise<Uint8Array> {
+  const bytes = new Uint8Array(size)
+  let filled = 0
+  for await (const chunk of (await fetch(path)).body ?? []) {
+    bytes.set(chunk, filled)
+    filled += chunk.length
+  }
+  if (filled !== size) throw new Error('The bytes of a message were cut short')
+  return bytes
+}

@@ -1,0 +1,57 @@
+import { Emitter } from '../../lib/pure/emitter.ts'
+import type { PageLink } from '../../lib/pure/page-link.ts'
+import { encodeValue } from '../../lib/pure/value-codec.ts'
+import { filesKey, type LinkSettings, type PageMessageKind } from '../wire/link.ts'
+import { Inbox } from './inbox.ts'
+import { openSealedSocket } from './sealed-socket.ts'
+
+export function openLink({ socketUrl, platform }: LinkSettings): PageLink {
+  const calls = new Map<number, PromiseWithResolvers<unknown>>()
+  const pushes = new Emitter<Record<string, unknown[]>>()
+  let lastId = 0
+
+  const inbox = new Inbox(message => {
+    if (message.kind === 'push') return pushes.emit(message.channel, ...message.values)
+    const answer = calls.get(message.id)
+    calls.delete(message.id)
+    if (message.kind === 'answer') answer?.resolve(message.value)
+    else answer?.reject(new Error(message.message))
+  })
+  const socket = openSealedSocket(socketUrl, frame => inbox.add(frame))
+
+  function send(kind: PageMessageKind, id: number, channel: string, value?: unknown): void {
+    const { text, parts } = encodeValue(value)
+    for (const part of parts) socket.sendBytes(part)
+    // The header is made only of what no script can forge; the value is the page's to choose anyway.
+    socket.sendText(`${kind}\t${id}\t${location.href}\t${channel}\t${text}`)
+  }
+
+  async function call(kind: PageMessageKind, id: number, channel: string, value?: unknown): Promise<unknown> {
+    send(kind, id, channel, value)
+    const answer = Promise.withResolvers()
+    calls.set(id, answer)
+    return answer.promise
+  }
+
+  addEventListener('DOMContentLoaded', () => send('dom-ready', 0, ''), { once: true, capture: true })
+
+  return {
+    platform,
+    invoke: (channel, payload) => call('invoke', ++lastId, channel, payload),
+    send: (channel, ...values) => send('send', 0, channel, values),
+    on: (channel, listener) =>
+      pushes.on(channel, (...values) => {
+        try {
+          listener(...values)
+        } catch (error) {
+          reportError(error)
+        }
+      }),
+    async pathsOf(files) {
+      const id = ++lastId
+      // The main process takes them from here. A page can only name files that it holds, never a path.
+      Object.defineProperty(window, filesKey(id), { value: [...files], configurable: true })
+      return (await call('paths', id, '')) as string[]
+    },
+  }
+}

@@ -1,0 +1,34 @@
+// Runs in every frame of the main window, in the shell's own world. Only the main frame is called and heard.
+
+import type { WindowHelper } from '../wire/window-helper.ts'
+import { stopBrowserShortcuts } from './browser-shortcuts.ts'
+import { copyImageAt } from './clipboard.ts'
+import { createFileDrag } from './file-drag.ts'
+import { chooseFiles } from './file-input.ts'
+import { createMenus } from './menus.ts'
+import { createNotifications } from './notifications.ts'
+import { report } from './report.ts'
+import { guardMainFrame, stopBrowserGestures } from './stay-in-place.ts'
+
+stopBrowserShortcuts()
+stopBrowserGestures()
+
+if (window === top) {
+  guardMainFrame()
+  // The debugging protocol has no events for a window's state, so the page says when it is worth asking.
+  for (const name of ['focus', 'blur', 'resize', 'visibilitychange']) {
+    addEventListener(name, () => report({ kind: 'changed' }))
+  }
+}
+
+export default {
+  look: () => ({ title: document.title, focused: document.hasFocus(), width: innerWidth, height: innerHeight }),
+  readText: () => navigator.clipboard.readText(),
+  writeText: text => navigator.clipboard.writeText(text),
+  setBadge: count => navigator.setAppBadge(count),
+  copyImageAt,
+  chooseFiles,
+  ...createMenus(),
+  ...createNotifications(),
+  ...createFileDrag(),
+} satisfies WindowHelper

@@ -1,0 +1,45 @@
+import { MiB } from '../../lib/pure/sizes.ts'
+import { encodeValue } from '../../lib/pure/value-codec.ts'
+import type { MainMessage } from '../wire/link.ts'
+
+const FRAME_MS = 16
+/** From here on a page fetches bytes faster than it takes them from its socket. */
+const FETCHED_FROM_BYTES = 2 * MiB
+
+interface Roads {
+  send(frame: string | Uint8Array): void
+  /** Answers the path under which the page can fetch these bytes, once. */
+  offer(bytes: Uint8Array): string
+}
+
+/** Sends to one document, in order. The pushes of a burst travel together, so that the page wakes once a frame. */
+export class Outbox {
+  private lines: string[] = []
+  private pause: NodeJS.Timeout | undefined
+
+  constructor(private readonly roads: Roads) {}
+
+  /** Throws when the message holds something that can't be sent. */
+  add(message: MainMessage): void {
+    const { text, parts } = encodeValue(message)
+    if (parts.length > 0) this.flush()
+    for (const part of parts) this.roads.send(part.length < FETCHED_FROM_BYTES ? part : this.ticketFor(part))
+    this.lines.push(text)
+    if (message.kind !== 'push') this.flush()
+    else if (!this.pause) this.flushAndPause()
+  }
+
+  private flushAndPause(): void {
+    this.pause = this.lines.length > 0 ? setTimeout(() => this.flushAndPause(), FRAME_MS).unref() : undefined
+    this.flush()
+  }
+
+  private flush(): void {
+    if (this.lines.length > 0) this.roads.send(this.lines.join('\n'))
+    this.lines = []
+  }
+
+  private ticketFor(bytes: Uint8Array): string {
+    return JSON.stringify({ kind: 'bytes', path: this.roads.offer(bytes), size: bytes.length } satisfies MainMessage)
+  }
+}

@@ -1,0 +1,105 @@
+import { timingSafeEqual } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { Unsubscribe } from '../../lib/pure/emitter.ts'
+import type { PageHandler, PageResponse, Pages } from '../interface/pages.ts'
+import type { Addresses } from './addresses.ts'
+
+type SocketTaker = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
+
+const notFound: PageHandler = () => ({ status: 404, body: 'Not found' })
+
+/** The loopback server behind the window. It answers nobody but the application's own pages. */
+export class PageServer implements Pages {
+  private readonly server = createServer((request, response) => void this.answer(request, response))
+  private readonly own = new Map<string, PageHandler>()
+  private readonly contentPolicy: string
+  private handler = notFound
+  private sockets: { path: string; take: SocketTaker } | undefined
+
+  constructor(private readonly addresses: Addresses) {
+    this.contentPolicy = contentPolicy(addresses.socketOrigin)
+    this.server.on('upgrade', (request, socket, head) => this.upgrade(request, socket, head))
+  }
+
+  /** Answers the port. */
+  async listen(): Promise<number> {
+    await once(this.server.listen(0, '127.0.0.1'), 'listening')
+    return (this.server.address() as AddressInfo).port
+  }
+
+  serve(handler: PageHandler): void {
+    this.handler = handler
+  }
+
+  serveOwn(path: string, handler: PageHandler): Unsubscribe {
+    this.own.set(path, handler)
+    return () => void this.own.delete(path)
+  }
+
+  acceptSockets(secretPath: string, take: SocketTaker): void {
+    this.sockets = { path: secretPath, take }
+  }
+
+  close(): void {
+    this.server.close()
+    this.server.closeAllConnections()
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const abandoned = new AbortController()
+    response.on('close', () => response.writableFinished || abandoned.abort())
+    try {
+      await this.write(await this.find(request, abandoned.signal), response)
+    } catch {
+      // The page sees its request fail, which is all that can be said after the first byte.
+      response.destroy()
+    }
+  }
+
+  private async find(request: IncomingMessage, signal: AbortSignal): Promise<PageResponse> {
+    const { method = '', url: path = '', headers } = request
+    // Only what Chromium fetches for the installed application looks like this; no web page's request does.
+    const forApplication = headers['sec-fetch-site'] === 'none' && headers['sec-fetch-mode'] === 'no-cors'
+    if (!forApplication || !isSecret(headers.host, this.addresses.serverHost)) return { status: 403, body: 'Forbidden' }
+    return (this.own.get(path) ?? this.handler)({ method, url: this.addresses.ofPath(path), signal })
+  }
+
+  private async write({ status, type, body = '' }: PageResponse, response: ServerResponse): Promise<void> {
+    response.writeHead(status, {
+      'content-type': type ?? 'text/plain; charset=utf-8',
+      'cache-control': 'no-store',
+      // The policy names the secret host, which a refused stranger must not learn.
+      ...(status !== 403 && { 'content-security-policy': this.contentPolicy }),
+    })
+    if (typeof body === 'string' || body instanceof Uint8Array) response.end(body)
+    else await pipeline(body, response)
+  }
+
+  private upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const { host, origin } = request.headers
+    const fromApplication = origin === this.addresses.origin && isSecret(host, this.addresses.serverHost)
+    if (fromApplication && this.sockets && isSecret(request.url, this.sockets.path)) {
+      this.sockets.take(request, socket, head)
+    } else socket.destroy()
+  }
+}
+
+/** Narrows Chromium's own policy for isolated apps, which lets them reach any `https:` address. */
+function contentPolicy(socketOrigin: string): string {
+  return [
+    "default-src 'self' blob: data:",
+    "script-src 'self' 'wasm-unsafe-eval'",
+    "style-src 'self' 'unsafe-inline'",
+    `connect-src 'self' blob: data: ${socketOrigin}`,
+    "form-action 'none'",
+  ].join('; ')
+}
+
+function isSecret(given: string | undefined, secret: string): boolean {
+  const [a, b] = [Buffer.from(given ?? ''), Buffer.from(secret)]
+  return a.length === b.length && timingSafeEqual(a, b)
+}

@@ -1,0 +1,111 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Size } from '../../interface/window.ts'
+import type { NativeWindow } from '../operating-system.ts'
+import { padded, words, X11Connection } from './x11-connection.ts'
+
+const REQUEST = { mapWindow: 8, unmapWindow: 10, internAtom: 16, changeProperty: 18, getProperty: 20, sendEvent: 25 }
+const ATOM = { window: 33, normalHints: 40, sizeHints: 41, transientFor: 68 }
+const UNMAP_NOTIFY = 18
+const TO_WINDOW_MANAGER = 0x180000
+const HAS_MINIMUM_SIZE = 16
+const LOOK_EVERY_MS = 25
+const LOOKS = 200
+
+/** Finds Chromium's windows on an X11 display. */
+export class X11Windows {
+  private readonly connection: Promise<X11Connection>
+  private readonly claimed = new Set<string>()
+
+  constructor(env: NodeJS.ProcessEnv) {
+    this.connection = X11Connection.open(env)
+  }
+
+  /** Answers nothing without a display or a window manager. */
+  async claimNew(pid: number): Promise<NativeWindow | undefined> {
+    try {
+      const x11 = await this.connection
+      if ((await readWords(x11, x11.rootWindow, '_NET_SUPPORTING_WM_CHECK')).length === 0) return undefined
+      for (let looks = 0; looks < LOOKS; looks++) {
+        for (const id of await readWords(x11, x11.rootWindow, '_NET_CLIENT_LIST')) {
+          if (!(await isApplicationWindow(x11, id, pid)) || this.claimed.has(`${pid} ${id}`)) continue
+          this.claimed.add(`${pid} ${id}`)
+          return new X11Window(x11, id)
+        }
+        await sleep(LOOK_EVERY_MS, undefined, { ref: false })
+      }
+    } catch {
+      // The window works without: it is minimised instead of hidden, and has no minimum size.
+    }
+    return undefined
+  }
+
+  close(): void {
+    this.connection.then(x11 => x11.close()).catch(() => {})
+  }
+}
+
+class X11Window implements NativeWindow {
+  constructor(
+    private readonly x11: X11Connection,
+    readonly id: number,
+  ) {}
+
+  show(): void {
+    this.x11.send(REQUEST.mapWindow, words(this.id))
+  }
+
+  hide(): void {
+    const root = this.x11.rootWindow
+    this.x11.send(REQUEST.unmapWindow, words(this.id))
+    // A minimised window is unmapped already, so the window manager must be told as well.
+    this.x11.send(REQUEST.sendEvent, words(root, TO_WINDOW_MANAGER, UNMAP_NOTIFY, root, this.id, 0, 0, 0, 0, 0))
+  }
+
+  async setMinimumSize({ width, height }: Size): Promise<void> {
+    const [flags = 0, ...hints] = await readWords(this.x11, this.id, 'WM_NORMAL_HINTS')
+    const changed = [flags | HAS_MINIMUM_SIZE, ...hints.slice(0, 4), width, height, ...hints.slice(6)]
+    this.write(ATOM.normalHints, ATOM.sizeHints, changed)
+  }
+
+  async setTitle(title: string): Promise<void> {
+    const text = Buffer.from(title)
+    const type = await atomOf(this.x11, 'UTF8_STRING')
+    for (const name of ['WM_NAME', '_NET_WM_NAME']) {
+      const head = words(this.id, await atomOf(this.x11, name), type, 8, text.length)
+      this.x11.send(REQUEST.changeProperty, Buffer.concat([head, padded(text)]))
+    }
+  }
+
+  keepAbove(parent: NativeWindow): void {
+    this.write(ATOM.transientFor, ATOM.window, [parent.id])
+  }
+
+  private write(property: number, type: number, values: number[]): void {
+    this.x11.send(REQUEST.changeProperty, words(this.id, property, type, 32, values.length, ...values))
+  }
+}
+
+async function isApplicationWindow(x11: X11Connection, id: number, pid: number): Promise<boolean> {
+  try {
+    const [owner] = await readWords(x11, id, '_NET_WM_PID')
+    // Chromium's own dialogs have the same owner, but not an installed application's class.
+    return owner === pid && String(await readProperty(x11, id, 'WM_CLASS')).startsWith('crx_')
+  } catch {
+    // It closed since it was listed.
+    return false
+  }
+}
+
+async function atomOf(x11: X11Connection, name: string): Promise<number> {
+  const reply = await x11.ask(REQUEST.internAtom, Buffer.concat([words(name.length), padded(Buffer.from(name))]))
+  return reply.readUInt32LE(8)
+}
+
+async function readProperty(x11: X11Connection, window: number, name: string): Promise<Buffer> {
+  const reply = await x11.ask(REQUEST.getProperty, words(window, await atomOf(x11, name), 0, 0, 1024))
+  return reply.subarray(32)
+}
+
+async function readWords(x11: X11Connection, window: number, name: string): Promise<number[]> {
+  return [...new Uint32Array(Uint8Array.from(await readProperty(x11, window, name)).buffer)]
+}

@@ -1,0 +1,149 @@
+import type { Protocol } from 'devtools-protocol'
+import { Emitter } from '../../lib/pure/emitter.ts'
+import { Timers } from '../../lib/timers.ts'
+import type { Browser } from '../chromium/chromium.ts'
+import { pathsOfFiles } from '../chromium/file-paths.ts'
+import { OwnWorld } from '../chromium/own-world.ts'
+import type { Session } from '../chromium/session.ts'
+import { resume } from '../chromium/targets.ts'
+import helperScript from '../in-page/window-helper.ts?script'
+import type { Point } from '../interface/window.ts'
+import type { OperatingSystem } from '../systems/operating-system.ts'
+import { filesKey } from '../wire/link.ts'
+import type { PageLook, WindowHelper, WindowReport } from '../wire/window-helper.ts'
+import { Frame } from './frame.ts'
+
+const LOOK_EVERY_MS = 2000
+const UNRESPONSIVE_AFTER_LOOKS = 5
+
+export interface PageQuestion {
+  type: 'alert' | 'confirm' | 'reload'
+  message: string
+}
+
+interface WindowPageEvents {
+  seen: [look: PageLook]
+  navigated: [url: string]
+  'link-menu': [link: { url: string } & Point]
+  /** The window has stayed: closing it is left to the listener. */
+  'close-requested': []
+  unresponsive: []
+  crashed: []
+}
+
+interface Parts {
+  browser: Browser
+  session: Session
+  system: OperatingSystem
+  preload: string
+  ask(question: PageQuestion): Promise<boolean>
+}
+
+/** The main window's target in one run of Chromium. */
+export class WindowPage {
+  readonly events = new Emitter<WindowPageEvents>()
+  readonly browser: Browser
+  readonly session: Session
+  readonly frame: Frame
+  readonly helper: OwnWorld<WindowHelper, WindowReport>
+  private readonly timers = new Timers()
+  private leaving: 'reloading' | 'unasked' | undefined
+  private missedLooks = 0
+  private asking = false
+  private title = ''
+
+  /** Prepares a window that still waits, and lets it load. */
+  constructor(private readonly parts: Parts) {
+    const { browser, session, system, preload } = parts
+    this.browser = browser
+    this.session = session
+    for (const method of ['Page.enable', 'Runtime.enable', 'Inspector.enable'] as const) session.post(method)
+    this.helper = new OwnWorld(session, helperScript)
+    session.post('Page.addScriptToEvaluateOnNewDocument', { source: preload })
+    resume(session)
+    this.frame = new Frame(browser, session, system)
+
+    this.helper.events.on('report', report => this.hear(report))
+    session.events.on('Page.javascriptDialogOpening', dialog => void this.answerDialog(dialog))
+    session.events.on('Page.frameNavigated', ({ frame }) => this.navigated(frame))
+    // Besides proving that the page lives, a look makes it count as touched: only then may it refuse to close.
+    session.events.on('Page.domContentEventFired', () => this.look())
+    session.events.on('Inspector.targetCrashed', () => this.events.emit('crashed'))
+    session.events.on('ended', () => this.timers.close())
+    this.timers.every(LOOK_EVERY_MS, () => this.watch())
+  }
+
+  /** Also revives a crashed page. */
+  reload(): void {
+    this.leaving = 'unasked'
+    this.session.post('Page.reload')
+  }
+
+  close(): void {
+    this.leaving = 'unasked'
+    this.browser.targets.close(this.session)
+  }
+
+  async pathsOfCall(callId: number): Promise<string[]> {
+    const global = `window[${JSON.stringify(filesKey(callId))}]`
+    const take = `[${global}, delete ${global}][0]`
+    const { objectId } = await this.session.evaluate(take, { returnByValue: false, awaitPromise: false })
+    return objectId ? pathsOfFiles(this.session, objectId) : []
+  }
+
+  private hear(report: WindowReport): void {
+    if (report.kind === 'changed') this.look()
+    if (report.kind === 'reloading') this.leaving ??= 'reloading'
+    if (report.kind === 'link-menu') this.events.emit('link-menu', { url: report.url, x: report.x, y: report.y })
+  }
+
+  private navigated({ parentId, url }: Protocol.Page.Frame): void {
+    if (parentId) return
+    this.leaving = undefined
+    this.events.emit('navigated', url)
+  }
+
+  private watch(): void {
+    if (this.asking) return
+    if (this.missedLooks === 0) this.look()
+    if (++this.missedLooks === UNRESPONSIVE_AFTER_LOOKS + 1) this.events.emit('unresponsive')
+  }
+
+  private look(): void {
+    this.helper
+      .call('look')
+      .then(look => this.seen(look))
+      // The document is being replaced, and the next one will be looked at.
+      .catch(() => {})
+      .finally(() => {
+        this.missedLooks = 0
+      })
+  }
+
+  private seen(look: PageLook): void {
+    if (look.title && look.title !== this.title) this.frame.setTitle(look.title)
+    this.title = look.title
+    this.events.emit('seen', look)
+  }
+
+  /** The page is frozen until its dialog is answered, so a request to close is refused first and weighed afterwards. */
+  private async answerDialog({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<void> {
+    const answer = (accept: boolean) => this.session.post('Page.handleJavaScriptDialog', { accept })
+    if (type === 'prompt') return answer(false)
+    if (type !== 'beforeunload') return answer(await this.ask({ type, message }))
+    if (this.leaving === 'unasked') return answer(true)
+    if (this.leaving === 'reloading') {
+      this.leaving = undefined
+      return answer(await this.ask({ type: 'reload', message }))
+    }
+    answer(false)
+    this.events.emit('close-requested')
+  }
+
+  private async ask(question: PageQuestion): Promise<boolean> {
+    this.asking = true
+    const agreed = await this.parts.ask(question).catch(() => false)
+    this.asking = false
+    return agreed
+  }
+}

@@ -1,0 +1,27 @@
+import { Emitter } from '../../lib/pure/emitter.ts'
+import type { ChromiumWindow } from './chromium-window.ts'
+import type { WindowPage } from './window-page.ts'
+
+/** Lets the parts of the shell that are made before the main window reach it. */
+export class WindowSlot {
+  /** `document-gone`: whatever the shell had put into the page is lost. */
+  readonly events = new Emitter<{ 'dom-ready': []; 'document-gone': [] }>()
+  private filled: ChromiumWindow | undefined
+
+  get window(): ChromiumWindow | undefined {
+    return this.filled
+  }
+
+  fill(window: ChromiumWindow): void {
+    this.filled = window
+    window.events.on('dom-ready', () => this.events.emit('dom-ready'))
+    window.events.on('navigation', () => this.events.emit('document-gone'))
+    window.events.on('page-destroyed', () => this.events.emit('document-gone'))
+  }
+
+  /** Throws while there is no document to talk to. */
+  livePage(): WindowPage {
+    if (!this.filled) throw new Error('There is no window')
+    return this.filled.livePage()
+  }
+}

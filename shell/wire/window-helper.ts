@@ -1,0 +1,38 @@
+// The shell's script in the main window. It lives in a world of its own, which the page's scripts can't reach.
+
+export type MenuRow = 'separator' | { id: number; label: string; enabled: boolean; submenu: MenuRow[] | undefined }
+
+export interface PageLook {
+  title: string
+  focused: boolean
+  width: number
+  height: number
+}
+
+export interface WindowHelper {
+  look(): PageLook
+  /** Resolves to the chosen row's id, or to null. */
+  showMenu(rows: MenuRow[], x: number, y: number): Promise<number | null>
+  updateMenu(rows: MenuRow[]): void
+  closeMenu(): void
+  readText(): Promise<string>
+  writeText(text: string): Promise<void>
+  copyImageAt(x: number, y: number): Promise<boolean>
+  /** Resolves to `File` objects. */
+  chooseFiles(accept: string, multiple: boolean): Promise<object[]>
+  showNotification(id: number, title: string, body: string, silent: boolean): void
+  closeNotification(id: number): void
+  setBadge(count: number): Promise<void>
+  /** Answers the file input that is to hold the dragged file. */
+  prepareDrag(): object
+  /** Lays a handle under the pointer and answers its place, or null when the mouse button is up. */
+  placeDragHandle(icon: { width: number; height: number; rgba: number[] }): { x: number; y: number } | null
+  /** Answers whether the drag has begun. */
+  removeDragHandle(): boolean
+}
+
+export type WindowReport =
+  | { kind: 'changed' }
+  | { kind: 'reloading' }
+  | { kind: 'link-menu'; url: string; x: number; y: number }
+  | { kind: 'notification'; id: number; event: 'click' | 'close' | 'failed' }

@@ -1,0 +1,22 @@
+/** The few texts that the shell shows of its own. */
+export const words = {
+  ok: '确定',
+  cancel: '取消',
+  choose: '选择',
+  save: '保存',
+  saveFile: '保存文件',
+  place: '位置',
+  parentFolder: '上一级',
+  folderContent: '文件夹内容',
+  newFolder: '新建文件夹',
+  folderName: '文件夹名称',
+  noSuchFolder: '找不到这个文件夹。',
+  unreadableFolder: '无法读取这个文件夹。',
+  folderNotMade: '无法新建这个文件夹。',
+  replace: '替换',
+  replaceQuestion: (name: string) => `“${name}”已存在，要替换它吗？`,
+  reload: '重新载入',
+  reloadQuestion: '重新载入页面？',
+  unsavedChanges: '尚未保存的更改可能会丢失。',
+  downloadFailed: (name: string) => `“${name}”未能保存。`,
+}

@@ -1,0 +1,45 @@
+// The product opens no debugging port. Tests give it a Chromium that does, and drive its windows from there.
+
+import { once } from 'node:events'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type BrowserContext, type ConnectOverCDPTransport, chromium } from 'playwright-core'
+import { WebSocket } from 'ws'
+import { findChromium } from '../../shell/chromium/find-chromium.ts'
+import { thisSystem } from '../../shell/systems/this-system.ts'
+
+/** Writes a script to run in Chromium's place, and answers its path. Each run leaves its process id in `<path>.pid`. */
+export async function writeChromiumWithPort(folder: string): Promise<string> {
+  const program = process.env.VIRELO_CHROMIUM ?? findChromium(thisSystem({}).chromiumPlaces, process.env.PATH)
+  const path = join(folder, 'chromium-with-port')
+  const script = `#!/bin/sh\necho $$ > "$0.pid"\nexec "${program}" --remote-debugging-port=0 "$@"\n`
+  await writeFile(path, script, { mode: 0o700 })
+  return path
+}
+
+/** The main window and each dialog are pages of the answer. Fails while that Chromium isn't up. */
+export async function attachToChromium(userDataFolder: string): Promise<BrowserContext> {
+  const [port, path] = (await readFile(join(userDataFolder, 'chromium/DevToolsActivePort'), 'utf8')).split('\n')
+  const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false })
+  await once(socket, 'open')
+  const transport: ConnectOverCDPTransport = {
+    send: message => socket.send(JSON.stringify(message)),
+    close: () => socket.close(),
+  }
+  socket.on('error', () => socket.terminate())
+  socket.on('close', () => transport.onclose?.())
+  socket.on('message', data => {
+    const message = JSON.parse(String(data))
+    // An installed application's window has a type of its own, which Playwright would pass by.
+    if (message.params?.targetInfo?.type === 'app') message.params.targetInfo.type = 'page'
+    // Playwright needs a turn of the event loop between an answer and the events that follow it.
+    setImmediate(() => transport.onmessage?.(message))
+  })
+
+  // Its defaults would take over downloads and make every window believe that it has the focus.
+  const [context] = (await chromium.connectOverCDP(transport, { noDefaults: true })).contexts()
+  if (!context) throw new Error('Chromium shows no profile')
+  // Without a listener, Playwright answers the page's dialogs, which are the shell's to answer.
+  context.on('dialog', () => {})
+  return context
+}
