@@ -18,6 +18,8 @@ import { Operations } from './http/operations.ts'
 import { Router } from './http/router.ts'
 import { legalRoutes } from './legal/routes.ts'
 import { membershipRoutes } from './membership/routes.ts'
+import { Gateway } from './model/gateway.ts'
+import type { Model } from './model/model.ts'
 import { modelRoutes } from './model/routes.ts'
 import { noticeRoutes } from './notices/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
@@ -33,6 +35,7 @@ export interface ServerSettings {
   /** Where the drawings of the built-in avatars lie. */
   companionFolder: string
   trialPassword: string
+  model: Model
   watcher: Watcher
   passwordCost?: number
   faults?: FaultSwitches
@@ -58,12 +61,13 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
 }
 
 async function serve(database: Database, settings: ServerSettings): Promise<RunningServer> {
-  const { faults, companionFolder, passwordCost = USUAL_PASSWORD_COST, now = Date.now } = settings
+  const { model, faults, companionFolder, passwordCost = USUAL_PASSWORD_COST, now = Date.now } = settings
   const activity = new RecentActivity(now)
   const watcher = activity.watching(settings.watcher)
   const ground: Ground = { database, now, wakeups: new Wakeups(), noteEffect: effect => watcher.effect?.(effect) }
   const office = openBackOffice(ground, { passwordCost, companionFolder, sendTextMessage: watcher.textMessage })
   const trial = ensureTrialAccount(ground, office, settings.trialPassword)
+  const gateway = new Gateway({ ground, memberships: office.memberships, model, watcher })
   const routes = [
     ...accountRoutes(ground, office),
     ...legalRoutes(),
@@ -75,13 +79,14 @@ async function serve(database: Database, settings: ServerSettings): Promise<Runn
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...billingRoutes(office),
-    ...modelRoutes(office),
-    ...developerRoutes({ trialPhone: trial.phone, model: 'the scripted model', activity }),
+    ...modelRoutes(office, gateway),
+    ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity }),
   ]
   const http = new HttpServer({ router: new Router(routes, new Operations(database)), watcher, faults })
   const origin = await http.listen(settings.port)
   let closing: Promise<void> | undefined
   const close = async () => {
+    gateway.close()
     await http.close()
     database.close()
   }

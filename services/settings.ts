@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
+import { readUpstreamSettings } from './model/upstream/upstream-settings.ts'
 import { USUAL_TRIAL_PASSWORD } from './trial-account.ts'
 
 const USUAL_PORT = '47820'
@@ -23,5 +24,6 @@ export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
     dataFolder: resolve(values.data),
     companionFolder: resolve(values.companions),
     trialPassword: environment.VIRELO_TRIAL_PASSWORD || USUAL_TRIAL_PASSWORD,
+    upstream: readUpstreamSettings(environment),
   }
 }

@@ -21,7 +21,7 @@ const style = `
   th, td { padding: 6px 16px 6px 0; vertical-align: baseline }
   td { border-top: 1px solid #dbe3e2 }
   .codes td:last-child { color: #0b646c; font: 600 18px ui-monospace, monospace; user-select: all }
-  .refusals td:nth-child(2) { font: 13px ui-monospace, monospace; overflow-wrap: anywhere }`
+  .refusals td:nth-child(2) { width: 32%; font: 13px ui-monospace, monospace; overflow-wrap: anywhere }`
 
 export function developersPage({ trialPhone, model, activity }: PageFacts): string {
   const codes = activity.textMessages.map(({ sentAt, phone, purpose, code }) => [time(sentAt), phone, purpose, code])

@@ -1,18 +1,62 @@
+import * as v from 'valibot'
 import type { BackOffice } from '../back-office.ts'
-import { json } from '../http/reply.ts'
+import { eventStream, json } from '../http/reply.ts'
+import { MIB } from '../http/request.ts'
 import { type Route, route } from '../http/route.ts'
-import { DEFAULT_MODEL_ID, scriptedModels } from './directory.ts'
+import { checked, digitsIn, matching } from '../http/schemas.ts'
+import type { Gateway } from './gateway.ts'
+import { DEFAULT_MODEL_ID } from './model.ts'
+import { modelRequest } from './model-request.ts'
 
-export function modelRoutes({ sessions, memberships }: BackOffice): Route[] {
+const BASE = '/api/model/v1'
+const RECOVERY_HEADER = 'x-vrd-stream-recovery'
+const recoveryKey = matching(/^recovery:[a-f0-9]{64}$/)
+
+const streamHeaders = v.object({ accept: v.literal('text/event-stream') })
+const resumableHeaders = v.object({
+  ...streamHeaders.entries,
+  [RECOVERY_HEADER]: v.literal('v1'),
+  'x-vrd-gateway-error-contract': v.literal('2'),
+  'idempotency-key': recoveryKey,
+})
+
+const params = v.object({ id: v.string() })
+const ask = { headers: streamHeaders, body: modelRequest, limitBytes: 48 * MIB }
+const resume = { headers: resumableHeaders, params, query: v.strictObject({ after: digitsIn(0) }) }
+const lookup = { query: v.strictObject({ idempotency_key: recoveryKey }) }
+
+export function modelRoutes({ sessions, memberships }: BackOffice, gateway: Gateway): Route[] {
+  const signedIn = { caller: sessions.required }
   return [
-    route('GET /api/model/v1/models', { caller: sessions.required }, ({ caller }) => {
+    route(`GET ${BASE}/models`, signedIn, ({ caller }) => {
       memberships.requireTier(caller.accountId)
-      return json({
-        vrd_models: scriptedModels,
-        data: scriptedModels,
-        default_model: DEFAULT_MODEL_ID,
-        capabilities: {},
-      })
+      const { entries, capabilities } = gateway.model
+      return json({ vrd_models: entries, data: entries, default_model: DEFAULT_MODEL_ID, capabilities })
     }),
+
+    route(`POST ${BASE}/responses`, { ...signedIn, ...ask }, ({ caller, body, request }) => {
+      const isResumable = RECOVERY_HEADER in request.headers
+      if (isResumable) checked('headers', resumableHeaders, request.headers)
+      const id = gateway.accept(caller.accountId, body, request)
+      // Nobody will come back for a stream that can't be resumed.
+      if (!isResumable) request.signal.addEventListener('abort', () => gateway.stop(id))
+      return eventStream(gateway.events(caller.accountId, id, 0, request.signal), receiptHeaders(id, isResumable))
+    }),
+
+    route(`GET ${BASE}/requests/:id/events`, { ...signedIn, ...resume }, ({ caller, params, query, request }) =>
+      eventStream(gateway.events(caller.accountId, params.id, query.after, request.signal), receiptHeaders(params.id)),
+    ),
+
+    route(`GET ${BASE}/requests/lookup`, { ...signedIn, ...lookup }, ({ caller, query }) =>
+      json(gateway.lookUp(caller.accountId, query.idempotency_key)),
+    ),
+
+    route(`POST ${BASE}/requests/:id/cancel`, { ...signedIn, params }, async ({ caller, params, request }) =>
+      json(await gateway.cancel(caller.accountId, params.id, request.signal)),
+    ),
   ]
+}
+
+function receiptHeaders(id: string, isResumable = true) {
+  return { 'x-virelo-request-id': id, ...(isResumable && { [RECOVERY_HEADER]: 'v1' }) }
 }

@@ -10,11 +10,14 @@ import { holdAnswer } from '../../services/faults/fault.ts'
 import { FaultSwitches, matches, type RequestMatch } from '../../services/faults/fault-switches.ts'
 import type { Effect, EffectName } from '../../services/ground.ts'
 import type { ReceivedRequest } from '../../services/http/request.ts'
+import type { Model } from '../../services/model/model.ts'
+import { ScriptedModel } from '../../services/model/scripted-model.ts'
 import { type RunningServer, startServer } from '../../services/server.ts'
 import { readSettings } from '../../services/settings.ts'
 import type { Watcher } from '../../services/watcher.ts'
 
 export * as faults from '../../services/faults/fault.ts'
+export * as steps from '../../services/model/scripts/language.ts'
 
 export interface TestAccount {
   id: number
@@ -27,6 +30,11 @@ export interface TestAccount {
 export interface SeenRequest extends ReceivedRequest {
   /** The body, parsed. */
   json(): unknown
+}
+
+interface ServiceOptions {
+  /** In place of the scripted one. */
+  model?: Model
 }
 
 interface RequestOptions {
@@ -44,6 +52,8 @@ const TEST_PASSWORD_COST = 16
 export class TestServices {
   /** `faults.next('POST /api/auth/login', faults.loseAnswer())`. Orders outlast a restart, as do all records here. */
   readonly faults = new FaultSwitches()
+  /** `model.next([steps.say('你好')])` orders answers; `model.script` gives all others. */
+  readonly model = new ScriptedModel()
   readonly textMessages: TextMessage[] = []
   /** Every refusal as `<status> <code> <method> <path>: <message>`: the place to look when a request fails. */
   readonly refusals: string[] = []
@@ -56,11 +66,14 @@ export class TestServices {
   private clockOffsetMs = 0
   private accountCount = 0
 
-  private constructor(readonly dataFolder: string) {}
+  private constructor(
+    readonly dataFolder: string,
+    private readonly options: ServiceOptions,
+  ) {}
 
   /** The caller closes them. In a test, `startServices` does that. */
-  static async start(): Promise<TestServices> {
-    const services = new TestServices(await mkdtemp(join(tmpdir(), 'virelo-services-')))
+  static async start(options: ServiceOptions = {}): Promise<TestServices> {
+    const services = new TestServices(await mkdtemp(join(tmpdir(), 'virelo-services-')), options)
     await services.resume()
     return services
   }
@@ -92,6 +105,7 @@ export class TestServices {
       port: this.server ? Number(new URL(this.origin).port) : 0,
       dataFolder: this.dataFolder,
       passwordCost: TEST_PASSWORD_COST,
+      model: this.options.model ?? this.model,
       faults: this.faults,
       now: () => Date.now() + this.clockOffsetMs,
       watcher: this.watcher(),
@@ -197,10 +211,10 @@ export class TestServices {
 }
 
 /** Services that go away with the running test. */
-export async function startServices(): Promise<TestServices> {
+export async function startServices(options?: ServiceOptions): Promise<TestServices> {
   // Loaded here, since benches and the tour use this file without the test runner.
   const { onTestFinished } = await import('vitest')
-  const services = await TestServices.start()
+  const services = await TestServices.start(options)
   onTestFinished(() => services.close())
   return services
 }

@@ -1,0 +1,102 @@
+import { once } from 'node:events'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
+import { newId } from '../store/tokens.ts'
+import { AnswerWriter, type WrittenCall } from './answer-writer.ts'
+import { ModelFailure } from './failure.ts'
+import { DEFAULT_MODEL_ID, type Model, type ModelEntry, type ModelEvent } from './model.ts'
+import { type ModelRequest, textOf, toolsOf } from './model-request.ts'
+import { defaultScript } from './scripts/default-script.ts'
+import type { Answer, Script, Step, Wait } from './scripts/language.ts'
+import { answerDue } from './scripts/replay.ts'
+
+const QUICK_MODEL_ID = 'vrd-quick'
+const TEXT_PIECE = /.{1,6}/gsu
+const BYTES_PER_TOKEN = 4
+
+const abilities = {
+  max_input_tokens: 256_000,
+  input_modalities: ['text', 'image'],
+  apply_patch_tool_type: 'freeform',
+  supports_search_tool: false,
+  reasoning_efforts: ['low', 'high', 'max'],
+} satisfies Partial<ModelEntry>
+
+/** Answers as it was ordered to, or else by its script. */
+export class ScriptedModel implements Model {
+  readonly description = 'the scripted model'
+  readonly isMetered = true
+  entries: ModelEntry[] = [
+    { id: DEFAULT_MODEL_ID, display_name: '演示模型', description: '按脚本演示：读表格、画图、写报告', ...abilities },
+    { id: QUICK_MODEL_ID, display_name: '演示模型（快速）', description: '同一套脚本，回答立即出现', ...abilities },
+  ]
+  capabilities: Record<string, unknown> = {}
+  script: Script = defaultScript
+  private readonly ordered: Answer[] = []
+
+  /** @param paceMs The pause after each piece of text, so that a person sees the answer grow. */
+  constructor(private readonly paceMs = 0) {}
+
+  /** Orders one answer for each of the next requests. */
+  next(...answers: Answer[]): void {
+    this.ordered.push(...answers)
+  }
+
+  async *answer(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent> {
+    const steps = this.ordered.shift() ?? answerDue(this.script, request)
+    const writer = new AnswerWriter(request.model)
+    yield writer.begin()
+    for (const step of steps) {
+      if (step.kind === 'truncation') return yield* writer.end(usageOf(request, steps), 'max_output_tokens')
+      yield* this.perform(step, writer, request, signal)
+    }
+    yield* writer.end(usageOf(request, steps))
+  }
+
+  private async *perform(step: Step, writer: AnswerWriter, request: ModelRequest, signal: AbortSignal) {
+    switch (step.kind) {
+      case 'message':
+      case 'reasoning':
+        for (const [piece] of step.text.matchAll(TEXT_PIECE)) {
+          yield* writer.write(step.kind, piece)
+          await (this.paceMs && request.model !== QUICK_MODEL_ID ? waitFor(this.paceMs, signal) : nextTurn())
+        }
+        return
+      case 'call':
+        return yield* writer.call(callOf(step.tool, step.input, request))
+      case 'silence':
+        return await waitFor(step.wait, signal)
+      case 'late-stop':
+        await stopOf(signal)
+        return await waitFor(step.wait)
+      case 'failure':
+        throw new ModelFailure(step.code, `The script ordered ${step.code}`, step.details)
+      default:
+        step.kind satisfies 'truncation' | 'usage'
+    }
+  }
+}
+
+function callOf(tool: string, input: object | string, request: ModelRequest): WrittenCall {
+  const [name = tool, namespace] = tool.split('.').reverse()
+  const declared = toolsOf(request).find(entry => entry.name === name && entry.namespace === namespace)
+  const text = typeof input === 'string' ? input : JSON.stringify(input)
+  return { callId: newId('call'), name, namespace, isFreeform: declared?.type === 'custom', input: text }
+}
+
+function usageOf({ instructions = '', input }: ModelRequest, steps: Answer) {
+  const tokensIn = (text: string) => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN)
+  const reported = steps.find(step => step.kind === 'usage')?.inputTokens
+  return {
+    inputTokens: reported ?? tokensIn(instructions + input.map(textOf).join('')),
+    outputTokens: tokensIn(JSON.stringify(steps)),
+  }
+}
+
+async function waitFor(wait: Wait, signal?: AbortSignal): Promise<void> {
+  if (typeof wait === 'number') return sleep(wait, undefined, { signal, ref: false })
+  await Promise.race(signal ? [wait, stopOf(signal)] : [wait])
+}
+
+async function stopOf(signal: AbortSignal): Promise<void> {
+  if (!signal.aborted) await once(signal, 'abort')
+}

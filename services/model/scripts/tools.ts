@@ -1,0 +1,52 @@
+import { call, type Step, type Task, type Work } from './language.ts'
+
+/** A tool failed or was declined. The message is the tool's own answer. */
+export class ToolRefused extends Error {}
+
+const COMMAND_SUCCEEDED = /^Exit code: 0(\n\n?|$)/
+const PATCH_APPLIED = 'The patch was applied.'
+const COMMAND_WAIT_MS = 60_000
+
+/** Runs a shell command after the given steps, and answers its output. */
+export function* run(command: string, before: Step[] = []): Work<string> {
+  const result = yield* resultOf(call('run_command', { command, wait_ms: COMMAND_WAIT_MS }), before)
+  if (!COMMAND_SUCCEEDED.test(result)) throw new ToolRefused(result)
+  return result.replace(COMMAND_SUCCEEDED, '')
+}
+
+/** Writes new files by their paths. The runtime never lets such a patch overwrite one. */
+export function* addFiles(files: Record<string, string>, before: Step[] = []): Work<void> {
+  const added = Object.entries(files).flatMap(([path, text]) => [
+    `*** Add File: ${path}`,
+    ...text
+      .trimEnd()
+      .split(/\r\n?|\n/)
+      .map(line => `+${line}`),
+  ])
+  const result = yield* resultOf(call('apply_patch', ['*** Begin Patch', ...added, '*** End Patch'].join('\n')), before)
+  if (!result.startsWith(PATCH_APPLIED)) throw new ToolRefused(result)
+}
+
+/** The plan with so many of its steps done, where the runtime shows plans. */
+export function planAt(task: Task, steps: string[], doneCount: number): Step[] {
+  const statusAt = (index: number) => (index < doneCount ? 'completed' : index > doneCount ? 'pending' : 'in_progress')
+  const plan = steps.map((step, index) => ({ step, status: statusAt(index) }))
+  return callIfOffered(task, 'update_plan', { plan })
+}
+
+export function callIfOffered(task: Task, tool: string, input: object): Step[] {
+  return task.offers(tool) ? [call(tool, input)] : []
+}
+
+/** One word for the shell, whatever the text holds. */
+export function quoted(text: string): string {
+  return `'${text.replaceAll("'", `'\\''`)}'`
+}
+
+export function linesOf(output: string): string[] {
+  return output.split('\n').filter(Boolean)
+}
+
+function* resultOf(step: Step, before: Step[]): Work<string> {
+  return (yield [...before, step]).at(-1) ?? ''
+}

@@ -1,0 +1,79 @@
+import { sha256 } from '../../store/tokens.ts'
+import {
+  type Call,
+  type DeclaredTool,
+  type InputItem,
+  isCall,
+  isResult,
+  type ModelRequest,
+  textOf,
+  toolsOf,
+} from '../model-request.ts'
+
+interface ChatMessage {
+  role: string
+  content: string | null
+  reasoning_content?: string
+  tool_calls?: object[]
+  tool_call_id?: string
+}
+
+const freeformParameters = {
+  type: 'object',
+  properties: { input: { type: 'string', description: 'The complete input for this tool.' } },
+  required: ['input'],
+}
+
+/** Chat Completions knows no namespaces, and allows a name 64 plain characters. */
+export function chatNameOf({ name, namespace }: { name: string; namespace?: string | null }): string {
+  const joined = namespace ? `${namespace}__${name}` : name
+  return /^[\w-]{1,64}$/.test(joined) ? joined : `tool_${sha256(joined).slice(0, 32)}`
+}
+
+export function chatRequestOf(request: ModelRequest, model: string) {
+  const tools = toolsOf(request).map(chatToolOf)
+  const messages: ChatMessage[] = request.instructions ? [{ role: 'system', content: request.instructions }] : []
+  for (const item of request.input) addMessage(messages, item)
+  return {
+    model,
+    messages: messages.filter(({ content, tool_calls }) => content !== null || tool_calls),
+    ...(tools.length > 0 && { tools }),
+    stream: true,
+    stream_options: { include_usage: true },
+  }
+}
+
+function chatToolOf(tool: DeclaredTool) {
+  const parameters = tool.type === 'function' ? tool.parameters : freeformParameters
+  return { type: 'function', function: { name: chatNameOf(tool), description: tool.description ?? '', parameters } }
+}
+
+function addMessage(messages: ChatMessage[], item: InputItem): void {
+  if (isResult(item)) {
+    messages.push({ role: 'tool', tool_call_id: item.call_id, content: textOf(item) })
+  } else if (isCall(item)) {
+    const answer = lastOf(messages, 'assistant')
+    answer.tool_calls = [...(answer.tool_calls ?? []), chatCallOf(item)]
+  } else if (item.type === 'reasoning') {
+    // Only a service that sent its reasoning has such items, and some of those insist on getting it back.
+    lastOf(messages, 'assistant').reasoning_content = item.summary.map(({ text }) => text).join('\n')
+  } else {
+    // Many services take one system message only, and no two of one role in a row.
+    const message = lastOf(messages, item.role === 'developer' ? 'system' : item.role)
+    message.content = [message.content, textOf(item)].filter(Boolean).join('\n\n')
+  }
+}
+
+/** The last message if it has this role; otherwise a new one. */
+function lastOf(messages: ChatMessage[], role: string): ChatMessage {
+  const last = messages.at(-1)
+  if (last?.role === role) return last
+  const message = { role, content: null }
+  messages.push(message)
+  return message
+}
+
+function chatCallOf(call: Call) {
+  const input = call.type === 'function_call' ? call.arguments : JSON.stringify({ input: call.input })
+  return { id: call.call_id, type: 'function', function: { name: chatNameOf(call), arguments: input } }
+}

@@ -1,0 +1,120 @@
+import * as v from 'valibot'
+import { type FailureCode, ModelFailure } from '../failure.ts'
+import { DEFAULT_MODEL_ID, type Model, type ModelEntry, type ModelEvent } from '../model.ts'
+import type { ModelRequest } from '../model-request.ts'
+import { chatAnswer } from './chat-answer.ts'
+import { chatRequestOf } from './chat-request.ts'
+import { readEventData } from './event-data.ts'
+import type { UpstreamSettings } from './upstream-settings.ts'
+
+/** We can't ask a service what its model takes, so the directory promises what nearly all of them do. */
+const cautiousAbilities = {
+  max_input_tokens: 128_000,
+  input_modalities: ['text'],
+  apply_patch_tool_type: null,
+  supports_search_tool: false,
+} satisfies Partial<ModelEntry>
+
+const LONGEST_REASON = 500
+
+const responsesEvent = v.looseObject({ type: v.string() })
+const errorInStream = v.union([
+  v.object({ error: v.nonNullish(v.unknown()) }),
+  v.object({ type: v.picklist(['error', 'response.failed']) }),
+])
+
+/** Passes requests on to a real model service. Whatever goes wrong there ends the stream; it is never our status. */
+export class UpstreamModel implements Model {
+  readonly description: string
+  readonly entries: ModelEntry[]
+  readonly capabilities = {
+    memories: {
+      protocol_version: 1,
+      version: 2,
+      extract_model: DEFAULT_MODEL_ID,
+      consolidation_model: DEFAULT_MODEL_ID,
+      consolidation_effort: 'low',
+    },
+  }
+  /** Its owner pays for it already. */
+  readonly isMetered = false
+
+  constructor(private readonly settings: UpstreamSettings) {
+    const { name, url } = settings
+    this.description = `${name} at ${url.host}`
+    this.entries = [{ id: DEFAULT_MODEL_ID, display_name: name, description: url.host, ...cautiousAbilities }]
+  }
+
+  async *answer(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent> {
+    const { form, name } = this.settings
+    const body = form === 'responses' ? responsesRequestOf(request, name) : chatRequestOf(request, name)
+    const data = this.withoutErrors(readEventData(await this.post(body, signal)))
+    try {
+      if (form === 'chat-completions') yield* chatAnswer(data, request)
+      else for await (const event of data) yield v.parse(responsesEvent, event)
+    } catch (error) {
+      throw error instanceof ModelFailure ? error : this.failure('MODEL_STREAM_FAILED', `broke off: ${causeOf(error)}`)
+    }
+  }
+
+  private async post(body: object, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
+    const { url, key } = this.settings
+    const headers = {
+      'content-type': 'application/json',
+      accept: 'text/event-stream',
+      ...(key && { authorization: `Bearer ${key}` }),
+    }
+    const sent = fetch(url, { method: 'POST', headers, body: JSON.stringify(body), redirect: 'error', signal })
+    const response = await sent.catch(error => {
+      throw this.failure('MODEL_FAILED', `can't be reached: ${causeOf(error)}`)
+    })
+    if (response.ok && response.body && response.headers.get('content-type')?.includes('text/event-stream')) {
+      return response.body
+    }
+    const what = response.ok ? 'answered without an event stream' : `answered ${response.status}`
+    throw this.failure(codeOf(response.status), `${what}: ${await startOf(response)}`)
+  }
+
+  private async *withoutErrors(events: AsyncIterable<unknown>): AsyncIterable<unknown> {
+    for await (const event of events) {
+      if (v.is(errorInStream, event)) throw this.failure('MODEL_FAILED', `reported ${JSON.stringify(errorOf(event))}`)
+      yield event
+    }
+  }
+
+  private failure(code: FailureCode, what: string): ModelFailure {
+    const { key } = this.settings
+    // A service that refuses a key may quote it.
+    const told = key ? what.replaceAll(key, '…') : what
+    return new ModelFailure(code, `The model service ${told.slice(0, LONGEST_REASON)}`)
+  }
+}
+
+/** Our effort words are not the service's, and a model that doesn't reason refuses the whole request over them. */
+function responsesRequestOf({ reasoning: _effort, include: _include, ...request }: ModelRequest, model: string) {
+  return { ...request, model, input: request.input.filter(({ type }) => type !== 'reasoning') }
+}
+
+function codeOf(status: number): FailureCode {
+  if (status === 429) return 'MODEL_UPSTREAM_RATE_LIMITED'
+  return status >= 400 && status < 500 ? 'MODEL_UPSTREAM_REJECTED' : 'MODEL_FAILED'
+}
+
+function errorOf(event: object): unknown {
+  return v.is(v.object({ response: v.object({ error: v.unknown() }) }), event) ? event.response.error : event
+}
+
+function causeOf(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  return error.cause ? causeOf(error.cause) : error.message || error.name
+}
+
+/** The first chunk says enough about a refusal, and is bounded. */
+async function startOf({ body }: Response): Promise<string> {
+  try {
+    for await (const chunk of body ?? []) return Buffer.from(chunk).toString()
+  } catch {
+    // The status alone still says what happened.
+  }
+  return ''
+}
