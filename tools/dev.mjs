@@ -7,7 +7,7 @@ import { resolve } from 'node:path'
 import { prepare } from './prepare.mjs'
 import { lacksDisplay, startSurroundings } from './surroundings.mjs'
 
-await prepare({ targets: ['renderer', 'runtime', 'services'], virtualDesktop: lacksDisplay })
+await prepare({ targets: ['renderer', 'runtime', 'legal', 'services'], virtualDesktop: lacksDisplay })
 const { buildMain } = await import('./build/application.mjs')
 const { buildWhatChanged } = await import('./build/targets.mjs')
 

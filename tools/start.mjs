@@ -5,7 +5,7 @@ import { once } from 'node:events'
 import { prepare } from './prepare.mjs'
 import { lacksDisplay, startSurroundings } from './surroundings.mjs'
 
-await prepare({ targets: ['main', 'renderer', 'runtime', 'services'], virtualDesktop: lacksDisplay })
+await prepare({ targets: ['main', 'renderer', 'runtime', 'legal', 'services'], virtualDesktop: lacksDisplay })
 
 const { env, close } = await startSurroundings()
 const application = spawn(process.execPath, ['out/main/main.js', ...process.argv.slice(2)], { env, stdio: 'inherit' })

@@ -1,11 +1,13 @@
 import { unlessDone } from '../stamp.mjs'
 import { buildMain } from './application.mjs'
 import { bundleForNode } from './bundle.mjs'
+import { writeComponentNotices } from './licences.mjs'
 import { buildGallery, buildRenderer } from './renderer.mjs'
 import { buildRuntime } from './runtime/folder.mjs'
 
 const everyTarget = ['package-lock.json', 'tools/build']
 const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge']
+const application = [...mainProcess, 'renderer']
 
 const targets = {
   main: { inputs: mainProcess, build: () => buildMain('out/main') },
@@ -13,6 +15,7 @@ const targets = {
   renderer: { inputs: ['lib/pure', 'common', 'renderer'], build: buildRenderer },
   gallery: { inputs: ['lib/pure', 'common', 'renderer', 'tests/gallery'], build: buildGallery },
   runtime: { inputs: ['lib', 'common', 'runtime'], build: () => buildRuntime('resources/runtime') },
+  legal: { inputs: application, build: () => writeComponentNotices('resources/legal/components.json', application) },
   services: { inputs: ['services'], build: () => bundleForNode('services/main.ts', 'out/services') },
 }
 

@@ -1,5 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { licenceOf } from '../licences.mjs'
 
 const introduction = `Virelo Runtime
 
@@ -17,9 +16,6 @@ export function noticeFor(packageFolders) {
 }
 
 function sectionOf(folder) {
-  const { name, version, license } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
-  const files = readdirSync(folder)
-  // Packages of prebuilt libraries list the licences of their parts in the README.
-  const file = files.find(file => /^licen[cs]e/i.test(file)) ?? files.find(file => /^readme/i.test(file))
-  return `${name} ${version} (${license})\n\n${file ? readFileSync(join(folder, file), 'utf8').trim() : ''}`.trim()
+  const { name, version, license, text } = licenceOf(folder)
+  return `${name} ${version} (${license})\n\n${text}`.trim()
 }
