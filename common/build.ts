@@ -20,6 +20,8 @@ interface BuildVariant {
   edition?: Edition
   packaged?: boolean
   serviceEnvironment?: ServiceEnvironment
+  /** The origin of the update feed and the download page, where it isn't that of the services. */
+  updateHost?: string
   qa?: ServiceEnvironment
   test?: { readonly name: string }
   development?: DevelopmentProfile
@@ -32,6 +34,7 @@ const variant = BUILD_VARIANT
 export const buildEdition: Edition = variant.edition ?? 'standard'
 export const isEnterpriseEdition = buildEdition === 'enterprise'
 export const isPackaged = variant.packaged ?? false
+export const updateHost = variant.updateHost ?? null
 export const qaBuildConfig = variant.qa ?? null
 export const testBuildConfig = variant.test ?? null
 export const developmentProfile = variant.development ?? null

@@ -4,6 +4,7 @@ export type { Push, RegisterHandler } from './bridge/channel-types.ts'
 export { type BuildInfo, readBuildInfo } from './build-info.ts'
 export { createDesktopCore, type DesktopCore } from './desktop-core.ts'
 export { errorFingerprint } from './error-fingerprint.ts'
+export { fileIdentity } from './file-identity.ts'
 export { runApplication } from './lifecycle/application-lifecycle.ts'
 export { guardConsolePipes } from './lifecycle/console-guard.ts'
 export { logEvent } from './log.ts'
@@ -15,13 +16,24 @@ export {
   setObservationSink,
   type TraceContext,
 } from './observations.ts'
+export { RuntimeCheck } from './runtime-integrity/runtime-check.ts'
+export { type RuntimeTarget, readRuntimeStatus } from './runtime-integrity/runtime-distribution.ts'
+export { listThirdPartyNotices } from './runtime-integrity/third-party-notices.ts'
 export { AppSettings, type BrowserAccess } from './settings/app-settings.ts'
+export { registerSettingsChannel } from './settings/channels.ts'
 export { confirmDefaultPermission } from './settings/permission-confirmation.ts'
 export { createDevelopmentSealer } from './storage/development-sealer.ts'
 export { LocalStorage } from './storage/local-storage.ts'
 export { runStorageRecovery } from './storage/storage-recovery.ts'
 export { stripUpdateArguments } from './storage/update-arguments.ts'
 export { createStorageProgressReporter } from './storage-progress-reporter.ts'
+export {
+  registerClipboardChannel,
+  registerLinkChannels,
+  registerMcpPathChannels,
+  registerProjectPathChannels,
+} from './system/channels.ts'
+export { downloadPageUrl } from './system/links.ts'
 export { appHost, appScheme, rendererUrl } from './window/app-address.ts'
 export { registerAppProtocol } from './window/app-protocol.ts'
 export { registerWindowChannels } from './window/channels.ts'

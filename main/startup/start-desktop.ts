@@ -1,5 +1,14 @@
 import { join } from 'node:path'
-import { type DesktopCore, readBuildInfo, registerAppProtocol, registerWindowChannels } from '../core/index.ts'
+import {
+  type DesktopCore,
+  readBuildInfo,
+  registerAppProtocol,
+  registerClipboardChannel,
+  registerMcpPathChannels,
+  registerProjectPathChannels,
+  registerSettingsChannel,
+  registerWindowChannels,
+} from '../core/index.ts'
 import {
   beginAccountRestore,
   chooseNetwork,
@@ -8,11 +17,14 @@ import {
   openAccountChannels,
   openBusinessChannels,
 } from './account-steps.ts'
+import { makeModelSettings, verifyRuntime } from './agent-steps.ts'
 import { followDevelopmentServer, requireHandshakeInDevelopment } from './development-steps.ts'
 import { removeObsoleteFiles } from './folder-steps.ts'
+import { openLinkChannels } from './link-steps.ts'
 import { expectLocalStorage, openLocalData } from './local-data-steps.ts'
 import { registerSnapshot } from './snapshot.ts'
 import { StepList } from './step-list.ts'
+import { makeAppSettings, makeDrafts } from './store-steps.ts'
 import { followScreenLock, loadPage, loadWindowPreferences, openMainWindow } from './window-steps.ts'
 
 /** Every service is made once, in the order of `startupOrder`, and handed what it needs. */
@@ -25,12 +37,21 @@ export const startup = new StepList<DesktopCore>()
   .step('build-info', async ({ paths }) => ({ buildInfo: await readBuildInfo(paths.code) }))
   .step('first-party-transport', chooseNetwork)
   .step('account-client', makeAccountClient)
+  .step('runtime-status', verifyRuntime)
   .step('obsolete-files', removeObsoleteFiles)
+  .step('model-settings', makeModelSettings)
+  .step('app-settings', makeAppSettings)
+  .step('settings-channels', registerSettingsChannel)
+  .step('mcp-channels', registerMcpPathChannels)
   .step('suspend-and-resume', followResume)
+  .step('workbench-channels', registerClipboardChannel)
+  .step('project-channels', made => ({ chosenProjectFolders: registerProjectPathChannels(made) }))
   .step('app-protocol', ({ shell, paths }) => registerAppProtocol(shell.pages, paths.renderer))
   .step('snapshot', registerSnapshot)
   .step('account-channels', openAccountChannels)
+  .step('drafts-and-plans', makeDrafts)
   .step('business-channels', openBusinessChannels)
+  .step('task-channels', openLinkChannels)
   .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))
   .step('main-window', openMainWindow)
   .step('page-load', loadPage)

@@ -17,6 +17,7 @@ export type AccountStep =
   | 'stop-sandbox-tool'
   | 'stop-sandbox-jobs'
   | 'flush-research-groups'
+  | 'flush-drafts'
   | 'close-sessions'
   | 'close-single-task'
   | 'stop-runtime-check'

@@ -119,7 +119,7 @@ export class AccountSwitch {
   ): Promise<SettledAccountState> {
     await this.steps.run(backgroundSteps, context)
     return this.whilePaused('plan-scheduler', async () => {
-      await this.steps.run(agents, context)
+      await this.steps.run([...agents, 'flush-drafts'], context)
       await this.cleanupCloudAccount(context.previousKey)
       const state = await operation()
       await this.steps.run(['reset-settings'], context)

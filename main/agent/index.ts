@@ -1,0 +1,1 @@
+export { RuntimeClient } from './runtime-client.ts'

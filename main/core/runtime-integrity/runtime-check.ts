@@ -1,0 +1,75 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DesktopError } from '../../../common/errors/index.ts'
+import type { RuntimeStatus } from '../../../common/runtime-status.ts'
+import { type RuntimeTarget, readRuntimeStatus } from './runtime-distribution.ts'
+import { runtimeLayout } from './runtime-layout.ts'
+
+interface CheckedClient {
+  start(): Promise<unknown>
+  request(method: 'thread/list', params: { limit: number }): Promise<unknown>
+  stop(): Promise<void>
+}
+
+interface RuntimeCheckNeighbours {
+  target: RuntimeTarget
+  state: { runtimeStatus: RuntimeStatus }
+  createClient(binary: string, home: string): CheckedClient
+}
+
+/** Verifies the runtime's files again, then starts a throw-away runtime to see that it answers. No model is called. */
+export class RuntimeCheck {
+  private running: { outcome: Promise<RuntimeStatus>; stopping: AbortController } | undefined
+
+  constructor(private readonly neighbours: RuntimeCheckNeighbours) {}
+
+  get isRunning(): boolean {
+    return this.running !== undefined
+  }
+
+  async run(): Promise<RuntimeStatus> {
+    if (this.running) throw new DesktopError('BUSY', '运行时检查正在进行。')
+    const stopping = new AbortController()
+    this.running = { stopping, outcome: this.check(stopping.signal) }
+    try {
+      return await this.running.outcome
+    } finally {
+      this.running = undefined
+    }
+  }
+
+  /** Resolves when the throw-away runtime and its folder are gone. */
+  async stop(): Promise<void> {
+    this.running?.stopping.abort(new DesktopError('CANCELLED', '已取消。'))
+    // The one who asked for the check hears how it ended.
+    await this.running?.outcome.catch(() => {})
+  }
+
+  private async check(signal: AbortSignal): Promise<RuntimeStatus> {
+    const { state, target } = this.neighbours
+    state.runtimeStatus = await readRuntimeStatus(target)
+    if (!state.runtimeStatus.verified) return state.runtimeStatus
+    const home = await mkdtemp(join(tmpdir(), 'vrd-runtime-'))
+    try {
+      await this.askEmptyRuntime(home, signal)
+    } finally {
+      // Windows holds on to the files of a process for a while. A temporary folder that stays does no harm.
+      await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 250 }).catch(() => {})
+    }
+    state.runtimeStatus = { ...state.runtimeStatus, message: '真实 App Server 握手与空历史查询通过；未调用模型。' }
+    return state.runtimeStatus
+  }
+
+  private async askEmptyRuntime(home: string, signal: AbortSignal): Promise<void> {
+    const { target, createClient } = this.neighbours
+    signal.throwIfAborted()
+    const client = createClient(join(target.folder, runtimeLayout(target.platform).entry), home)
+    const stopped = new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+    try {
+      await Promise.race([client.start().then(() => client.request('thread/list', { limit: 1 })), stopped])
+    } finally {
+      await client.stop()
+    }
+  }
+}

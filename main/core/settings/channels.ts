@@ -1,0 +1,24 @@
+import type { RegisterHandler } from '../bridge/channel-types.ts'
+import type { AppSettings } from './app-settings.ts'
+import { validateSettingsUpdate } from './settings-update.ts'
+
+interface SettingsServices {
+  registerHandler: RegisterHandler
+  appSettings: AppSettings
+  account: { accountKey(): string; requireLocalSession(check: { allowCached: boolean }): Promise<void> }
+  /** `read` fails for a model that the account can't use. */
+  modelSettingsAdapter: { read(owner: string, selection: string): Promise<unknown> }
+}
+
+export function registerSettingsChannel(services: SettingsServices): void {
+  const { registerHandler, appSettings, account, modelSettingsAdapter } = services
+
+  registerHandler('vrd:app-settings', async request => {
+    await account.requireLocalSession({ allowCached: true })
+    if (request === undefined) return appSettings.read()
+    validateSettingsUpdate(request)
+    const { defaultModel } = request.patch
+    if (defaultModel) await modelSettingsAdapter.read(account.accountKey(), defaultModel)
+    return appSettings.update(request)
+  })
+}

@@ -1,0 +1,85 @@
+import { realpath } from 'node:fs/promises'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { isTextBetween } from '../../../lib/pure/records.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
+import type { FileFilter, OpenDialogOptions, Shell } from '../../../shell/index.ts'
+import type { RegisterHandler } from '../bridge/channel-types.ts'
+import { externalLink } from './links.ts'
+
+// The channels that hand something to the operating system, or ask the user for a path.
+
+interface SystemServices {
+  registerHandler: RegisterHandler
+  shell: Pick<Shell, 'app' | 'dialogs' | 'clipboard' | 'system'>
+  account: {
+    requireSession(): Promise<void>
+    requireLocalSession(check?: { allowCached?: boolean }): Promise<void>
+  }
+}
+
+const maxCopiedCharacters = MiB
+const announcedFeatures = ['workspace', 'library', 'literature', 'collaboration', 'sandbox']
+
+export function registerClipboardChannel({ registerHandler, shell }: SystemServices): void {
+  registerHandler('vrd:copy-text', async text => {
+    if (!isTextBetween(text, 0, maxCopiedCharacters)) throw invalidInput('复制内容无效或过长。')
+    await shell.clipboard.writeText(text)
+    return null
+  })
+}
+
+export function registerMcpPathChannels(services: SystemServices): void {
+  const { registerHandler, shell } = services
+  registerHandler('vrd:mcp-choose-python', () =>
+    choosePath(services, { kind: 'file', title: '选择 Python 可执行文件', filters: pythonFilters(shell.app.platform) }),
+  )
+  registerHandler('vrd:mcp-choose-repository', () =>
+    choosePath(services, { kind: 'folder', title: '选择本地 MCP 仓库' }),
+  )
+}
+
+/** Answers the folders that the user has chosen in this run: no other may become a project, whatever a page says. */
+export function registerProjectPathChannels(services: SystemServices): ReadonlySet<string> {
+  const chosenFolders = new Set<string>()
+  services.registerHandler('vrd:choose-project-directory', async () => {
+    const path = await choosePath(services, { kind: 'folder', title: '选择项目本地目录' }, { allowCached: false })
+    if (path === null) return null
+    const folder = await realpath(path)
+    chosenFolders.add(folder)
+    return folder
+  })
+  services.registerHandler('vrd:choose-local-file', () => choosePath(services, { kind: 'file', title: '选择本地文件' }))
+  return chosenFolders
+}
+
+export function registerLinkChannels({ registerHandler, shell, account }: SystemServices, downloadPage: () => string) {
+  async function open(url: string) {
+    await shell.system.openExternal(url)
+    return null
+  }
+  registerHandler('vrd:open-external-link', text => open(externalLink(text)))
+  registerHandler('vrd:open-download-page', () => open(downloadPage()))
+  registerHandler('vrd:access-feature', async feature => {
+    if (!announcedFeatures.includes(feature)) throw invalidInput('无效的功能入口。')
+    await account.requireSession()
+    throw new DesktopError('NOT_IMPLEMENTED', '此功能将在后续里程碑开放。当前可体验账户、版本更新与运行时检查。')
+  })
+}
+
+async function choosePath(
+  { shell, account }: SystemServices,
+  dialog: OpenDialogOptions,
+  check = { allowCached: true },
+) {
+  await account.requireLocalSession(check)
+  const [path] = await shell.dialogs.showOpenDialog(dialog)
+  return path ?? null
+}
+
+function pythonFilters(platform: NodeJS.Platform): FileFilter[] {
+  const programs =
+    platform === 'win32'
+      ? { name: 'Python / Windows 可执行文件', extensions: ['exe', 'cmd', 'bat', 'py'] }
+      : { name: 'Python 可执行文件', extensions: ['*'] }
+  return [programs, { name: '所有文件', extensions: ['*'] }]
+}
