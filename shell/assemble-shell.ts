@@ -74,12 +74,13 @@ export function assembleShell(ground: Ground): Shell {
     dock: new PageDock(slot, system.hasBadge),
     clipboard: new PageClipboard(slot),
     system: createSystem(system),
-    // This shell has never sealed anything with the system's store, and has no way to it.
-    legacySecrets: { decrypt: async () => ({ failure: 'unavailable' }) },
+    // This shell has no way to the system's store. Saying `unavailable` would invite retries that can't succeed.
+    legacySecrets: { decrypt: async () => ({ failure: 'decrypt-failed' }) },
 
     createWindow(windowOptions) {
       const ask = dialogs.askForPage.bind(dialogs)
-      const window = new ChromiumWindow(windowOptions, { chromium, addresses, road, system, ask })
+      const quit = () => app.quit()
+      const window = new ChromiumWindow(windowOptions, { chromium, addresses, road, system, ask, quit })
       app.adopt(window)
       slot.fill(window)
       // No system ends this process with its screen, so the application is asked to, after it has heard why.

@@ -38,11 +38,7 @@ export class DialogHost {
   }
 
   /** Answers nothing when the window closes before `talk` is done: by the user, by the signal or with Chromium. */
-  inWindow<T>(
-    { title, ...size }: Size & { title: string },
-    talk: (dialog: DialogWindow) => Promise<T>,
-    signal?: AbortSignal,
-  ): Promise<T | undefined> {
+  inWindow<T>(size: Size, talk: (dialog: DialogWindow) => Promise<T>, signal?: AbortSignal): Promise<T | undefined> {
     return this.modal(async () => {
       if (signal?.aborted) return undefined
       const dialog = await this.open(size)
@@ -51,7 +47,6 @@ export class DialogHost {
       if (signal?.aborted) close()
       try {
         await dialog.loaded
-        dialog.frame.setTitle(title)
         this.parts.focused()
         return await talk(dialog)
       } catch {

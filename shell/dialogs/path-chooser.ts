@@ -1,23 +1,16 @@
 import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, resolve, sep } from 'node:path'
 import type { FileDialogRequest } from '../systems/operating-system.ts'
 import type { PathChooserAction, PathChooserView } from '../wire/dialog-helper.ts'
 import { words } from '../wire/words.ts'
 import { kindOf, listFolder } from './folder-listing.ts'
+import { startingPoint } from './starting-point.ts'
 
 interface User {
   /** Shows the view and answers what the user does next. */
   ask(view: PathChooserView): Promise<PathChooserAction>
   mayReplace(name: string): Promise<boolean>
-}
-
-/** Where a dialog begins: a folder that exists, and the file name to propose. */
-export async function startingPoint(defaultPath = ''): Promise<{ folder: string; name: string }> {
-  if (!isAbsolute(defaultPath)) return { folder: homedir(), name: basename(defaultPath) }
-  if ((await kindOf(defaultPath)) === 'folder') return { folder: defaultPath, name: '' }
-  const folder = dirname(defaultPath)
-  return { folder: (await kindOf(folder)) === 'folder' ? folder : homedir(), name: basename(defaultPath) }
 }
 
 /** The shell's own dialog for a folder or a file to save. A file input can name neither an empty folder nor a new file. */

@@ -31,7 +31,7 @@ export class ShellDialogs implements Dialogs {
       await dialog.fitHeight(Math.min(await dialog.helper.call('drawMessageBox', view), TALLEST_MESSAGE_BOX))
       return dialog.helper.call('pressedButton')
     }
-    return (await this.parts.host.inWindow({ ...MESSAGE_BOX, title }, talk, signal)) ?? cancelId
+    return (await this.parts.host.inWindow(MESSAGE_BOX, talk, signal)) ?? cancelId
   }
 
   showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
@@ -68,7 +68,7 @@ export class ShellDialogs implements Dialogs {
   }
 
   private async chooseWithOwnDialog(request: FileDialogRequest): Promise<string[]> {
-    const path = await this.parts.host.inWindow({ ...PATH_CHOOSER, title: request.title }, ({ helper }) =>
+    const path = await this.parts.host.inWindow(PATH_CHOOSER, ({ helper }) =>
       new PathChooser(request, {
         ask: view => helper.call('askPathChooser', view),
         mayReplace: name => this.warn(words.replaceQuestion(name), words.replace),

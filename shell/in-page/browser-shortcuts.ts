@@ -1,12 +1,11 @@
 import { afterThePage } from './after-the-page.ts'
+import { isMac } from './platform.ts'
 
 const EDITING_KEY = /^(Arrow.+|Home|End|Backspace|Delete|Insert|Enter|[acvxyz])$/i
 const EDITING_KEY_WITH_SHIFT = /^(Arrow.+|Home|End|Enter|[vz])$/i
 const BROWSER_KEY = /^(F\d+|Browser.+)$/
 
-type Keys = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
-
-export function isBrowserShortcut({ key, ctrlKey, metaKey, altKey, shiftKey }: Keys, isMac: boolean): boolean {
+function isBrowserShortcut({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   // Shift+Escape opens the task manager.
   if (BROWSER_KEY.test(key) || (shiftKey && key === 'Escape')) return true
   // On macOS, Option types characters and Control moves the caret.
@@ -16,12 +15,19 @@ export function isBrowserShortcut({ key, ctrlKey, metaKey, altKey, shiftKey }: K
 
 /** Keeps the browser's shortcuts and zoom from the user. The page's own listeners get each key untouched. */
 export function stopBrowserShortcuts(): void {
-  const isMac = navigator.platform.startsWith('Mac')
   afterThePage('keydown', event => {
-    if (!event.getModifierState('AltGraph') && isBrowserShortcut(event, isMac)) event.preventDefault()
+    if (!event.getModifierState('AltGraph') && isBrowserShortcut(event)) event.preventDefault()
   })
   // A guest page ignores a wheel listener that is added before it has loaded.
   addEventListener('load', () => {
     addEventListener('wheel', event => event.ctrlKey && event.preventDefault(), { capture: true, passive: false })
   })
+}
+
+export function onQuitKey(quit: () => void): void {
+  const hear = ({ isTrusted, repeat, key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) => {
+    const isQuitKey = key.toLowerCase() === 'q' && (isMac ? metaKey : ctrlKey) && !altKey && !shiftKey
+    if (isQuitKey && isTrusted && !repeat) quit()
+  }
+  addEventListener('keydown', hear, { capture: true })
 }

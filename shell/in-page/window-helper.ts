@@ -1,7 +1,7 @@
 // Runs in every frame of the main window, in the shell's own world. Only the main frame is called and heard.
 
 import type { WindowHelper } from '../wire/window-helper.ts'
-import { stopBrowserShortcuts } from './browser-shortcuts.ts'
+import { onQuitKey, stopBrowserShortcuts } from './browser-shortcuts.ts'
 import { copyImageAt } from './clipboard.ts'
 import { createFileDrag } from './file-drag.ts'
 import { chooseFiles } from './file-input.ts'
@@ -15,6 +15,7 @@ stopBrowserGestures()
 
 if (window === top) {
   guardMainFrame()
+  onQuitKey(() => report({ kind: 'quit-key' }))
   // The debugging protocol has no events for a window's state, so the page says when it is worth asking.
   for (const name of ['focus', 'blur', 'resize', 'visibilitychange']) {
     addEventListener(name, () => report({ kind: 'changed' }))
@@ -22,7 +23,7 @@ if (window === top) {
 }
 
 export default {
-  look: () => ({ title: document.title, focused: document.hasFocus(), width: innerWidth, height: innerHeight }),
+  look: () => ({ focused: document.hasFocus(), width: innerWidth, height: innerHeight }),
   readText: () => navigator.clipboard.readText(),
   writeText: text => navigator.clipboard.writeText(text),
   setBadge: count => navigator.setAppBadge(count),

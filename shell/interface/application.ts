@@ -24,7 +24,10 @@ export interface Application {
   readonly events: EventSource<ApplicationEvents>
   /** Rejects with one line for the user when no fitting Chromium starts. Other calls wait for it by themselves. */
   whenReady(): Promise<void>
-  /** Tells `before-quit`, closes the window, ends the process. Preventing either of the first two calls it off. */
+  /**
+   * Tells `before-quit`, closes the window, ends the process; preventing either of the first two calls it off.
+   * Ctrl+Q in the window (Command+Q on macOS) does the same.
+   */
   quit(): void
   /** Ends the process without asking anybody. */
   exit(code: number): void

@@ -13,8 +13,6 @@ export interface NativeWindow {
   show(): void
   hide(): void
   setMinimumSize(size: Size): Promise<void>
-  /** Chromium's own title is the application's name with the manifest's version. */
-  setTitle(title: string): Promise<void>
   keepAbove(parent: NativeWindow): void
 }
 

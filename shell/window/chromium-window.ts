@@ -21,6 +21,7 @@ interface Parts {
   road: MessageRoad
   system: OperatingSystem
   ask(question: PageQuestion): Promise<boolean>
+  quit(): void
 }
 
 /** The window that the application keeps, while pages and whole browsers die and are replaced behind it. */
@@ -113,6 +114,7 @@ export class ChromiumWindow implements MainWindow {
     page.events.on('navigated', url => this.navigated(url))
     page.events.on('link-menu', link => this.events.emit('link-context-menu', link))
     page.events.on('close-requested', () => this.close())
+    page.events.on('quit-key', this.parts.quit)
     page.events.on('unresponsive', () => this.contents !== 'none' && this.events.emit('unresponsive'))
     page.events.on('crashed', () => void this.revive(page))
     session.events.on('ended', () => void this.reopen())

@@ -33,12 +33,9 @@ export class Frame {
     return { windowId, state, bounds: { x, y, width, height } }
   }
 
-  setTitle(title: string): void {
-    this.withNative(native => native.setTitle(title))
-  }
-
   setMinimumSize({ width, height }: Size): void {
-    this.withNative(native => native.setMinimumSize({ width: width + RIM, height: height + RIM }))
+    // It fails only when the window has closed meanwhile.
+    this.native.then(native => native?.setMinimumSize({ width: width + RIM, height: height + RIM })).catch(() => {})
   }
 
   async setBounds({ x: left, y: top, width, height }: Partial<Bounds>): Promise<void> {
@@ -60,11 +57,6 @@ export class Frame {
   async raise(): Promise<void> {
     await this.page.send('Page.bringToFront')
     await this.waitFor(state => state !== 'minimized')
-  }
-
-  private withNative(work: (native: NativeWindow) => Promise<void>): void {
-    // It fails only when the window has closed meanwhile.
-    this.native.then(native => native && work(native)).catch(() => {})
   }
 
   private async change(bounds: Protocol.Browser.Bounds): Promise<void> {

@@ -27,6 +27,7 @@ interface WindowPageEvents {
   'link-menu': [link: { url: string } & Point]
   /** The window has stayed: closing it is left to the listener. */
   'close-requested': []
+  'quit-key': []
   unresponsive: []
   crashed: []
 }
@@ -50,7 +51,6 @@ export class WindowPage {
   private leaving: 'reloading' | 'unasked' | undefined
   private missedLooks = 0
   private asking = false
-  private title = ''
 
   /** Prepares a window that still waits, and lets it load. */
   constructor(private readonly parts: Parts) {
@@ -94,6 +94,7 @@ export class WindowPage {
   private hear(report: WindowReport): void {
     if (report.kind === 'changed') this.look()
     if (report.kind === 'reloading') this.leaving ??= 'reloading'
+    if (report.kind === 'quit-key') this.events.emit('quit-key')
     if (report.kind === 'link-menu') this.events.emit('link-menu', { url: report.url, x: report.x, y: report.y })
   }
 
@@ -112,18 +113,12 @@ export class WindowPage {
   private look(): void {
     this.helper
       .call('look')
-      .then(look => this.seen(look))
+      .then(look => this.events.emit('seen', look))
       // The document is being replaced, and the next one will be looked at.
       .catch(() => {})
       .finally(() => {
         this.missedLooks = 0
       })
-  }
-
-  private seen(look: PageLook): void {
-    if (look.title && look.title !== this.title) this.frame.setTitle(look.title)
-    this.title = look.title
-    this.events.emit('seen', look)
   }
 
   /** The page is frozen until its dialog is answered, so a request to close is refused first and weighed afterwards. */

@@ -1,6 +1,7 @@
 import type { Emitter } from '../../lib/pure/emitter.ts'
 import { SerialQueue } from '../../lib/pure/serial-queue.ts'
 import type { Bounds, Size, WindowEvents, WindowOptions } from '../interface/window.ts'
+import type { PageLook } from '../wire/window-helper.ts'
 import type { Frame } from './frame.ts'
 
 const EVENTS = {
@@ -93,7 +94,7 @@ export class WindowState {
   }
 
   /** Takes what the page has seen, and asks the frame for the rest. */
-  observe({ focused, width, height }: { focused: boolean } & Size): void {
+  observe({ focused, width, height }: PageLook): void {
     const resized = width !== this.contentSize.width || height !== this.contentSize.height
     this.pageHasFocus = focused
     this.contentSize = { width, height }

@@ -3,7 +3,6 @@
 export type MenuRow = 'separator' | { id: number; label: string; enabled: boolean; submenu: MenuRow[] | undefined }
 
 export interface PageLook {
-  title: string
   focused: boolean
   width: number
   height: number
@@ -34,5 +33,6 @@ export interface WindowHelper {
 export type WindowReport =
   | { kind: 'changed' }
   | { kind: 'reloading' }
+  | { kind: 'quit-key' }
   | { kind: 'link-menu'; url: string; x: number; y: number }
   | { kind: 'notification'; id: number; event: 'click' | 'close' | 'failed' }

@@ -1,10 +1,23 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
-import type { NativeWindow, OperatingSystem } from '../operating-system.ts'
+import { pathToFileURL } from 'node:url'
+import type { Tray } from '../../interface/desktop.ts'
+import type { Bitmap } from '../../interface/images.ts'
+import type { FileDialogRequest, NativeWindow, OperatingSystem, PowerEvent } from '../operating-system.ts'
 import { runOpener } from '../run-opener.ts'
+import { Bus } from './dbus/bus.ts'
+import { showPortalDialog } from './file-portal.ts'
+import { watchLoginManager, watchScreenSaver } from './power-signals.ts'
+import { StatusIcon } from './status-icon.ts'
 import { X11Windows } from './x11-windows.ts'
 
+const FILE_MANAGER = {
+  service: 'org.freedesktop.FileManager1',
+  path: '/org/freedesktop/FileManager1',
+  interface: 'org.freedesktop.FileManager1',
+}
+const SYSTEM_BUS = 'unix:path=/var/run/dbus/system_bus_socket'
 const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource']
 
 export class Linux implements OperatingSystem {
@@ -12,6 +25,8 @@ export class Linux implements OperatingSystem {
   readonly chromiumPlaces = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
   readonly titleBarSpace = { left: 0, right: 100, height: 28 }
   readonly hasBadge = false
+  private readonly buses = new Set<Bus>()
+  private sharedBus: Promise<Bus> | undefined
   private screen: X11Windows | undefined
 
   constructor(private readonly env: NodeJS.ProcessEnv) {
@@ -28,7 +43,13 @@ export class Linux implements OperatingSystem {
   }
 
   async showInFolder(path: string): Promise<void> {
-    await this.open(dirname(path))
+    try {
+      const bus = await this.sessionBus()
+      await bus.call(FILE_MANAGER, 'ShowItems', 'ass', [[pathToFileURL(path).href], ''])
+    } catch {
+      // Without a file manager on the bus, the folder opens with nothing selected.
+      await this.open(dirname(path))
+    }
   }
 
   async prepareChromium(profileFolder: string) {
@@ -48,7 +69,46 @@ export class Linux implements OperatingSystem {
     return this.screen.claimNew(chromiumPid)
   }
 
+  async showFileDialog(request: FileDialogRequest, parent: NativeWindow | undefined): Promise<string[] | undefined> {
+    try {
+      return await showPortalDialog(await this.sessionBus(), request, parent)
+    } catch {
+      // There is no bus or no portal, and the shell has dialogs of its own.
+      return undefined
+    }
+  }
+
+  async createTray(name: string, icon: Bitmap): Promise<Tray | undefined> {
+    // On a connection of its own: closing that is the only way to take an icon out of the tray.
+    const bus = await this.connect(this.sessionAddress()).catch(() => undefined)
+    return bus && StatusIcon.show(bus, name, icon)
+  }
+
+  async watchPower(tell: (event: PowerEvent) => void): Promise<void> {
+    // Either bus may be missing, and then has nothing to tell.
+    await Promise.allSettled([
+      this.connect(this.env.DBUS_SYSTEM_BUS_ADDRESS ?? SYSTEM_BUS).then(bus => watchLoginManager(bus, tell)),
+      this.sessionBus().then(bus => watchScreenSaver(bus, tell)),
+    ])
+  }
+
   close(): void {
     this.screen?.close()
+    for (const bus of this.buses) bus.close()
+  }
+
+  private sessionAddress(): string {
+    return this.env.DBUS_SESSION_BUS_ADDRESS ?? `unix:path=${this.env.XDG_RUNTIME_DIR}/bus`
+  }
+
+  private sessionBus(): Promise<Bus> {
+    this.sharedBus ??= this.connect(this.sessionAddress())
+    return this.sharedBus
+  }
+
+  private async connect(address: string): Promise<Bus> {
+    const bus = await Bus.connect(address)
+    this.buses.add(bus)
+    return bus
   }
 }

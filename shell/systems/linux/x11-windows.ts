@@ -67,15 +67,6 @@ class X11Window implements NativeWindow {
     this.write(ATOM.normalHints, ATOM.sizeHints, changed)
   }
 
-  async setTitle(title: string): Promise<void> {
-    const text = Buffer.from(title)
-    const type = await atomOf(this.x11, 'UTF8_STRING')
-    for (const name of ['WM_NAME', '_NET_WM_NAME']) {
-      const head = words(this.id, await atomOf(this.x11, name), type, 8, text.length)
-      this.x11.send(REQUEST.changeProperty, Buffer.concat([head, padded(text)]))
-    }
-  }
-
   keepAbove(parent: NativeWindow): void {
     this.write(ATOM.transientFor, ATOM.window, [parent.id])
   }
@@ -96,13 +87,9 @@ async function isApplicationWindow(x11: X11Connection, id: number, pid: number):
   }
 }
 
-async function atomOf(x11: X11Connection, name: string): Promise<number> {
-  const reply = await x11.ask(REQUEST.internAtom, Buffer.concat([words(name.length), padded(Buffer.from(name))]))
-  return reply.readUInt32LE(8)
-}
-
 async function readProperty(x11: X11Connection, window: number, name: string): Promise<Buffer> {
-  const reply = await x11.ask(REQUEST.getProperty, words(window, await atomOf(x11, name), 0, 0, 1024))
+  const atom = await x11.ask(REQUEST.internAtom, Buffer.concat([words(name.length), padded(Buffer.from(name))]))
+  const reply = await x11.ask(REQUEST.getProperty, words(window, atom.readUInt32LE(8), 0, 0, 1024))
   return reply.subarray(32)
 }
 
