@@ -1,0 +1,70 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { newId } from '../../lib/pure/clock.ts'
+import { bundleProgram } from '../support/programs.ts'
+import { faults, startServices, type TestServices } from '../support/services.ts'
+import { temporaryFolder } from '../support/temporary-folder.ts'
+import { type Attempt, attempt } from './attempt.ts'
+import { operations } from './operations.ts'
+
+let doomedProgram = ''
+
+beforeAll(async () => {
+  doomedProgram = await bundleProgram('tests/exactly-once/doomed-attempt.ts')
+})
+
+async function aNewAttempt(services: TestServices, operation: string): Promise<Attempt> {
+  const { phone, password } = services.trial
+  return {
+    operation,
+    id: newId(),
+    origin: services.origin,
+    userData: await temporaryFolder(),
+    user: { phone, password },
+  }
+}
+
+/** Answers whether the process came to its end before that step. */
+async function survives(given: Attempt, fatalStep: number): Promise<boolean> {
+  const child = fork(doomedProgram, [JSON.stringify(given), String(fatalStep)], { execArgv: [] })
+  let isDone = false
+  child.on('message', () => {
+    isDone = true
+  })
+  await once(child, 'close')
+  return isDone
+}
+
+describe.each(Object.entries(operations))('%s happens once', (name, { request, effect }) => {
+  test('when the process is killed after each of its steps in turn', async () => {
+    const services = await startServices()
+    for (let fatalStep = 1, isPastTheEnd = false; !isPastTheEnd; fatalStep++) {
+      const given = await aNewAttempt(services, name)
+      isPastTheEnd = await survives(given, fatalStep)
+      await attempt(given)
+      expect(services.effects(effect), `killed at step ${fatalStep}`).toHaveLength(fatalStep)
+    }
+    // Some of the killed attempts had got through already, or nothing was put to the test.
+    expect(services.requests(request).length).toBeGreaterThan(services.effects(effect).length + 1)
+  }, 120_000)
+
+  test.each([
+    ['the request is lost', faults.dropRequest],
+    ['the answer is lost', faults.loseAnswer],
+  ])('when %s', async (_, fault) => {
+    const services = await startServices()
+    const given = await aNewAttempt(services, name)
+    services.faults.next(request, fault())
+    await expect(attempt(given)).rejects.toThrow()
+    await attempt(given)
+    expect(services.effects(effect)).toHaveLength(1)
+  })
+
+  test('when the server answers twice', async () => {
+    const services = await startServices()
+    services.faults.next(request, faults.answerTwice())
+    await attempt(await aNewAttempt(services, name))
+    expect(services.effects(effect)).toHaveLength(1)
+  })
+})
