@@ -1,0 +1,95 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fieldsOf } from '../../lib/pure/records.ts'
+import { legacyBytes } from '../../main/core/storage/legacy-secrets.fixture.ts'
+import { folderContents } from '../support/folder-contents.ts'
+import { bundleProgram } from '../support/programs.ts'
+import { seededRandom } from '../support/random.ts'
+import { draftKey, draftNumber, openProfile } from './profile-services.ts'
+
+const lanes = 4
+/** Then a new folder, so that the making of the key is hit as well. */
+const roundsPerProfile = 10
+const legacyFiles = ['account.encrypted', 'qa-experience.encrypted', 'enterprise-model.encrypted']
+/** About half of them come from the migration. */
+const maxLinesBeforeKill = 14
+
+interface Saved {
+  settings: number
+  draft: number
+}
+
+/**
+ * Kills a process that migrates and saves, again and again, and opens its folder after each kill. Throws when anything
+ * but the last or the next state is found there. Answers the last thing that each process had told.
+ */
+export async function killWhileWriting(folder: string, kills: number): Promise<string[]> {
+  const program = await bundleProgram('tests/crashes/endless-writer.ts')
+  const runs = Array.from({ length: lanes }, (_, lane) =>
+    runLane(program, join(folder, String(lane)), kills / lanes, seededRandom(lane)),
+  )
+  // No lane may still be writing when the caller removes the folder.
+  await Promise.allSettled(runs)
+  return (await Promise.all(runs)).flat()
+}
+
+async function runLane(program: string, root: string, rounds: number, random: () => number): Promise<string[]> {
+  const lastLines: string[] = []
+  let saved: Saved = { settings: 0, draft: 0 }
+  for (let round = 0; round < rounds; round++) {
+    if (round % roundsPerProfile === 0) {
+      await rm(root, { recursive: true, force: true })
+      await mkdir(root)
+      saved = { settings: 0, draft: 0 }
+    }
+    const legacyText = (name: string) => `${name} of round ${round}`
+    for (const name of legacyFiles) await writeFile(join(root, name), legacyBytes(legacyText(name)))
+
+    const lines = await runUntilKilled([program, root, String(saved.draft)], random)
+
+    const told = (what: keyof Saved) => saved[what] + lines.filter(line => line === what).length
+    saved = await checkAfterRestart(root, { settings: told('settings'), draft: told('draft') }, legacyText)
+    lastLines.push(lines.at(-1) ?? '')
+  }
+  return lastLines
+}
+
+/** The moment is counted in lines rather than in time, so that a busy machine hits the same places. */
+async function runUntilKilled(args: string[], random: () => number): Promise<string[]> {
+  const [lineCount, delayMs] = [Math.ceil(random() * maxLinesBeforeKill), random() * 4]
+  const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
+  const closed = once(child, 'close')
+  const lines: string[] = []
+  for await (const line of createInterface(child.stdout)) {
+    if (lines.push(line) === lineCount) setTimeout(() => child.kill('SIGKILL'), delayMs)
+  }
+  assert.deepEqual(await closed, [null, 'SIGKILL'], 'The writer ended by itself')
+  return lines
+}
+
+async function checkAfterRestart(root: string, told: Saved, legacyText: (name: string) => string): Promise<Saved> {
+  const { sealer, settings, drafts } = await openProfile(root)
+
+  const backups = Object.values(await folderContents(join(root, 'secure-storage-legacy-backup')))
+  for (const name of legacyFiles) {
+    assert.equal(await sealer.decrypt(await readFile(join(root, name))), legacyText(name))
+    assert.ok(backups.includes(legacyBytes(legacyText(name)).toString()), `${name} has no backup`)
+  }
+
+  const { settings: record, warning } = await settings.read()
+  assert.equal(warning, undefined)
+  assert.equal(record.defaultModel, record.revision === 0 ? null : `model-${record.revision}`)
+
+  const draft = await drafts.action({ kind: 'read', key: draftKey })
+  const found = { settings: record.revision, draft: Number(fieldsOf(draft).count ?? 0) }
+  if (draft) assert.deepEqual(draft, draftNumber(found.draft))
+
+  for (const what of ['settings', 'draft'] as const) {
+    assert.ok([told[what], told[what] + 1].includes(found[what]), `${what} ${found[what]} after ${told[what]} saves`)
+  }
+  return found
+}
