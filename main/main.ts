@@ -1,1 +1,38 @@
-export {}
+// Chromium takes longest to start, so this file loads no more than it needs to start it.
+
+import { join } from 'node:path'
+import { appDataFolder, startShell } from '../shell/index.ts'
+import { appDisplayName, builtVariant } from './core/app-identity.ts'
+import { locateAppPaths } from './core/app-paths.ts'
+import { guardConsolePipes } from './core/lifecycle/console-guard.ts'
+import { reportStartupFailure } from './core/log.ts'
+import { appHost, appScheme } from './core/window/app-address.ts'
+
+guardConsolePipes(console, process.stdout, process.stderr)
+
+const paths = locateAppPaths(builtVariant, {
+  codeFolder: import.meta.dirname,
+  appData: appDataFolder(),
+  args: process.argv.slice(2),
+  env: process.env,
+})
+
+const shell = await startShell({
+  name: appDisplayName(builtVariant),
+  scheme: appScheme,
+  host: appHost,
+  icon: join(paths.renderer, 'brand/app-icon.png'),
+  backgroundColor: '#eff3f2',
+  userDataFolder: paths.userData,
+  chromium: process.env.VIRELO_CHROMIUM,
+}).catch(error => {
+  reportStartupFailure(error)
+  process.exit(1)
+})
+
+if (shell) {
+  const { runDesktop } = await import('./startup/run-desktop.ts')
+  void runDesktop(shell, paths)
+} else {
+  console.info('Virelo Desktop is running already, and was asked to show its window.')
+}

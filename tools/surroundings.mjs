@@ -16,7 +16,7 @@ export async function startSurroundings() {
     env: { ...process.env, ...desktop?.env },
     async close() {
       services?.kill()
-      await desktop?.close()
+      await desktop?.stop()
     },
   }
 }

@@ -26,7 +26,7 @@ export async function aRunningCore(circumstances: Circumstances = {}) {
     const window = createMainWindow(core, '', { canRestore })
     shell.window.onEvaluate = () => pageComesUp
     await window.load(rendererUrl)
-    await core.mainWindow.whenPageUp()
+    await core.mainWindow.windowHandshake()
     window.focus()
   })
 

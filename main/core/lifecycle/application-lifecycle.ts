@@ -1,4 +1,5 @@
 import type { DesktopCore } from '../desktop-core.ts'
+import { reportStartupFailure } from '../log.ts'
 import { endWithSystem, handleBeforeQuit } from './quit.ts'
 
 /** Ties the application's events to the desktop, then starts it. A start that fails ends in an orderly quit. */
@@ -18,7 +19,7 @@ export async function runApplication(core: DesktopCore, startDesktop: () => Prom
   } catch (error) {
     // A quit in the middle of the start takes away what the running step waited for.
     if (state.quitting) return
-    console.error('VRD startup failed:', error instanceof Error ? error.message : 'unknown')
+    reportStartupFailure(error)
     state.startupFailed = true
     shell.app.events.on('will-quit', () => shell.app.exit(1))
     shell.app.quit()

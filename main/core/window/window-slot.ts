@@ -1,9 +1,12 @@
 import type { PushChannel, PushValues } from '../../../common/bridge/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
+import { Timers } from '../../../lib/timers.ts'
 import type { MainWindow, Messages, Sender } from '../../../shell/index.ts'
 import type { Push } from '../bridge/channel-types.ts'
 import { rendererUrl } from './app-address.ts'
-import { windowHandshake } from './window-handshake.ts'
+import { appShellDrawn } from './app-shell-drawn.ts'
+
+const handshakeLimitMs = 15_000
 
 interface PageEvents {
   /** The document that was asked something is gone, by a reload or for good. */
@@ -17,7 +20,7 @@ interface PageEvents {
 export class WindowSlot {
   readonly events = new Emitter<PageEvents>()
   private window: MainWindow | undefined
-  private handshake = Promise.resolve(false)
+  private drawn = Promise.resolve(false)
   private pageUp = false
 
   constructor(private readonly messages: Messages) {}
@@ -44,8 +47,12 @@ export class WindowSlot {
   }
 
   /** Whether the loaded document has drawn the application in time. */
-  whenPageUp(): Promise<boolean> {
-    return this.handshake
+  async windowHandshake(): Promise<boolean> {
+    const timers = new Timers()
+    const tooLate = new Promise<false>(resolve => timers.after(handshakeLimitMs, () => resolve(false)))
+    const isUp = await Promise.race([this.drawn, tooLate])
+    timers.close()
+    return isUp
   }
 
   isMainPage({ contentsId, isMainFrame, url }: Sender): boolean {
@@ -58,15 +65,15 @@ export class WindowSlot {
   }
 
   private async greet(window: MainWindow): Promise<void> {
-    const handshake = windowHandshake(window)
-    this.handshake = handshake
-    const isUp = await handshake
-    if (this.handshake === handshake) this.pageUp = isUp
+    const drawn = appShellDrawn(window)
+    this.drawn = drawn
+    const isUp = await drawn
+    if (this.drawn === drawn) this.pageUp = isUp
   }
 
   private leavePage(): void {
     this.pageUp = false
-    this.handshake = Promise.resolve(false)
+    this.drawn = Promise.resolve(false)
     this.events.emit('page-left')
   }
 }

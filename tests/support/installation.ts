@@ -1,0 +1,78 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Edition } from '../../common/build.ts'
+import { writeChromiumWithPort } from './driven-chromium.ts'
+import { processesNaming } from './processes.ts'
+import { startVirtualDesktop, type VirtualDesktop } from './virtual-desktop.ts'
+
+export interface InstallationOptions {
+  edition?: Edition
+  serviceOrigin?: string
+  /** A session bus, for a test that plays the desktop's tray or notifications. */
+  bus?: boolean
+  env?: NodeJS.ProcessEnv
+}
+
+export interface ApplicationProcess {
+  child: ChildProcess
+  /** The exit code, or the name of the signal that ended it. */
+  exited: Promise<number | string>
+}
+
+const programs: Record<Edition, string> = { standard: 'out/main/main.js', enterprise: 'out/enterprise/main.js' }
+
+/** The built application on a computer of its own: its own screen and its own data, which outlast its runs. */
+export class Installation {
+  /** All that its runs have printed. */
+  output = ''
+  readonly userData: string
+
+  private constructor(
+    readonly folder: string,
+    readonly desktop: VirtualDesktop,
+    private readonly chromium: string,
+    private readonly options: InstallationOptions,
+  ) {
+    this.userData = join(folder, 'user-data')
+  }
+
+  static async create(options: InstallationOptions = {}): Promise<Installation> {
+    const folder = await mkdtemp(join(tmpdir(), 'virelo-'))
+    const [desktop, chromium] = await Promise.all([startVirtualDesktop(options), writeChromiumWithPort(folder)])
+    return new Installation(folder, desktop, chromium, options)
+  }
+
+  launch(): ApplicationProcess {
+    const { edition = 'standard', serviceOrigin, env } = this.options
+    const child = spawn(process.execPath, ['--enable-source-maps', programs[edition]], {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...this.desktop.env,
+        VRD_TEST_USER_DATA: this.userData,
+        VRD_TEST_SERVICE_ORIGIN: serviceOrigin,
+        VIRELO_CHROMIUM: this.chromium,
+        ...env,
+      },
+    })
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding('utf8').on('data', text => {
+        this.output += text
+      })
+    }
+    return { child, exited: once(child, 'exit').then(([code, signal]) => code ?? signal) }
+  }
+
+  /** Its main process, Chromium's processes and whatever those have started. */
+  processes() {
+    return processesNaming(this.userData)
+  }
+
+  async remove(): Promise<void> {
+    for (const running of await this.processes()) running.kill()
+    await this.desktop.stop()
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 10 })
+  }
+}

@@ -1,0 +1,188 @@
+import { basename, join } from 'node:path'
+import type { BrowserContext, Locator, Page } from 'playwright-core'
+import { expect, onTestFinished, vi } from 'vitest'
+import { attachToChromium } from './driven-chromium.ts'
+import { type ApplicationProcess, Installation, type InstallationOptions } from './installation.ts'
+import { startServices, type TestServices } from './services.ts'
+
+const patience = { timeout: 40_000, interval: 50 }
+const narrowWindow = { width: 640, height: 650 }
+
+export interface MessageBox {
+  text: string
+  buttons: string[]
+  page: Page
+  press(label: string): Promise<void>
+}
+
+/** A fresh installation with services of its own, not yet started: for a test that prepares its data first. */
+export async function prepareJourney(options: InstallationOptions = {}): Promise<Journey> {
+  const services = await startServices()
+  const journey = new Journey(await Installation.create({ ...options, serviceOrigin: services.origin }), services)
+  onTestFinished(() => journey.finish(), 2 * patience.timeout)
+  return journey
+}
+
+export async function startJourney(options?: InstallationOptions): Promise<Journey> {
+  const journey = await prepareJourney(options)
+  await journey.start()
+  return journey
+}
+
+/**
+ * A person in front of the built application. At its end the journey fails for every error on a page's console, every
+ * uncaught one, a main process that ended badly, and every process that was left behind.
+ */
+export class Journey {
+  /** A test that provokes a problem takes it out of here. */
+  readonly problems: string[] = []
+  private run: ApplicationProcess | undefined
+  private context: BrowserContext | undefined
+
+  constructor(
+    readonly installation: Installation,
+    readonly services: TestServices,
+  ) {}
+
+  /** The main window's page. It is another one after each start and each recovery. */
+  get page(): Page {
+    const page = this.pages().find(page => page.url().endsWith('/index.html'))
+    if (!page) throw new Error(`The application shows no window. It printed:\n${this.installation.output}`)
+    return page
+  }
+
+  /** Starts the application and waits until it is ready for the user. */
+  async start(): Promise<void> {
+    await this.launch()
+    await this.untilReady()
+  }
+
+  /** Starts the application and waits only for its window. */
+  async launch(): Promise<void> {
+    this.run = this.installation.launch()
+    await this.findWindow()
+  }
+
+  /** Local data is open and the account is restored. */
+  async untilReady(): Promise<void> {
+    await vi.waitUntil(async () => {
+      const snapshot = await this.page.evaluate(() => window.desktop.snapshot())
+      return snapshot.ok && !snapshot.value.localStoragePreparing && snapshot.value.account.status !== 'restoring'
+    }, patience)
+  }
+
+  /** Looks for the window anew, as is needed after the page or Chromium has died. */
+  async findWindow(): Promise<void> {
+    await this.context?.browser()?.close()
+    const attach = () =>
+      attachToChromium(this.installation.userData).catch(cause => {
+        throw new Error(`The application has no browser. It printed:\n${this.installation.output}`, { cause })
+      })
+    const context = await vi.waitFor(attach, patience)
+    context.setDefaultTimeout(patience.timeout)
+    context.on('weberror', event => this.problems.push(`uncaught: ${event.error().stack}`))
+    context.on('console', message => message.type() === 'error' && this.problems.push(`console: ${message.text()}`))
+    this.context = context
+    await vi.waitFor(() => this.page, patience)
+    await this.page.locator('main').first().waitFor()
+  }
+
+  /** Finds a control as a screen reader names it. */
+  control(role: Parameters<Page['getByRole']>[0], name: string | RegExp): Locator {
+    return this.page.getByRole(role, { name, exact: true })
+  }
+
+  /** Waits for the next box that the shell shows. */
+  async messageBox(): Promise<MessageBox> {
+    const page = await vi.waitUntil(() => this.pages().find(page => page.url().endsWith('/dialog')), patience)
+    const box = page.getByRole('alertdialog')
+    return {
+      page,
+      text: await box.innerText(),
+      buttons: await box.getByRole('button').allInnerTexts(),
+      async press(label) {
+        const closed = page.waitForEvent('close')
+        // The box is gone before the driver has seen its click end.
+        await box.getByRole('button', { name: label, exact: true }).click().catch(rethrowUnlessClosed)
+        await closed
+      },
+    }
+  }
+
+  /** Answers the file dialog that `open` brings up. */
+  async chooseFiles(paths: string[], open: () => Promise<unknown>): Promise<void> {
+    const chooser = this.page.waitForEvent('filechooser')
+    await Promise.all([open(), chooser.then(dialog => dialog.setFiles(paths))])
+  }
+
+  /** Leaves a picture in `out/tour/`, of the window also at its smallest size. */
+  async picture(name: string, page = this.page): Promise<void> {
+    const path = join('out/tour', basename(expect.getState().testPath ?? '', '.test.ts'), name)
+    await page.screenshot({ path: `${path}.png`, animations: 'disabled' })
+    if (page !== this.page) return
+    const session = await page.context().newCDPSession(page)
+    const metrics = { ...narrowWindow, deviceScaleFactor: 1, mobile: false }
+    await session.send('Emulation.setDeviceMetricsOverride', metrics)
+    await page.screenshot({ path: `${path}-narrow.png`, animations: 'disabled' })
+    await session.send('Emulation.clearDeviceMetricsOverride')
+    await session.detach()
+  }
+
+  /** Presses the window's close button. */
+  async closeWindow(): Promise<void> {
+    await this.page.close({ runBeforeUnload: true })
+  }
+
+  /** Gives the system's quit command. What follows is up to the application. */
+  async askToQuit(): Promise<void> {
+    await this.page.keyboard.press('Control+q').catch(rethrowUnlessClosed)
+  }
+
+  /** Waits for the main process to end, and answers its exit code or signal. One that doesn't end is killed. */
+  async exited(): Promise<number | string | undefined> {
+    const { child, exited } = this.run ?? {}
+    const tooLate = setTimeout(() => child?.kill('SIGKILL'), patience.timeout)
+    const ending = await exited
+    clearTimeout(tooLate)
+    this.run = undefined
+    return ending
+  }
+
+  async quit(): Promise<void> {
+    await this.askToQuit()
+    expect(await this.exited(), this.installation.output).toBe(0)
+  }
+
+  async restart(): Promise<void> {
+    await this.quit()
+    await this.start()
+  }
+
+  /** Pulls the plug, unless given a gentler signal. */
+  async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<number | string | undefined> {
+    this.run?.child.kill(signal)
+    const ending = await this.exited()
+    const commands = async () => (await this.installation.processes()).map(running => running.command)
+    await expect.poll(commands, { ...patience, message: 'processes were left behind' }).toEqual([])
+    return ending
+  }
+
+  async finish(): Promise<void> {
+    const problems = [...this.problems]
+    try {
+      expect((await this.kill('SIGTERM')) ?? 0, this.installation.output).toBe(0)
+      expect(problems).toEqual([])
+    } finally {
+      await this.context?.browser()?.close()
+      await this.installation.remove()
+    }
+  }
+
+  private pages(): Page[] {
+    return this.context?.pages() ?? []
+  }
+}
+
+function rethrowUnlessClosed(error: unknown): void {
+  if (!String(error).includes('has been closed')) throw error
+}
