@@ -24,7 +24,7 @@ interface Neighbours {
 
 const LOOPBACK = '127.0.0.1'
 
-/** Longer than the client keeps an idle connection, so that the server never closes one that is about to be used. */
+/** Outlasts the pauses between the application's polls, so that no connection is closed just as it is used again. */
 const KEEP_ALIVE_MS = 120_000
 
 export class HttpServer {

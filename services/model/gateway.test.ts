@@ -19,7 +19,7 @@ test('an answer is a numbered stream of reasoning, text and calls in the form in
   services.model.next([
     think('想一想'),
     say('🧬 好的，我来看看。'),
-    call('apply_patch', '+x'),
+    call('apply_patch', { patch: '+x' }),
     call('vrd.search', { q: 1 }),
   ])
   const { numbers, events, text, last } = await readStream(ask({ tools }))

@@ -79,8 +79,13 @@ export class ScriptedModel implements Model {
 function callOf(tool: string, input: object | string, request: ModelRequest): WrittenCall {
   const [name = tool, namespace] = tool.split('.').reverse()
   const declared = toolsOf(request).find(entry => entry.name === name && entry.namespace === namespace)
-  const text = typeof input === 'string' ? input : JSON.stringify(input)
-  return { callId: newId('call'), name, namespace, isFreeform: declared?.type === 'custom', input: text }
+  const isFreeform = declared?.type === 'custom'
+  return { callId: newId('call'), name, namespace, isFreeform, input: inputText(input, isFreeform) }
+}
+
+function inputText(input: object | string, isFreeform: boolean): string {
+  if (typeof input === 'string') return input
+  return isFreeform ? Object.values(input).join('\n') : JSON.stringify(input)
 }
 
 function usageOf({ instructions = '', input }: ModelRequest, steps: Answer) {

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { deferred } from '../../lib/pure/deferred.ts'
 import { enrol, type NewAccount } from '../../services/account/enrolment.ts'
 import type { TextMessage } from '../../services/account/phone-codes.ts'
 import type { BackOffice } from '../../services/back-office.ts'
@@ -164,16 +165,13 @@ export class TestServices {
 
   /** Keeps the answer to the next matching request back. `arrived` settles when its work is done. */
   hold(match: RequestMatch): { arrived: Promise<void>; release(): void } {
-    let release = () => {}
-    const released = new Promise<void>(resolve => (release = resolve))
-    const arrived = new Promise<void>(resolve => {
-      const fault = holdAnswer(() => {
-        resolve()
-        return released
-      })
-      this.faults.next(match, fault)
-    })
-    return { arrived, release }
+    const [arrived, released] = [deferred(), deferred()]
+    const untilReleased = () => {
+      arrived.resolve()
+      return released.promise
+    }
+    this.faults.next(match, holdAnswer(untilReleased))
+    return { arrived: arrived.promise, release: () => released.resolve() }
   }
 
   /** A well-formed request past the application, as in `request('GET /api/auth/me', { token })`. */

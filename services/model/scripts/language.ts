@@ -35,7 +35,10 @@ export const say = (text: string): Step => ({ kind: 'message', text })
 
 export const think = (text: string): Step => ({ kind: 'reasoning', text })
 
-/** A tool of a namespace is written `namespace.name`. A text goes as it is: free-form input, or broken JSON. */
+/**
+ * A tool of a namespace is written `namespace.name`. One that was declared as free-form gets the input's values bare,
+ * so the same step serves both forms. A text goes as it is, even if it is broken JSON.
+ */
 export const call = (tool: string, input: object | string = {}): Step => ({ kind: 'call', tool, input })
 
 /** Without a limit, until the request is cancelled. */

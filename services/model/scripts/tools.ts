@@ -4,6 +4,7 @@ import { call, type Step, type Task, type Work } from './language.ts'
 export class ToolRefused extends Error {}
 
 const COMMAND_SUCCEEDED = /^Exit code: 0(\n\n?|$)/
+const NO_OUTPUT = '(no output)'
 const PATCH_APPLIED = 'The patch was applied.'
 const COMMAND_WAIT_MS = 60_000
 
@@ -11,7 +12,8 @@ const COMMAND_WAIT_MS = 60_000
 export function* run(command: string, before: Step[] = []): Work<string> {
   const result = yield* resultOf(call('run_command', { command, wait_ms: COMMAND_WAIT_MS }), before)
   if (!COMMAND_SUCCEEDED.test(result)) throw new ToolRefused(result)
-  return result.replace(COMMAND_SUCCEEDED, '')
+  const output = result.replace(COMMAND_SUCCEEDED, '')
+  return output === NO_OUTPUT ? '' : output
 }
 
 /** Writes new files by their paths. The runtime never lets such a patch overwrite one. */
@@ -23,7 +25,8 @@ export function* addFiles(files: Record<string, string>, before: Step[] = []): W
       .split(/\r\n?|\n/)
       .map(line => `+${line}`),
   ])
-  const result = yield* resultOf(call('apply_patch', ['*** Begin Patch', ...added, '*** End Patch'].join('\n')), before)
+  const patch = ['*** Begin Patch', ...added, '*** End Patch'].join('\n')
+  const result = yield* resultOf(call('apply_patch', { patch }), before)
   if (!result.startsWith(PATCH_APPLIED)) throw new ToolRefused(result)
 }
 

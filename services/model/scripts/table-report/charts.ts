@@ -39,10 +39,8 @@ export function lineChart(along: NumberColumn, series: NumberColumn[]): Chart {
     ]
   })
   const ticks = x.ticks.map(tick => label(x.at(tick), plot.bottom + 20, shown(tick)))
-  return framed(`${series.length > 1 ? '各列' : series[0]?.name} 随 ${along.name} 的变化`, along.name, y, [
-    ...ticks,
-    ...curves,
-  ])
+  const subject = series.length > 1 ? '各列' : `“${series[0]?.name}”`
+  return framed(`${subject}随“${along.name}”的变化`, along.name, y, [...ticks, ...curves])
 }
 
 export function barChart(title: string, groupName: string, bars: { label: string; value: number }[]): Chart {

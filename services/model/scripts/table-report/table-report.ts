@@ -28,12 +28,17 @@ export function* tableReport(task: Task): Work<Answer> {
   const report = `# 数据概览\n\n${findings}\n\n## 图\n\n![${plain(figure.title)}](figure.svg)\n\n${CAVEAT}`
   const folder = yield* freeFolder()
   const files = { [`${folder}/figure.svg`]: figure.svg, [`${folder}/report.md`]: report }
-  yield* addFiles(files, [...planAt(task, PLAN, 2), think(`有 ${others.length + 1} 个数值列。图画${figure.title}。`)])
+  yield* addFiles(files, [
+    ...planAt(task, PLAN, 2),
+    think(`有 ${others.length + 1} 个数值列，适合画的图是：${figure.title}。`),
+  ])
 
   const paths = Object.keys(files)
   const closing = [...planAt(task, PLAN, PLAN.length), ...callIfOffered(task, 'report_deliverables', { paths })]
   if (closing.length > 0) yield closing
-  return [say(`${findings}\n\n[图](${folder}/figure.svg)和[报告](${folder}/report.md)已写入 ${folder}。${CAVEAT}`)]
+  return [
+    say(`${findings}\n\n[图](${folder}/figure.svg)和[报告](${folder}/report.md)已写入“${folder}”文件夹。${CAVEAT}`),
+  ]
 }
 
 /** The table that the task names, else the first one, else a sample. */
