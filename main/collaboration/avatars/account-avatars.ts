@@ -1,0 +1,122 @@
+import { setMaxListeners } from 'node:events'
+import { join } from 'node:path'
+import type { BusinessReply, BusinessRequest } from '../../../common/account/index.ts'
+import { type AvatarReply, ownAvatarPath } from '../../../common/collaboration/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { Fence } from '../../../common/fence.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
+import type { Sealer } from '../../../lib/sealed-store.ts'
+import { sha256Hex } from '../../../lib/sha256.ts'
+import { ImageCache } from '../images/image-cache.ts'
+import type { AvatarChange } from './avatar-changes.ts'
+import type { AvatarDownloadLimiter } from './avatar-download-limiter.ts'
+import { pictureAddresses } from './avatar-path.ts'
+import { AvatarVersions, isSameVersion } from './avatar-versions.ts'
+import { type AvatarFeed, AvatarWatch } from './avatar-watch.ts'
+
+const downloadTimeoutMs = 12_000
+const budgets = { memory: { bytes: 8 * MiB, entries: 128 }, disk: { bytes: 32 * MiB, entries: 1000 } }
+
+export interface AvatarServices {
+  folder: string
+  /** Tells the same account on two services apart. */
+  namespace: string
+  account: { readonly generation: number; accountKey(): string; findAccountKey(): string | undefined }
+  requests: { businessRequest(request: BusinessRequest): Promise<BusinessReply> }
+  feed: AvatarFeed
+  sealer: Sealer
+  clock: Clock
+}
+
+interface AccountAvatarsOptions extends AvatarServices {
+  downloads: AvatarDownloadLimiter
+  /** The close of the one before, which may still be writing to the same folder. */
+  predecessorClosed: Promise<void>
+  onChange(paths: string[]): void
+}
+
+/** The avatars as the account that is signed in now sees them. Another account or revision gets a new one. */
+export class AccountAvatars {
+  readonly fence: Fence
+  readonly watch: AvatarWatch
+  private readonly revision: number
+  private readonly closing = new AbortController()
+  private readonly versions: AvatarVersions
+  private readonly opened: Promise<ImageCache>
+
+  constructor(private readonly options: AccountAvatarsOptions) {
+    const { account, sealer, clock } = options
+    const { signal } = this.closing
+    const owner = `${options.namespace}\n${account.accountKey()}`
+    const folder = join(options.folder, sha256Hex(owner))
+    // Every waiting download listens to it.
+    setMaxListeners(0, signal)
+    this.revision = account.generation
+    this.fence = new Fence(() => [signal.aborted, account.generation, account.findAccountKey()])
+    this.versions = new AvatarVersions({ file: join(folder, 'versions.encrypted'), owner, sealer, clock })
+    this.opened = this.open(join(folder, 'images', sha256Hex(owner)), owner)
+    this.watch = new AvatarWatch({ ...options, versions: this.versions, ready: this.opened, fence: this.fence, signal })
+  }
+
+  async read(path: string): Promise<AvatarReply> {
+    const images = await this.fence.after(this.opened)
+    await this.fence.after(this.watch.confirm(path))
+    if (this.watch.isWithoutFeed) return this.download(path)
+
+    const version = this.versions.find(path)
+    if (!version) throw new DesktopError('AVATAR_UNAVAILABLE', '头像暂不可用。')
+    if (!version.available) return noPicture(version)
+    try {
+      return await this.readVersion(images, version)
+    } catch (error) {
+      this.doubt(path)
+      throw error
+    }
+  }
+
+  invalidateSelf(): void {
+    this.doubt(ownAvatarPath)
+  }
+
+  async close(): Promise<void> {
+    this.closing.abort()
+    const [images] = await Promise.all([this.opened, this.watch.close()])
+    await Promise.all([images.close(), this.versions.flush()])
+  }
+
+  private async open(imageFolder: string, owner: string): Promise<ImageCache> {
+    const { predecessorClosed, sealer, clock } = this.options
+    await predecessorClosed
+    await this.versions.load()
+    return ImageCache.open({ folder: imageFolder, owner, sealer, clock, ...budgets })
+  }
+
+  private async readVersion(images: ImageCache, version: AvatarChange): Promise<AvatarReply> {
+    const { path, owner, revision } = version
+    const { cacheKey, downloadPath } = pictureAddresses(path, owner, revision)
+    const { contentType, bytes } = await this.fence.after(images.read(cacheKey, () => this.download(downloadPath)))
+    if (!isSameVersion(this.versions.find(path), version) || !this.versions.isFresh(path)) {
+      throw new DesktopError('AVATAR_VERSION_CHANGED', '头像正在更新。')
+    }
+    return { status: 200, contentType, bytes }
+  }
+
+  private download(path: string): Promise<BusinessReply> {
+    const { downloads, requests } = this.options
+    const request = { method: 'GET', path, revision: this.revision, timeoutMs: downloadTimeoutMs } as const
+    return this.fence.after(downloads.run(() => requests.businessRequest(request), this.closing.signal))
+  }
+
+  /** The next read asks the service about this avatar first. */
+  private doubt(path: string): void {
+    this.versions.expire(path)
+    this.watch.wake()
+  }
+}
+
+/** Worded as the service would, so that the window needn't know who answered. */
+function noPicture({ revision }: AvatarChange): AvatarReply {
+  const detail = { code: revision === 'denied' ? 'AVATAR_DENIED' : 'AVATAR_NOT_SET' }
+  return { status: 404, contentType: 'application/json', bytes: new TextEncoder().encode(JSON.stringify({ detail })) }
+}

@@ -1,0 +1,72 @@
+import type {
+  AvatarReadRequest,
+  AvatarReply,
+  AvatarSubscription,
+  AvatarsChangedEvent,
+} from '../../../common/collaboration/index.ts'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { Emitter } from '../../../lib/pure/emitter.ts'
+import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { AccountAvatars, type AvatarServices } from './account-avatars.ts'
+import { AvatarDownloadLimiter } from './avatar-download-limiter.ts'
+import { normalizeAvatarPath } from './avatar-path.ts'
+
+/** Gives the window avatar pictures from a sealed cache, and tells it when one that is on screen has changed. */
+export class AvatarSync {
+  readonly events = new Emitter<{ change: [AvatarsChangedEvent] }>()
+  private readonly downloads = new AvatarDownloadLimiter()
+  private current: AccountAvatars | undefined
+  private closed: Promise<void> = Promise.resolve()
+
+  constructor(private readonly services: AvatarServices) {}
+
+  async read(request: AvatarReadRequest): Promise<AvatarReply> {
+    const { path, revision } = fieldsOf(request)
+    const avatarPath = normalizeAvatarPath(path)
+    return this.avatarsOf(revision).read(avatarPath)
+  }
+
+  subscribe(request: AvatarSubscription, senderId: number): null {
+    const { id, path, revision, active } = fieldsOf(request)
+    if (!matches(id, /^[a-zA-Z0-9-]{1,80}$/) || typeof active !== 'boolean') throw invalidInput('无效头像订阅。')
+    const { watch } = this.avatarsOf(revision)
+    const avatarPath = normalizeAvatarPath(path)
+    const key = `${senderId}:${id}`
+    if (active) watch.subscribe(key, avatarPath)
+    else watch.unsubscribe(other => other === key)
+    return null
+  }
+
+  releaseOwner(senderId: number): void {
+    this.current?.watch.unsubscribe(key => key.startsWith(`${senderId}:`))
+  }
+
+  invalidateSelf(): void {
+    this.current?.invalidateSelf()
+  }
+
+  wake(): void {
+    this.current?.watch.wake()
+  }
+
+  /** Ends all that belongs to the present account. The next read or subscription begins anew. */
+  close(): Promise<void> {
+    if (this.current) this.closed = this.current.close()
+    this.current = undefined
+    return this.closed
+  }
+
+  private avatarsOf(askedRevision: unknown): AccountAvatars {
+    const revision = this.services.account.generation
+    if (askedRevision !== revision) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+    if (this.current?.fence.holds) return this.current
+    const predecessorClosed = this.close()
+    this.current = new AccountAvatars({
+      ...this.services,
+      downloads: this.downloads,
+      predecessorClosed,
+      onChange: paths => this.events.emit('change', { revision, paths }),
+    })
+    return this.current
+  }
+}

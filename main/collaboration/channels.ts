@@ -1,0 +1,7 @@
+import type { RegisterHandler } from '../core/index.ts'
+import type { AvatarSync } from './avatars/avatar-sync.ts'
+
+export function registerAvatarChannels(registerHandler: RegisterHandler, avatarSync: AvatarSync): void {
+  registerHandler('vrd:avatar-read', request => avatarSync.read(request))
+  registerHandler('vrd:avatar-subscribe', (request, senderId) => avatarSync.subscribe(request, senderId))
+}

@@ -1,0 +1,173 @@
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import * as v from 'valibot'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
+import { readFileBounded } from '../../../lib/read-bounded.ts'
+import type { Sealer } from '../../../lib/sealed-store.ts'
+import { Timers } from '../../../lib/timers.ts'
+import { writeAtomic } from '../../../lib/write-atomic.ts'
+import { CacheCipher, recordOverheadBytes } from './cache-cipher.ts'
+import { type CachedImage, imageTypeSchema, largestHeaderBytes, packImage, unpackImage } from './cached-image.ts'
+
+const indexId = 'index'
+const largestIndexBytes = 4 * MiB
+const indexDelayMs = 1000
+
+const indexSchema = v.array(
+  v.object({
+    id: v.string(),
+    path: v.string(),
+    contentType: imageTypeSchema,
+    bytes: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+    /** When the image was last used. */
+    at: v.pipe(v.number(), v.finite()),
+  }),
+)
+
+type IndexRecord = v.InferOutput<typeof indexSchema>[number]
+
+export interface Budget {
+  bytes: number
+  entries: number
+}
+
+export interface ImageFolderOptions {
+  folder: string
+  owner: string
+  sealer: Sealer
+  clock: Clock
+  disk: Budget
+}
+
+/** One owner's images on disk. All of them can be fetched again, so whatever fails here only costs a download. */
+export class ImageFolder {
+  private readonly records = new Map<string, IndexRecord>()
+  private readonly writes = new SerialQueue()
+  private readonly timers = new Timers()
+  private queuedBytes = 0
+  private indexIsStale = false
+  private indexTimer: (() => void) | undefined
+  private closed = false
+
+  private constructor(
+    private readonly options: ImageFolderOptions,
+    private readonly cipher: CacheCipher,
+  ) {}
+
+  static async open(options: ImageFolderOptions): Promise<ImageFolder> {
+    const cipher = await CacheCipher.load(join(options.folder, 'key.encrypted'), options.owner, options.sealer)
+    const images = new ImageFolder(options, cipher)
+    for (const record of await images.readIndex().catch(() => [])) images.records.set(record.path, record)
+    await images.removeOrphans()
+    return images
+  }
+
+  async find(path: string): Promise<CachedImage | undefined> {
+    const record = this.records.get(path)
+    if (!record) return undefined
+    try {
+      const image = unpackImage(await this.readRecord(record.id, record.bytes + largestHeaderBytes))
+      const matches = image.path === path && image.contentType === record.contentType
+      if (!matches || image.bytes.length !== record.bytes) throw new Error('Cache entry mismatch')
+      return image
+    } catch {
+      this.inBackground(() => this.remove(record))
+      return undefined
+    }
+  }
+
+  touch(path: string): void {
+    const record = this.records.get(path)
+    if (!record) return
+    record.at = this.options.clock.now()
+    this.saveIndexSoon()
+  }
+
+  /** A burst of images never queues more than the folder could hold. */
+  keep(image: CachedImage): void {
+    const { path, contentType, bytes } = image
+    if (this.queuedBytes + bytes.length > this.options.disk.bytes) return
+    this.queuedBytes += bytes.length
+    this.inBackground(async () => {
+      const id = this.cipher.entryId(path)
+      await this.writeRecord(id, packImage(image)).finally(() => {
+        this.queuedBytes -= bytes.length
+      })
+      this.records.set(path, { id, path, contentType, bytes: bytes.length, at: this.options.clock.now() })
+      this.saveIndexSoon()
+      await this.trim()
+    })
+  }
+
+  async close(): Promise<void> {
+    this.timers.close()
+    this.inBackground(() => this.saveIndex())
+    this.closed = true
+    await this.writes.idle()
+    this.cipher.forget()
+  }
+
+  private async readIndex(): Promise<IndexRecord[]> {
+    const records = v.parse(indexSchema, JSON.parse(String(await this.readRecord(indexId, largestIndexBytes))))
+    return records.every(({ id, path }) => id === this.cipher.entryId(path)) ? records : []
+  }
+
+  /** Images whose index was lost or never written, and what a crash left half written. */
+  private async removeOrphans(): Promise<void> {
+    const { folder } = this.options
+    const known = new Set([...this.records.values()].map(({ id }) => `${id}.encrypted`))
+    const isOrphan = (name: string) => name.endsWith('.tmp') || (/^[0-9a-f]{64}\.encrypted$/.test(name) && !known.has(name))
+    for (const name of (await readdir(folder)).filter(isOrphan)) await rm(join(folder, name), { force: true })
+  }
+
+  private async trim(): Promise<void> {
+    const { disk } = this.options
+    const oldestFirst = [...this.records.values()].sort((a, b) => a.at - b.at)
+    let totalBytes = oldestFirst.reduce((sum, record) => sum + record.bytes, 0)
+    for (const record of oldestFirst) {
+      if (totalBytes <= disk.bytes && this.records.size <= disk.entries) return
+      totalBytes -= record.bytes
+      await this.remove(record)
+    }
+  }
+
+  private async remove({ id, path }: IndexRecord): Promise<void> {
+    this.records.delete(path)
+    this.saveIndexSoon()
+    await rm(this.fileOf(id), { force: true })
+  }
+
+  private saveIndexSoon(): void {
+    this.indexIsStale = true
+    this.indexTimer ??= this.timers.after(indexDelayMs, () => {
+      this.indexTimer = undefined
+      this.inBackground(() => this.saveIndex())
+    })
+  }
+
+  private async saveIndex(): Promise<void> {
+    if (!this.indexIsStale) return
+    this.indexIsStale = false
+    await this.writeRecord(indexId, Buffer.from(JSON.stringify([...this.records.values()]))).catch(() => {
+      this.indexIsStale = true
+    })
+  }
+
+  private inBackground(work: () => Promise<void>): void {
+    if (!this.closed) this.writes.run(work).catch(() => {})
+  }
+
+  private async readRecord(id: string, limitBytes: number): Promise<Buffer> {
+    return this.cipher.open(id, await readFileBounded(this.fileOf(id), limitBytes + recordOverheadBytes))
+  }
+
+  private writeRecord(id: string, plain: Uint8Array): Promise<void> {
+    return writeAtomic(this.fileOf(id), this.cipher.seal(id, plain))
+  }
+
+  private fileOf(id: string): string {
+    return join(this.options.folder, `${id}.encrypted`)
+  }
+}

@@ -1,0 +1,2 @@
+export { AvatarSync } from './avatars/avatar-sync.ts'
+export { registerAvatarChannels } from './channels.ts'
