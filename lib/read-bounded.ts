@@ -1,3 +1,6 @@
+import { constants } from 'node:fs'
+import { open } from 'node:fs/promises'
+
 export class TooLargeError extends Error {
   override readonly name = 'TooLargeError'
 
@@ -16,4 +19,15 @@ export async function readBounded(source: AsyncIterable<Uint8Array>, limitBytes:
     chunks.push(chunk)
   }
   return Buffer.concat(chunks, size)
+}
+
+/** A regular file, not reached through a link. Opening doesn't block, so a pipe in its place can't hang the reader. */
+export async function readFileBounded(path: string, limitBytes: number): Promise<Buffer> {
+  const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0))
+  try {
+    if (!(await file.stat()).isFile()) throw new Error('Not a regular file')
+    return await readBounded(file.createReadStream({ autoClose: false }), limitBytes)
+  } finally {
+    await file.close()
+  }
 }

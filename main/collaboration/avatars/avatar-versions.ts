@@ -26,7 +26,10 @@ export class AvatarVersions {
 
   async load(): Promise<void> {
     const { file, owner, sealer } = this.options
-    const schema = v.object({ owner: v.literal(owner), entries: v.pipe(v.array(v.unknown()), v.maxLength(mostEntries)) })
+    const schema = v.object({
+      owner: v.literal(owner),
+      entries: v.pipe(v.array(v.unknown()), v.maxLength(mostEntries)),
+    })
     try {
       const stored = v.parse(schema, JSON.parse(await sealer.decrypt(await readFileBounded(file, largestFileBytes))))
       for (const entry of stored.entries) {

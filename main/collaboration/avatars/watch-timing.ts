@@ -4,7 +4,10 @@ const firstBackOffMs = 2000
 const longestBackOffMs = 60_000
 
 /** More avatars than one request takes are watched in turns, each so short that no lease runs out between two. */
-export function nextTurn(paths: string[], offset: number): { batch: string[]; waitSeconds: number; nextOffset: number } {
+export function nextTurn(
+  paths: string[],
+  offset: number,
+): { batch: string[]; waitSeconds: number; nextOffset: number } {
   const start = offset % paths.length
   const turns = Math.ceil(paths.length / batchSize)
   return {

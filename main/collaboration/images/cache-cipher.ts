@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHmac, randomBytes } from 'node:crypto'
 import * as v from 'valibot'
-import { readFileBounded } from '../../../lib/read-bounded.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
+import { readFileBounded } from '../../../lib/read-bounded.ts'
 import type { Sealer } from '../../../lib/sealed-store.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { writeAtomic } from '../../../lib/write-atomic.ts'
@@ -29,7 +29,10 @@ export class CacheCipher {
     const sealed = await unlessMissing(readFileBounded(keyFile, largestKeyFileBytes))
     if (!sealed) {
       const key = randomBytes(keyBytes)
-      await writeAtomic(keyFile, await sealer.encrypt(JSON.stringify({ version: 1, owner, key: key.toString('base64') })))
+      await writeAtomic(
+        keyFile,
+        await sealer.encrypt(JSON.stringify({ version: 1, owner, key: key.toString('base64') })),
+      )
       return new CacheCipher(owner, key)
     }
     const schema = v.object({ version: v.literal(1), owner: v.literal(owner), key: v.string() })

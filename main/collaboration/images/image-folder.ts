@@ -118,7 +118,8 @@ export class ImageFolder {
   private async removeOrphans(): Promise<void> {
     const { folder } = this.options
     const known = new Set([...this.records.values()].map(({ id }) => `${id}.encrypted`))
-    const isOrphan = (name: string) => name.endsWith('.tmp') || (/^[0-9a-f]{64}\.encrypted$/.test(name) && !known.has(name))
+    const isOrphan = (name: string) =>
+      name.endsWith('.tmp') || (/^[0-9a-f]{64}\.encrypted$/.test(name) && !known.has(name))
     for (const name of (await readdir(folder)).filter(isOrphan)) await rm(join(folder, name), { force: true })
   }
 

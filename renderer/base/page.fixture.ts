@@ -1,0 +1,35 @@
+import { onTestFinished, vi } from 'vitest'
+import type { BusinessReply } from '../../common/account/index.ts'
+import type { FakeDesktop } from '../../tests/support/fake-desktop.ts'
+
+/** What a page has around it, for stores that are tested without a browser. */
+export function aPageOn({ desktop }: FakeDesktop) {
+  const events: { name: string; detail: unknown }[] = []
+  const storage = new Map<string, string>()
+  vi.stubGlobal('window', {
+    desktop,
+    dispatchEvent: ({ type, detail }: CustomEvent) => events.push({ name: type, detail }),
+  })
+  vi.stubGlobal('document', { hidden: false })
+  vi.stubGlobal('navigator', { onLine: true })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, value: string) => storage.set(key, value),
+    removeItem: (key: string) => storage.delete(key),
+  })
+  vi.useFakeTimers()
+  onTestFinished(() => {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  })
+  return { storage, raised: (name: string) => events.filter(event => event.name === name).map(event => event.detail) }
+}
+
+/** Lets the page's timers run that far, and everything that waits for an answer already given. */
+export const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+
+export function aReply(body: unknown, more: Partial<BusinessReply> = {}): BusinessReply {
+  const bytes = new TextEncoder().encode(typeof body === 'string' ? body : JSON.stringify(body))
+  const contentType = typeof body === 'string' ? 'text/plain' : 'application/json'
+  return { status: 200, contentType, bytes, requestId: 'request-1', ...more }
+}
