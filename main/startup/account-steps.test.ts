@@ -5,6 +5,8 @@ import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { anInstalledDesktop } from './start-desktop.fixture.ts'
 import { startDesktop } from './start-desktop.ts'
 
+const patience = { timeout: 15_000 }
+
 /** The whole main process on the fake shell, signed in to the trial account. */
 async function aSignedInDesktop(services: TestServices) {
   vi.stubEnv('VRD_TEST_SERVICE_ORIGIN', services.origin)
@@ -14,7 +16,7 @@ async function aSignedInDesktop(services: TestServices) {
     await desktop.shutdown.shutdownServices()
   })
   await startDesktop(desktop)
-  await vi.waitFor(() => expect(desktop.state.restoringAccount).toBe(false), 15_000)
+  await vi.waitFor(() => expect(desktop.state.restoringAccount).toBe(false), patience)
 
   const ask = <Channel extends GatedChannel>(channel: Channel, payload?: AskOf<Channel>) =>
     desktop.shell.messages.invoke(channel, payload) as Promise<BridgeResult<AnswerOf<Channel>>>
@@ -40,4 +42,35 @@ test('the window can call off its request, and one whose page is gone is called 
   expect(await first.reply).toMatchObject({ code: 'CANCELLED' })
   mainWindow.events.emit('page-destroyed', mainWindow.current?.contentsId ?? 0)
   expect(await second.reply).toMatchObject({ code: 'NAVIGATION_CANCELLED' })
+})
+
+test('a friend’s message becomes a notification and a badge, and a click on it leads to the conversation', async () => {
+  const services = await startServices()
+  const { shell, presence } = await aSignedInDesktop(services)
+  const { conversations } = services.office
+  const friend = services.addAccount({ nickname: '波里斯' })
+  const conversation = conversations.openDirect(services.trial.id, friend.id)
+  shell.window.minimize()
+  await vi.waitUntil(() => services.requests(/collaboration\/changes/).length > 1, patience)
+
+  const messageId = conversations.send(conversation, friend.id, '结果出来了')
+  const notification = await vi.waitUntil(() => shell.shownNotifications.at(-1), patience)
+  expect(notification.options).toEqual({ title: 'Virelo', body: '收到一条私聊消息', silent: false })
+  const unread = `协作 · ${conversations.unreadTotal(services.trial.id)} 条未读消息`
+  await vi.waitFor(() => expect(shell.tray?.items).toContainEqual(expect.objectContaining({ label: unread })), patience)
+
+  notification.events.emit('click')
+  const [question] = await vi.waitUntil(() => shell.messages.pushed('vrd:confirm-close').at(-1), patience)
+  shell.messages.send('vrd:close-response', [question, true])
+  const [opened] = await vi.waitUntil(() => shell.messages.pushed('vrd:desktop-conversation').at(-1), patience)
+  expect(opened).toMatchObject({ messageId, friend: { display_name: '波里斯' } })
+  expect([presence.presence().minimized, services.refusals]).toEqual([false, []])
+})
+
+test('a billing notice that waits at the service is shown after the sign-in', async () => {
+  const services = await startServices()
+  services.office.billingNotices.add(services.trial.id, '云端电脑余额不足')
+  const { shell } = await aSignedInDesktop(services)
+  const notification = await vi.waitUntil(() => shell.shownNotifications.at(-1), patience)
+  expect(notification.options).toEqual({ title: 'Virelo · 云端电脑', body: '云端电脑余额不足', silent: false })
 })

@@ -22,6 +22,7 @@ import { followDevelopmentServer, requireHandshakeInDevelopment } from './develo
 import { removeObsoleteFiles } from './folder-steps.ts'
 import { openLinkChannels } from './link-steps.ts'
 import { expectLocalStorage, openLocalData } from './local-data-steps.ts'
+import { startNotifiers } from './notifier-steps.ts'
 import { registerSnapshot } from './snapshot.ts'
 import { StepList } from './step-list.ts'
 import { makeAppSettings, makeDrafts } from './store-steps.ts'
@@ -50,6 +51,7 @@ export const startup = new StepList<DesktopCore>()
   .step('snapshot', registerSnapshot)
   .step('account-channels', openAccountChannels)
   .step('drafts-and-plans', makeDrafts)
+  .step('notifiers', startNotifiers)
   .step('business-channels', openBusinessChannels)
   .step('task-channels', openLinkChannels)
   .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { DesktopSection } from '../../common/presence.ts'
 import type { MainWindow } from '../../shell/index.ts'
 import { createMainWindow, type DesktopCore, rendererUrl, TrayController, WindowPreferences } from '../core/index.ts'
+import type { Notifiers } from './notifier-steps.ts'
 import { type PushSources, wirePushes } from './push-table.ts'
 
 export async function loadWindowPreferences({ paths, shutdown }: DesktopCore) {
@@ -17,16 +18,18 @@ export function followScreenLock({ shell, presence }: DesktopCore): void {
   shell.power.on('unlock-screen', () => presence.setSessionActive(true))
 }
 
-export async function openMainWindow(made: PushSources) {
+export async function openMainWindow(made: PushSources & Notifiers) {
   const { shell, paths, state, presence, push, shutdown } = made
 
   function navigate(section: DesktopSection) {
     if (state.isShuttingDown) return
     presence.show()
-    push('vrd:desktop-navigate', section)
+    if (section === 'collaboration') void made.desktopNotices.openNewest()
+    else push('vrd:desktop-navigate', section)
   }
 
   const tray = new TrayController({ shell, show: presence.show, navigate })
+  made.unreadMessages.on('change', count => tray.unread(count))
   shutdown.add('tray', () => tray.close())
   wirePushes(made)
   const preload = await readFile(join(paths.code, 'bridge/window.js'), 'utf8')
