@@ -33,7 +33,7 @@ export class Installation {
   private constructor(
     readonly folder: string,
     readonly desktop: VirtualDesktop,
-    private readonly chromium: string,
+    readonly chromium: string,
     private readonly options: InstallationOptions,
   ) {
     this.userData = join(folder, 'user-data')

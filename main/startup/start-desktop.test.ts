@@ -1,0 +1,91 @@
+import { existsSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { runApplication } from '../core/index.ts'
+import { shutdownOrder } from '../core/lifecycle/shutdown-order.ts'
+import { anInstalledDesktop } from './start-desktop.fixture.ts'
+import { startDesktop, startup } from './start-desktop.ts'
+import { startupOrder } from './startup-order.ts'
+
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+})
+
+async function aDesktop() {
+  const desktop = await anInstalledDesktop(await temporaryFolder())
+  onTestFinished(() => desktop.shutdown.shutdownServices())
+  return desktop
+}
+
+test('the list keeps the order of all 62 steps, and the shutdown has its 37', () => {
+  expect(startup.names).toEqual(startupOrder.filter(step => startup.names.includes(step)))
+  expect([startupOrder.length, shutdownOrder.length]).toEqual([62, 37])
+})
+
+test('the window comes up while every sealed file still waits, and can ask for little until they open', async () => {
+  const desktop = await aDesktop()
+  const { shell, paths, mainWindow, state } = desktop
+  await mkdir(paths.userData)
+  for (const name of ['account.encrypted', 'service.json']) await writeFile(join(paths.userData, name), 'old')
+
+  // Ended before the local data opens: a step that waited for the sealer would never get there.
+  await startup.run(desktop, () => mainWindow.isPageUp)
+
+  expect(state.localStoragePreparing).toBe(true)
+  expect(await shell.messages.invoke('vrd:snapshot')).toMatchObject({
+    value: { localStoragePreparing: true, account: { status: 'restoring' }, update: { phase: 'idle' } },
+  })
+  expect(await shell.messages.invoke('vrd:app-settings')).toMatchObject({ code: 'LOCAL_STORAGE_PREPARING' })
+  expect(existsSync(join(paths.userData, 'service.json'))).toBe(false)
+})
+
+test('a locked screen takes the focus out of the presence that the window is told', async () => {
+  const desktop = await aDesktop()
+  const { shell } = desktop
+  await startDesktop(desktop)
+  shell.window.focus()
+
+  shell.power.emit('lock-screen')
+  shell.power.emit('unlock-screen')
+
+  const told = shell.messages.pushed('vrd:desktop-presence').flat()
+  expect(told.slice(-3)).toMatchObject([{ focused: true }, { focused: false }, { focused: true }])
+})
+
+test.each([
+  [undefined, { ok: true, value: { closeAction: 'background', backgroundHintSeen: false } }],
+  [{ closeAction: 'background', backgroundHintSeen: true }, { value: { backgroundHintSeen: false } }],
+  [{ closeAction: 'quit' }, { code: 'INVALID_INPUT' }],
+  [null, { code: 'INVALID_INPUT' }],
+])('the window’s preferences answer %j with %j', async (patch, answer) => {
+  const desktop = await aDesktop()
+  await startDesktop(desktop)
+  expect(await desktop.shell.messages.invoke('vrd:window-preferences', patch)).toMatchObject(answer)
+})
+
+test('a start that fails says why, and ends in order with a failing exit code', async () => {
+  const desktop = await aDesktop()
+  const stopped = vi.fn()
+  desktop.shutdown.add('drafts', stopped)
+  await rm(join(desktop.paths.code, 'build-info.json'))
+
+  await runApplication(desktop, () => startDesktop(desktop))
+
+  await expect.poll(() => desktop.shell.ending?.code).toBe(1)
+  expect(console.error).toHaveBeenCalledWith('VRD startup failed:', expect.stringContaining('in step build-info'))
+  expect(stopped).toHaveBeenCalledOnce()
+})
+
+test('after a failed start not even a page that is up is asked', async () => {
+  const desktop = await aDesktop()
+
+  await runApplication(desktop, async () => {
+    await startDesktop(desktop)
+    throw new Error('the last step failed')
+  })
+
+  await expect.poll(() => desktop.shell.ending?.code).toBe(1)
+  expect(desktop.shell.messages.pushed('vrd:confirm-close')).toEqual([])
+})

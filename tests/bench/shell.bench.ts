@@ -1,0 +1,148 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { deferred } from '../../lib/pure/deferred.ts'
+import { MiB } from '../../lib/pure/sizes.ts'
+import { startShell } from '../../shell/index.ts'
+import { attachToChromium } from '../support/driven-chromium.ts'
+import { type ApplicationProcess, Installation } from '../support/installation.ts'
+import { type Figure, median } from './figure.ts'
+
+const starts = 7
+/** Long enough for a start to be over before the driver, which slows it, is attached. */
+const settleMs = 3000
+const bodyBytes = 64 * MiB
+
+export default async function* (): AsyncIterable<Figure> {
+  const [ours, bare] = [await Installation.create(), await Installation.create()]
+  const site = createServer((_, response) => response.setHeader('content-type', 'text/html').end('<h1>Bare</h1>'))
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  try {
+    yield* compareStarts(ours, bare, `http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
+    yield await timeCalls(ours)
+    yield* timeLargeBodies(bare)
+  } finally {
+    site.close()
+    await Promise.all([ours.remove(), bare.remove()])
+  }
+}
+
+async function* compareStarts(ours: Installation, bare: Installation, url: string): AsyncIterable<Figure> {
+  const pairs = []
+  for (let round = 0; round <= starts; round++) {
+    const own = await measureStart(ours, () => ours.launch())
+    const plain = await measureStart(bare, () => launchBare(bare, url))
+    // The first start ever makes the profile.
+    if (round > 0) pairs.push({ own, plain })
+  }
+  const paint = median(pairs.map(({ own, plain }) => own.paintMs / plain.paintMs))
+  const memory = median(pairs.map(({ own, plain }) => own.memoryMb - plain.memoryMb))
+  yield { name: 'start to first paint against bare Chromium', value: paint, unit: 'times', goal: { atMost: 1.4 } }
+  yield { name: 'memory above bare Chromium', value: memory, unit: 'MB', goal: { atMost: 150 } }
+}
+
+function launchBare({ chromium, userData, desktop }: Installation, url: string): ApplicationProcess {
+  const quiet = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync']
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const args = [`--app=${url}`, `--user-data-dir=${join(userData, 'chromium')}`, '--window-size=1240,820']
+  const child = spawn(chromium, [...args, ...quiet, ...sandbox], { env: desktop.env, stdio: 'ignore' })
+  return { child, exited: once(child, 'exit').then(([code]) => code) }
+}
+
+async function measureStart(installation: Installation, launch: () => ApplicationProcess) {
+  const startedAt = Date.now()
+  const run = launch()
+  await sleep(settleMs)
+  const memoryMb = await sharedMemoryMb(installation)
+  const paintedAt = await inWindow(installation, run, async page => {
+    const paint = await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint')[0])
+    return paint.evaluate(entry => performance.timeOrigin + Number(entry?.startTime))
+  })
+  return { paintMs: paintedAt - startedAt, memoryMb }
+}
+
+/** Pages that several processes share count once. */
+async function sharedMemoryMb(installation: Installation): Promise<number> {
+  let kilobytes = 0
+  for (const { pid } of await installation.processes()) {
+    const rollup = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '')
+    kilobytes += Number(rollup.match(/^Pss:\s+(\d+)/m)?.[1] ?? 0)
+  }
+  return (kilobytes * 1024) / 1e6
+}
+
+async function timeCalls(installation: Installation): Promise<Figure> {
+  const run = installation.launch()
+  await sleep(settleMs)
+  const samples = await inWindow(installation, run, page =>
+    page.evaluate(async () => {
+      const durations = []
+      for (let call = 0; call < 2000; call++) {
+        const start = performance.now()
+        await window.desktop.desktopPresence()
+        durations.push(performance.now() - start)
+      }
+      return durations
+    }),
+  )
+  return { name: 'a call over the bridge and back', value: median(samples), unit: 'ms', goal: { atMost: 1 } }
+}
+
+/** Does the work in the window of a run, and ends that run. */
+async function inWindow<T>({ userData }: Installation, run: ApplicationProcess, work: (page: Page) => Promise<T>) {
+  const context = await attachToChromium(userData)
+  try {
+    return await work(context.pages()[0] ?? (await context.waitForEvent('page')))
+  } finally {
+    await context.browser()?.close()
+    run.child.kill()
+    await run.exited
+  }
+}
+
+/** No channel of the application echoes bytes, so this one runs the shell with two channels of its own. */
+async function* timeLargeBodies({ folder, desktop }: Installation): AsyncIterable<Figure> {
+  const ended = deferred<unknown>()
+  const identity = { name: 'Bench', scheme: 'bench', host: 'main', icon: 'out/renderer/brand/app-icon.png' }
+  const shell = await startShell(
+    {
+      ...identity,
+      backgroundColor: '#fff',
+      userDataFolder: join(folder, 'bodies'),
+      chromium: process.env.VIRELO_CHROMIUM,
+    },
+    { env: desktop.env, onEndSignal: () => () => {}, end: ended.resolve },
+  )
+  if (!shell) throw new Error('Another shell holds the folder')
+  const body = new Uint8Array(bodyBytes).fill(1)
+  shell.pages.serve(() => ({ status: 200, type: 'text/html', body: '<!doctype html>' }))
+  shell.messages.handle('give', () => body)
+  shell.messages.handle('take', bytes => (bytes as Uint8Array).length)
+  const preload = `globalThis.link = pageLink; globalThis.body = new Uint8Array(${bodyBytes}).fill(1)`
+  const window = shell.createWindow({ width: 800, height: 600, minWidth: 1, minHeight: 1, preload })
+  await window.load('bench://main/index.html')
+
+  const ways = {
+    '64 MiB to the page': `link.invoke('give').then(bytes => bytes.length)`,
+    '64 MiB from the page': `link.invoke('take', body)`,
+  }
+  try {
+    for (const [name, transfer] of Object.entries(ways)) {
+      const speeds = []
+      for (let round = 0; round < 7; round++) {
+        const start = performance.now()
+        const arrivedBytes = Number(await window.evaluate(transfer))
+        speeds.push(arrivedBytes / 1000 / (performance.now() - start))
+      }
+      yield { name, value: median(speeds), unit: 'MB/s', goal: { atLeast: 150 } }
+    }
+  } finally {
+    shell.app.exit(0)
+    await ended.promise
+  }
+}
