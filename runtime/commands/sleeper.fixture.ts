@@ -1,26 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import { onTestFinished } from 'vitest'
+import { newSleeper } from '../../tests/support/runtime/sleeper.ts'
 
-/**
- * A `sleep` that can be told from every other on the machine, also from outside its sandbox.
- * Those that are left when the test ends are killed.
- */
+/** Those that are left when the test ends are killed. */
 export function aSleeper() {
-  const seconds = `3600.${String(Math.random()).slice(2)}`
-  const pids = () => readdirSync('/proc').filter(pid => commandLineOf(pid).endsWith(`sleep\0${seconds}\0`))
-  onTestFinished(() => {
-    for (const pid of pids()) process.kill(Number(pid), 'SIGKILL')
-  })
-  return { command: `/bin/sleep ${seconds}`, count: () => pids().filter(isSleep).length }
-}
-
-const isSleep = (pid: string) => commandLineOf(pid).startsWith('/bin/sleep\0')
-
-function commandLineOf(pid: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`, 'latin1')
-  } catch {
-    // Not a process, or one that has just ended.
-    return ''
-  }
+  const sleeper = newSleeper()
+  onTestFinished(sleeper.killAll)
+  return sleeper
 }

@@ -19,17 +19,11 @@ interface Member {
 }
 
 /** One operation makes one copy, however often it is asked for and wherever it was cut off before. */
-export function copyThread({ store, clock }: Core, params: ForkParams): StoredThread {
-  const { operationId, threadId: sourceThreadId } = params
-  const known = store.copies.readReceipt(operationId)
-  if (known.sourceThreadId && known.sourceThreadId !== sourceThreadId)
-    throw new RpcError(`operation ${operationId} copies another thread`)
-  if (known.status === 'failed') throw new RpcError(`operation ${operationId} has failed`)
-  if (known.status === 'completed' && known.threadId) return store.threads.read(known.threadId)
-
-  const threadId = known.threadId ?? timeOrderedId(clock.now())
-  const receipt = { operationId, sourceThreadId, threadId }
-  store.copies.saveReceipt({ ...receipt, status: 'prepared' })
+export function copyThread(core: Core, params: ForkParams): StoredThread {
+  const { store } = core
+  const receipt = store.database.transaction(() => reserve(core, params))
+  const { threadId } = receipt
+  if (receipt.status === 'completed') return store.threads.read(threadId)
   try {
     const members = membersOf(store, params, threadId)
     for (const member of members) copyPictures(store, member)
@@ -43,6 +37,17 @@ export function copyThread({ store, clock }: Core, params: ForkParams): StoredTh
     throw error
   }
   return store.threads.read(threadId)
+}
+
+function reserve({ store, clock }: Core, { operationId, threadId: sourceThreadId }: ForkParams) {
+  const known = store.copies.readReceipt(operationId)
+  if (known.sourceThreadId && known.sourceThreadId !== sourceThreadId)
+    throw new RpcError(`operation ${operationId} copies another thread`)
+  if (known.status === 'failed') throw new RpcError(`operation ${operationId} has failed`)
+  const status = known.status === 'notFound' ? 'prepared' : known.status
+  const receipt = { operationId, sourceThreadId, threadId: known.threadId ?? timeOrderedId(clock.now()), status }
+  store.copies.saveReceipt(receipt)
+  return receipt
 }
 
 /** Sub-agents are copied too: the client can't sum up a turn that names agents outside its own tree. */

@@ -55,10 +55,10 @@ function search(tools: Tool[], query: string): Tool[] {
   if (named.length > 0) return named
   const words = query.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu) ?? []
   const hitsIn = (text: string) => words.filter(word => text.toLowerCase().includes(word)).length
-  return tools
+  const ranked = tools
     .map(tool => ({ tool, score: 3 * hitsIn(tool.name) + hitsIn(tool.description) }))
-    .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
-    .slice(0, mostFound)
-    .map(({ tool }) => tool)
+  // Half of the best score keeps out the tools that share only a word like "the".
+  const leastScore = Math.max(1, (ranked[0]?.score ?? 0) / 2)
+  return ranked.flatMap(({ tool, score }) => (score >= leastScore ? [tool] : [])).slice(0, mostFound)
 }

@@ -10,9 +10,9 @@ const fallbackPrompt = 'Summarise this conversation for another model that will 
 const keptMessagesShare = 0.1
 const summaryAttempts = 4
 
-/** A conversation that holds no work of the model can't be made shorter. */
+/** A single message that the model hasn't worked on can't be made shorter. */
 export function canCompact(entries: Entry[]): boolean {
-  return entries.some(entry => entry.type === 'assistant' || entry.type === 'call')
+  return entries.filter(entry => ['user', 'assistant', 'call'].includes(entry.type)).length > 1
 }
 
 export const isWindowExceeded = (error: unknown): boolean =>
@@ -73,13 +73,14 @@ function restartFrom(entries: Entry[], summary: string, keptTokens: number): Ent
   ]
 }
 
+/** The one that still waits for its answer is kept whatever its size: to fail on it is better than to lose it. */
 function latestMessages(entries: Entry[], limitTokens: number): Entry[] {
   let roomTokens = limitTokens
   const newestFirst = entries.filter(entry => entry.type === 'user').reverse()
   return newestFirst
     .filter(entry => {
       roomTokens -= estimateTokens(entry)
-      return roomTokens >= 0
+      return roomTokens >= 0 || entry === entries.at(-1)
     })
     .reverse()
 }

@@ -5,10 +5,8 @@ import { onTestFinished, type TestContext } from 'vitest'
 import { hasErrorCode } from '../../lib/system-error.ts'
 import { temporaryFolder } from './temporary-folder.ts'
 
-const sizeBytes = 256 * 1024
-
 /** A file system of its own, since permissions mean nothing to root. Skips the test where mounting isn't allowed. */
-export async function smallDisk({ skip }: Pick<TestContext, 'skip'>) {
+export async function smallDisk({ skip }: Pick<TestContext, 'skip'>, sizeBytes = 256 * 1024) {
   const folder = await temporaryFolder()
   const mounted = spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${sizeBytes}`, 'tmpfs', folder]).status === 0
   skip(!mounted, 'This user may not mount a file system')

@@ -1,3 +1,4 @@
+export * from './home-files.ts'
 export * from './runtime-client.ts'
 export * from './test-model.ts'
 export * from './test-thread.ts'

@@ -1,0 +1,63 @@
+import { appendFileSync, rmSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { aSession, aWorkplace, hang, readRollout, TestThread, textDelta } from '../../tests/support/runtime/index.ts'
+import { runKillTrial } from '../../tests/support/runtime/kill-trial.ts'
+import { runSharedHomeTrial } from '../../tests/support/runtime/shared-home-trial.ts'
+import { smallDisk } from '../../tests/support/small-disk.ts'
+import { isAlive, ownerOf } from './owner.ts'
+
+// `npm run bench runtime` runs both trials at full length: 300 kills, and a minute on one home.
+
+test('killed at random moments, it loses nothing it told, repeats nothing and leaves no command behind', async () => {
+  const { home, folder } = await aWorkplace()
+  const { faults, cutTurns, cutCommands } = await runKillTrial({ home, cwd: folder, kills: 32, lanes: 4 })
+  expect(faults).toEqual([])
+  expect(cutTurns).toBeGreaterThan(0)
+  expect(cutCommands).toBeGreaterThan(0)
+}, 180_000)
+
+test('two processes that start on one new home and write at once are never refused', async () => {
+  const { home, folder } = await aWorkplace()
+  const result = await runSharedHomeTrial({ home, cwd: folder, goesOn: rounds => rounds < 5 })
+  expect(result).toMatchObject({ rounds: 30, faults: [] })
+}, 120_000)
+
+test('a process that has the id of a dead owner is not taken for it', () => {
+  const owner = ownerOf(process.pid)
+  expect(isAlive(owner)).toBe(true)
+  expect(isAlive(owner.replace(/^\d+/, '1'))).toBe(false)
+})
+
+test('half a line that a crash left in the rollout is cut off', async () => {
+  const { thread } = await aSession()
+  const { path } = await thread.read()
+  for (const text of ['One', 'Two']) {
+    appendFileSync(path, '{"ordinal":0,"type":"it')
+    await thread.run(text)
+  }
+  expect(readRollout(path).map(line => line.ordinal)).toEqual([undefined, 0, 1, 2, 3, 4, 5, 6, 7])
+})
+
+test("a dead process's turn whose rollout is gone doesn't keep the home from opening", async () => {
+  const { client, thread, model, startRuntime } = await aSession()
+  model.script([textDelta('Half'), hang])
+  await thread.send('Explain')
+  await client.next('item/agentMessage/delta')
+  rmSync((await thread.read()).path)
+  await client.kill()
+
+  expect(await new TestThread(await startRuntime(), thread.id).turns()).toMatchObject([{ status: 'interrupted' }])
+})
+
+test('on a full disk a message is neither confirmed nor half stored, and goes through later', async context => {
+  const disk = await smallDisk(context, 4 * 1024 * 1024)
+  const { client, thread } = await aSession({ home: disk.folder })
+  const message = { clientUserMessageId: 'message-1' }
+  await disk.fill()
+  await expect(thread.send('Hello', message)).rejects.toMatchObject({ code: -32080 })
+  expect(await client.request('turn/receipt', { threadId: thread.id, ...message })).toEqual({ state: 'rejected' })
+
+  await disk.repair()
+  expect(await thread.run('Hello', message)).toMatchObject({ status: 'completed' })
+  expect(await thread.items('userMessage')).toHaveLength(1)
+})
