@@ -84,6 +84,8 @@ async function serve(database: Database, settings: ServerSettings): Promise<Runn
   ]
   const http = new HttpServer({ router: new Router(routes, new Operations(database)), watcher, faults })
   const origin = await http.listen(settings.port)
+  // Only now: a second program on the same data, which fails to get the port, must not end the first one's requests.
+  gateway.failInterrupted()
   let closing: Promise<void> | undefined
   const close = async () => {
     gateway.close()

@@ -12,7 +12,7 @@ export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
     args,
     options: {
       port: { type: 'string', default: USUAL_PORT },
-      data: { type: 'string', default: 'out/services-data' },
+      data: { type: 'string', default: '.local/services' },
       companions: { type: 'string', default: 'renderer/art/companions' },
     },
   })

@@ -3,7 +3,7 @@ import type { Model } from './model.ts'
 
 const BASE = '/api/model/v1'
 export const RESPONSES = `POST ${BASE}/responses`
-export const recoveryKey = (digit: string) => `recovery:${digit.repeat(64)}`
+const recoveryKey = (digit: string) => `recovery:${digit.repeat(64)}`
 
 export const message = (role: string, text: string) => ({
   type: 'message',

@@ -3,6 +3,8 @@ import { describeQuotaError, gatewayFailureCodes, gatewayFailureFromEvent } from
 import { deferred } from '../../lib/pure/deferred.ts'
 import { faults, steps } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
+import { startServer } from '../server.ts'
+import { readSettings } from '../settings.ts'
 import { HOUR_MS } from '../store/durations.ts'
 import { aGatewayClient, idOf, message, RESPONSES, readStream } from './gateway.fixture.ts'
 
@@ -95,6 +97,16 @@ describe('a stream that breaks', () => {
     await response.body?.cancel()
     await expect.poll(() => services.effects('model-request.cancelled')).toHaveLength(1)
   })
+})
+
+test('a second server that finds its port taken leaves the running requests of the first alone', async () => {
+  const { services, ask, lookUp } = await aGatewayClient()
+  services.model.next([silence()])
+  await ask()
+  const settings = readSettings(['--port', new URL(services.origin).port, '--data', services.dataFolder], {})
+  const watcher = { failed() {}, textMessage() {} }
+  await expect(startServer({ ...settings, model: services.model, watcher })).rejects.toThrow('EADDRINUSE')
+  expect((await answerOf(lookUp('a'))).body.status).toBe('running')
 })
 
 describe('a cancel', () => {

@@ -45,6 +45,10 @@ export class Gateway {
   constructor(private readonly neighbours: Neighbours) {
     this.model = neighbours.model
     this.log = new RequestLog(neighbours.ground)
+  }
+
+  /** Ends the requests that an earlier run of the services left unfinished. */
+  failInterrupted(): void {
     const interrupted = new ModelFailure('MODEL_STREAM_FAILED', 'The services were stopped during this request', {
       reason_code: 'GATEWAY_RESTARTED',
     })

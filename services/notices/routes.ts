@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { BackOffice } from '../back-office.ts'
-import { json } from '../http/reply.ts'
+import { content, json } from '../http/reply.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { appVersion, digitsIn, integerIn, matching, platform, textUpTo } from '../http/schemas.ts'
 import { SECOND_MS } from '../store/durations.ts'
@@ -40,6 +40,9 @@ const receipt = {
   }),
 }
 
+const downloadQuery = v.strictObject({ channel: v.optional(client.channel) })
+const NO_DOWNLOADS = '本地服务不提供安装包。要更新 Virelo，请取得新版源代码，再运行 npm start。'
+
 export function noticeRoutes({ sessions, announcements, releasePolicy }: BackOffice): Route[] {
   const signedIn = { caller: sessions.required }
   // The client reads both again when this changes, so it covers the policy too.
@@ -48,6 +51,9 @@ export function noticeRoutes({ sessions, announcements, releasePolicy }: BackOff
     route('GET /api/v1/client/release-policy', { query: policyQuery }, ({ query }) =>
       json(releasePolicy.answerFor(query.version, query.channel)),
     ),
+
+    // The download page, which the application opens in the user's browser.
+    route('GET /updates/vrd/', { query: downloadQuery }, () => content('text/plain; charset=utf-8', NO_DOWNLOADS)),
 
     route('GET /api/v1/client/announcements', { ...signedIn, query: listQuery }, ({ caller }) => {
       const items = announcements.current().map(item => ({
