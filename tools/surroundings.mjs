@@ -12,8 +12,10 @@ export async function startSurroundings() {
   // Ctrl+C reaches the application too, and this tool ends after it.
   process.on('SIGINT', () => {})
   const [services, desktop] = await Promise.all([startServices(), lacksDisplay ? startInvisibleDesktop() : undefined])
+  // These secrets are for the services alone: the application starts commands that a model has written.
+  const { VIRELO_MODEL_KEY: _key, VIRELO_TRIAL_PASSWORD: _password, ...inherited } = process.env
   return {
-    env: { ...process.env, ...desktop?.env },
+    env: { ...inherited, ...desktop?.env },
     async close() {
       services?.kill()
       await desktop?.stop()

@@ -12,7 +12,7 @@ const LEASE_SECONDS = 30
 const OWN_PATH = '/api/auth/avatar'
 const GROUP_PATH = /^\/api\/v1\/collaboration\/research-groups\/(?<owner>group_[a-f0-9]{32})\/avatar$/
 const PRINCIPAL_PATH =
-  /^\/api\/v1\/collaboration\/principals\/(?<owner>principal_[a-f0-9]{32})\/avatar(\?(friendship|group)_id=(?<through>\3_[a-f0-9]{32}))?$/
+  /^\/api\/v1\/collaboration\/principals\/(?<owner>principal_[a-f0-9]{32})\/avatar(\?(?<kind>friendship|group)_id=(?<through>\k<kind>_[a-f0-9]{32}))?$/
 
 const watchedAvatar = v.strictObject({
   path: v.pipe(
