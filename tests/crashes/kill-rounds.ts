@@ -1,22 +1,26 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { watch } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fieldsOf } from '../../lib/pure/records.ts'
+import { sha256Hex } from '../../lib/sha256.ts'
 import { legacyBytes } from '../../main/core/storage/legacy-secrets.fixture.ts'
-import { folderContents } from '../support/folder-contents.ts'
 import { bundleProgram } from '../support/programs.ts'
 import { seededRandom } from '../support/random.ts'
-import { draftKey, draftNumber, openProfile } from './profile-services.ts'
+import { draftKey, draftNumber, openProfile, padded } from './profile-services.ts'
 
 const lanes = 4
 /** Then a new folder, so that the making of the key is hit as well. */
 const roundsPerProfile = 10
 const legacyFiles = ['account.encrypted', 'qa-experience.encrypted', 'enterprise-model.encrypted']
-/** About half of them come from the migration. */
-const maxLinesBeforeKill = 14
+// Both reach well past the migration, which takes about half of the kills.
+const maxLinesBeforeKill = 24
+const maxChangesBeforeKill = 60
+/** Longer than a step takes, so that its end is hit as often as its beginning. */
+const maxDelayMs = 10
 
 interface Saved {
   settings: number
@@ -46,10 +50,10 @@ async function runLane(program: string, root: string, rounds: number, random: ()
       await mkdir(root)
       saved = { settings: 0, draft: 0 }
     }
-    const legacyText = (name: string) => `${name} of round ${round}`
+    const legacyText = (name: string) => padded(`${name} of round ${round}`)
     for (const name of legacyFiles) await writeFile(join(root, name), legacyBytes(legacyText(name)))
 
-    const lines = await runUntilKilled([program, root, String(saved.draft)], random)
+    const lines = await runUntilKilled(program, root, saved, random)
 
     const told = (what: keyof Saved) => saved[what] + lines.filter(line => line === what).length
     saved = await checkAfterRestart(root, { settings: told('settings'), draft: told('draft') }, legacyText)
@@ -58,14 +62,20 @@ async function runLane(program: string, root: string, rounds: number, random: ()
   return lastLines
 }
 
-/** The moment is counted in lines rather than in time, so that a busy machine hits the same places. */
-async function runUntilKilled(args: string[], random: () => number): Promise<string[]> {
-  const [lineCount, delayMs] = [Math.ceil(random() * maxLinesBeforeKill), random() * 4]
-  const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
-  const closed = once(child, 'close')
+/**
+ * The moment is counted in steps rather than in time, so that a busy machine hits the same places: shortly after a
+ * line, or at once after a change in the folder, whichever comes first.
+ */
+async function runUntilKilled(program: string, root: string, saved: Saved, random: () => number): Promise<string[]> {
+  const [lineCount, delayMs] = [Math.ceil(random() * maxLinesBeforeKill), random() * maxDelayMs]
+  let changesLeft = Math.ceil(random() * maxChangesBeforeKill)
+  const child = spawn(process.execPath, [program, root, String(saved.draft)], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const kill = () => child.kill('SIGKILL')
+  const watcher = watch(root, () => --changesLeft === 0 && kill())
+  const closed = once(child, 'close').finally(() => watcher.close())
   const lines: string[] = []
   for await (const line of createInterface(child.stdout)) {
-    if (lines.push(line) === lineCount) setTimeout(() => child.kill('SIGKILL'), delayMs)
+    if (lines.push(line) === lineCount) setTimeout(kill, delayMs)
   }
   assert.deepEqual(await closed, [null, 'SIGKILL'], 'The writer ended by itself')
   return lines
@@ -74,10 +84,12 @@ async function runUntilKilled(args: string[], random: () => number): Promise<str
 async function checkAfterRestart(root: string, told: Saved, legacyText: (name: string) => string): Promise<Saved> {
   const { sealer, settings, drafts } = await openProfile(root)
 
-  const backups = Object.values(await folderContents(join(root, 'secure-storage-legacy-backup')))
   for (const name of legacyFiles) {
     assert.equal(await sealer.decrypt(await readFile(join(root, name))), legacyText(name))
-    assert.ok(backups.includes(legacyBytes(legacyText(name)).toString()), `${name} has no backup`)
+    const legacy = legacyBytes(legacyText(name))
+    const backup = join(root, 'secure-storage-legacy-backup', name)
+    const kept = await readFile(`${backup}.revision-${sha256Hex(legacy)}`).catch(() => readFile(backup))
+    assert.ok(kept.equals(legacy), `${name} has no true backup`)
   }
 
   const { settings: record, warning } = await settings.read()

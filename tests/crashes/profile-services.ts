@@ -7,7 +7,9 @@ import { DraftStore } from '../../main/sessions/index.ts'
 export const draftKey = 'direct-1'
 
 /** Large enough to take several writes, so that a kill can fall between them. */
-export const draftNumber = (count: number) => ({ count, text: String(count).padEnd(600_000, '.') })
+export const padded = (text: string) => text.padEnd(600_000, '.')
+
+export const draftNumber = (count: number) => ({ count, text: padded(String(count)) })
 
 /** Opens a user-data folder as a start does, with the stores that write into it. */
 export async function openProfile(root: string, onProgress: (progress: LocalStorageProgress) => void = () => {}) {
