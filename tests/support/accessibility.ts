@@ -10,14 +10,11 @@ const options: axe.RunOptions = {
 /** What axe-core finds serious or critical on the page as it stands, one line for each element. */
 export async function accessibilityProblems(page: Page): Promise<string[]> {
   // Colours that are still fading in would be measured too pale.
-  await page.waitForFunction(() =>
-    document
-      .getAnimations()
-      .every(
-        animation =>
-          animation.playState !== 'running' || animation.effect?.getTiming().iterations === Number.POSITIVE_INFINITY,
-      ),
-  )
+  await page.evaluate(() => {
+    for (const animation of document.getAnimations()) {
+      if (animation.effect?.getTiming().iterations === 1) animation.finish()
+    }
+  })
   await page.evaluate(axe.source)
   const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(options)})`)
   return violations

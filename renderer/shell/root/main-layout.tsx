@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import { ErrorReportNotice, RenderErrorBoundary, useLocation, useStore } from '../../base/index.ts'
 import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
@@ -20,6 +21,9 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
   const page = pageOf(pathname)
   const revision = account.revision ?? 0
   const signedIn = account.status === 'signed-in'
+
+  // For the window's bench, and for whoever profiles the start.
+  useEffect(() => void performance.mark(`shell:${account.status}`), [account.status])
 
   return (
     <PageQueryCache revision={revision}>
