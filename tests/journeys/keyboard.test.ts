@@ -7,7 +7,10 @@ test('signing in, changing settings and signing out need no pointer', async () =
   const { page, services } = journey
   const { keyboard } = page
   const use = async (role: Parameters<typeof journey.control>[0], name: string | RegExp, key = 'Enter') => {
-    await journey.control(role, name).and(page.getByRole(role, { disabled: false })).waitFor()
+    await journey
+      .control(role, name)
+      .and(page.getByRole(role, { disabled: false }))
+      .waitFor()
     await tabTo(journey.control(role, name), role.startsWith('menu') ? 'ArrowDown' : 'Tab')
     await keyboard.press(key)
   }
@@ -26,10 +29,12 @@ test('signing in, changing settings and signing out need no pointer', async () =
   await journey.picture('switch')
 
   await use('button', /^新会话默认模型/)
-  await use('menuitemradio', /GLM-5.3-Flash/)
-  await journey.control('button', '新会话默认模型，当前GLM-5.3-Flash').and(page.locator(':focus')).waitFor()
+  await use('menuitemradio', /演示模型（快速）/)
+  await journey.control('button', '新会话默认模型，当前演示模型（快速）').and(page.locator(':focus')).waitFor()
   await use('slider', '等待时长（秒）', 'End')
-  await expect.poll(() => page.evaluate(() => window.desktop.appSettings())).toMatchObject({ value: { settings: { hitlTimeoutSeconds: 3600 } } })
+  await expect
+    .poll(() => page.evaluate(() => window.desktop.appSettings()))
+    .toMatchObject({ value: { settings: { hitlTimeoutSeconds: 3600 } } })
 
   await use('button', '查看声明')
   await journey.control('dialog', '第三方开源组件').waitFor()

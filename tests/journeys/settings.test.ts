@@ -23,8 +23,8 @@ test('each change is saved at once and outlasts a restart', async () => {
   await journey.picture('configuration')
 
   await journey.control('button', /^新会话默认模型/).click()
-  await journey.page.getByRole('menuitemradio', { name: 'GLM-5.3-Flash' }).click()
-  await journey.control('button', '新会话默认模型，当前GLM-5.3-Flash').waitFor()
+  await journey.page.getByRole('menuitemradio', { name: '演示模型（快速）' }).click()
+  await journey.control('button', '新会话默认模型，当前演示模型（快速）').waitFor()
   await journey.control('spinbutton', '等待时长秒数').fill('95')
   await journey.page.keyboard.press('Enter')
   await journey.control('button', '高').click()
@@ -36,13 +36,16 @@ test('each change is saved at once and outlasts a restart', async () => {
   await chooseFromAccountMenu(journey.page, '偏好设置')
   await settled(journey, 'switch', '显示思考过程')
   await settled(journey, 'button', '高')
-  await journey.control('button', '新会话默认模型，当前GLM-5.3-Flash').waitFor()
+  await journey.control('button', '新会话默认模型，当前演示模型（快速）').waitFor()
   expect(await journey.control('spinbutton', '等待时长秒数').inputValue()).toBe('95')
 })
 
 test('full access needs a yes', async () => {
   const journey = await aConfiguration()
-  for (const [answer, pressed] of [['取消', '请求批准'], ['允许完全访问', '完全访问']] as const) {
+  for (const [answer, pressed] of [
+    ['取消', '请求批准'],
+    ['允许完全访问', '完全访问'],
+  ] as const) {
     await journey.control('button', '完全访问').click()
     await (await journey.messageBox()).press(answer)
     await settled(journey, 'button', pressed)
@@ -58,7 +61,11 @@ test('a change made on settings that were just changed elsewhere is dropped, and
     if (!read.ok) throw new Error(read.message)
     const { accountRevision, settings } = read.value
     // In one go, so that the form can't have heard of the other change when it sends its own.
-    void window.desktop.appSettings({ accountRevision, revision: settings.revision, patch: { webSearchEnabled: false } })
+    void window.desktop.appSettings({
+      accountRevision,
+      revision: settings.revision,
+      patch: { webSearchEnabled: false },
+    })
     toggle.click()
   })
 

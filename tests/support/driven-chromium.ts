@@ -8,11 +8,14 @@ import { WebSocket } from 'ws'
 import { findChromium } from '../../shell/chromium/find-chromium.ts'
 import { thisSystem } from '../../shell/systems/this-system.ts'
 
+export function installedChromium(): string {
+  return process.env.VIRELO_CHROMIUM ?? findChromium(thisSystem({}).chromiumPlaces, process.env.PATH)
+}
+
 /** Writes a script to run in Chromium's place, and answers its path. Each run leaves its process id in `<path>.pid`. */
 export async function writeChromiumWithPort(folder: string): Promise<string> {
-  const program = process.env.VIRELO_CHROMIUM ?? findChromium(thisSystem({}).chromiumPlaces, process.env.PATH)
   const path = join(folder, 'chromium-with-port')
-  const script = `#!/bin/sh\necho $$ > "$0.pid"\nexec "${program}" --remote-debugging-port=0 "$@"\n`
+  const script = `#!/bin/sh\necho $$ > "$0.pid"\nexec "${installedChromium()}" --remote-debugging-port=0 "$@"\n`
   await writeFile(path, script, { mode: 0o700 })
   return path
 }

@@ -1,9 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { beforeAll, expect, onTestFinished } from 'vitest'
 import { type PushChannel, pushes } from '../../common/bridge/index.ts'
 import type { PageLink } from '../../lib/pure/page-link.ts'
+import { installedChromium } from './driven-chromium.ts'
 import type { FakeDesktop } from './fake-desktop.ts'
 
 // Nothing listens there: the name only makes the page a secure context.
@@ -24,7 +25,7 @@ interface PageOptions {
 export function headlessWindows(): (fake: FakeDesktop, options?: PageOptions) => Promise<Page> {
   let browser: Browser
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: findChromium() })
+    browser = await chromium.launch({ executablePath: installedChromium() })
     return () => browser.close()
   })
 
@@ -74,12 +75,4 @@ function linkInPage(platform: string): PageLink {
       return () => removeEventListener(`fake:${channel}`, hear)
     },
   }
-}
-
-function findChromium(): string | undefined {
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  const candidates = ['chromium', 'chromium-browser', 'google-chrome'].flatMap(name =>
-    folders.map(folder => join(folder, name)),
-  )
-  return process.env.VIRELO_CHROMIUM || candidates.find(existsSync)
 }
