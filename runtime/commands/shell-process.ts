@@ -2,6 +2,8 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { constants } from 'node:os'
 import { stripVTControlCharacters } from 'node:util'
+import type { IPty } from '@lydell/node-pty'
+import { Keyboard } from './keyboard.ts'
 
 export const shell = '/bin/bash'
 
@@ -23,6 +25,9 @@ export interface ShellProcess {
   /** Only a process in a terminal takes input. */
   write?(text: string): void
 }
+
+/** What the package's terminals have beyond their declared type, except on Windows. */
+type UnixTerminal = IPty & { fd: number; on(event: 'close', listener: () => void): void }
 
 /** How long output may trail behind the exit. Whatever keeps the pipe open beyond that runs in the background. */
 const trailingOutputMs = 500
@@ -65,10 +70,12 @@ async function startOnPipe({ argv, cwd, env }: Launch, listener: ProcessListener
 
 async function startInTerminal({ argv, cwd, env }: Launch, listener: ProcessListener): Promise<ShellProcess> {
   const pty = await import('@lydell/node-pty')
-  const terminal = pty.spawn(shell, preparedBy([closeInherited], argv), { cwd, env, ...terminalSize })
+  const terminal = pty.spawn(shell, preparedBy([closeInherited], argv), { cwd, env, ...terminalSize }) as UnixTerminal
+  const keyboard = new Keyboard(terminal.fd)
+  terminal.on('close', () => keyboard.close())
   terminal.onData(text => listener.output(stripVTControlCharacters(text).replace(/\r+\n/g, '\n')))
   terminal.onExit(({ exitCode, signal }) => listener.exit(signal ? exitCodeOfSignal(signal) : exitCode))
-  return { pid: terminal.pid, write: text => terminal.write(text) }
+  return { pid: terminal.pid, write: text => keyboard.type(text) }
 }
 
 /** As shells report it. */

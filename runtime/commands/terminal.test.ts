@@ -1,5 +1,8 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '../../lib/pure/clock.ts'
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { shell } from './shell-process.ts'
 import { aSleeper } from './sleeper.fixture.ts'
 import { Terminal } from './terminal.ts'
@@ -39,6 +42,15 @@ test('a terminal gives plain text', async () => {
   const terminal = await aTerminal(String.raw`test -t 0 && printf '\e[31mred\e[0m\n'`, { tty: true })
   await terminal.wait(forever, never)
   expect(terminal.takeOutput()).toBe('red\n')
+})
+
+test('more input than a terminal holds waits for its reader', async () => {
+  const go = join(await temporaryFolder(), 'go')
+  const terminal = await aTerminal(`until test -e ${go}; do sleep 0.02; done; echo "lines: $(wc -l)"`, { tty: true })
+  terminal.write(`${'ACGTACGTAC\n'.repeat(10_000)}\u0004`)
+  await writeFile(go, '')
+  await terminal.wait(forever, never)
+  expect(terminal.takeOutput()).toContain('lines: 10000\n')
 })
 
 test('a command inherits nothing of an open terminal', async () => {
