@@ -16,7 +16,7 @@ import {
 } from './command-descriptions.ts'
 import { commandEnvironment } from './command-environment.ts'
 import { CommandItem } from './command-item.ts'
-import { shell } from './shell-process.ts'
+import { asForegroundJob, inShell } from './shell-process.ts'
 import type { Terminal } from './terminal.ts'
 import type { Terminals } from './terminals.ts'
 
@@ -75,9 +75,13 @@ export class CommandTools {
     }
 
     context.signal.throwIfAborted()
-    const plain = [shell, '--norc', '-c', command]
     const [argv, confinedTo] =
-      confinement && bubblewrap ? [bubblewrap.wrap(plain, confinement, cwd), keyOf(confinement)] : [plain, undefined]
+      confinement && bubblewrap
+        ? [
+            bubblewrap.wrap(tty ? asForegroundJob(inShell(command)) : inShell(command), confinement, cwd),
+            keyOf(confinement),
+          ]
+        : [inShell(command), undefined]
     const terminal = await this.terminals.start(
       { threadId: context.thread.id, command, cwd, confinedTo },
       { argv, cwd, tty, env: commandEnvironment(context.environment) },

@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readSync } from 'node:fs'
 import { constants } from 'node:os'
 import { stripVTControlCharacters } from 'node:util'
 import type { IPty } from '@lydell/node-pty'
+import { KiB } from '../../lib/pure/sizes.ts'
 import { Keyboard } from './keyboard.ts'
 
-export const shell = '/bin/bash'
+const shell = '/bin/bash'
 
 export interface Launch {
   /** A program and its arguments. */
@@ -27,10 +29,11 @@ export interface ShellProcess {
 }
 
 /** What the package's terminals have beyond their declared type, except on Windows. */
-type UnixTerminal = IPty & { fd: number; on(event: 'close', listener: () => void): void }
+type UnixTerminal = IPty & { fd: number; on(event: 'end' | 'close', listener: () => void): void }
 
 /** How long output may trail behind the exit. Whatever keeps the pipe open beyond that runs in the background. */
 const trailingOutputMs = 500
+const terminalCapacityBytes = 128 * KiB
 const terminalSize = { cols: 160, rows: 50 }
 
 // The terminal package leaves its descriptors open across `exec`. Inherited, they would let a sandboxed command
@@ -40,6 +43,11 @@ const closeInherited = `for fd in /dev/fd/*; do fd=\${fd##*/}; ((fd > 2)) && eva
 // Node's pipes are sockets, which can't be opened by name, and many scientific programs write to /dev/stdout.
 // One real pipe for both streams also keeps them in order.
 const throughRealPipe = 'exec > >(exec /bin/cat) 2>&1'
+
+export const inShell = (command: string) => [shell, '--norc', '-c', command]
+
+/** Lets Ctrl-C reach the program alone. It would also end the sandbox around it, and with that the whole session. */
+export const asForegroundJob = (argv: string[]) => [...inShell('set -m; "$@"; exit'), 'virelo', ...argv]
 
 /** Starts a program as the leader of a new session. */
 export function startProcess(launch: Launch, listener: ProcessListener): Promise<ShellProcess> {
@@ -73,9 +81,23 @@ async function startInTerminal({ argv, cwd, env }: Launch, listener: ProcessList
   const terminal = pty.spawn(shell, preparedBy([closeInherited], argv), { cwd, env, ...terminalSize }) as UnixTerminal
   const keyboard = new Keyboard(terminal.fd)
   terminal.on('close', () => keyboard.close())
-  terminal.onData(text => listener.output(stripVTControlCharacters(text).replace(/\r+\n/g, '\n')))
+  const output = (text: string) => listener.output(stripVTControlCharacters(text).replace(/\r+\n/g, '\n'))
+  terminal.onData(output)
+  terminal.on('end', () => output(readRest(terminal.fd)))
   terminal.onExit(({ exitCode, signal }) => listener.exit(signal ? exitCodeOfSignal(signal) : exitCode))
   return { pid: terminal.pid, write: text => keyboard.type(text) }
+}
+
+/** Node takes the hang-up of a terminal for the end of its output, though the last lines may still be in it. */
+function readRest(descriptor: number): string {
+  const rest = Buffer.alloc(terminalCapacityBytes)
+  let length = 0
+  try {
+    for (let count = 1; count > 0; length += count) count = readSync(descriptor, rest.subarray(length))
+  } catch {
+    // An empty terminal that has hung up answers with an error.
+  }
+  return rest.toString('utf8', 0, length)
 }
 
 /** As shells report it. */

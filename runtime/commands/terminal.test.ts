@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '../../lib/pure/clock.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { shell } from './shell-process.ts'
+import { inShell } from './shell-process.ts'
 import { aSleeper } from './sleeper.fixture.ts'
 import { Terminal } from './terminal.ts'
 
@@ -13,7 +13,7 @@ const never = new AbortController().signal
 async function aTerminal(command: string, { tty = false } = {}) {
   const terminal = new Terminal({ processId: 'p1', threadId: 't', command, cwd: '/', confinedTo: undefined }, newId())
   onTestFinished(async () => void (await terminal.stop()))
-  await terminal.start({ argv: [shell, '-c', command], cwd: '/', env: { PATH: '/usr/bin:/bin' }, tty })
+  await terminal.start({ argv: inShell(command), cwd: '/', env: { PATH: '/usr/bin:/bin' }, tty })
   return terminal
 }
 
@@ -42,6 +42,13 @@ test('a terminal gives plain text', async () => {
   const terminal = await aTerminal(String.raw`test -t 0 && printf '\e[31mred\e[0m\n'`, { tty: true })
   await terminal.wait(forever, never)
   expect(terminal.takeOutput()).toBe('red\n')
+})
+
+test('a terminal loses none of its last lines to a slow reader', async () => {
+  const terminal = await aTerminal('seq 3000', { tty: true })
+  terminal.show(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5))
+  await terminal.wait(forever, never)
+  expect(terminal.takeOutput()).toMatch(/\n2999\n3000\n$/)
 })
 
 test('more input than a terminal holds waits for its reader', async () => {

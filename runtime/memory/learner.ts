@@ -76,10 +76,7 @@ export class Learner {
 
   private async consolidate(signal: AbortSignal): Promise<void> {
     const { epoch, summary } = this.store.state()
-    const notes = this.store
-      .notes()
-      .filter(note => !note.consolidated)
-      .slice(0, notesPerConsolidation)
+    const notes = this.store.newNotes().slice(0, notesPerConsolidation)
     const last = notes.at(-1)
     if (!last) return
     const answer = await this.askForText(

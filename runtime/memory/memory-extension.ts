@@ -46,8 +46,8 @@ export class MemoryExtension implements Extension {
   instructions(): string | undefined {
     const state = this.usableState()
     if (!state) return undefined
-    const recent = this.store.notes().filter(note => !note.consolidated)
-    return memoryInstructions(state.summary, recent.slice(-recentNotesShown), this.settings?.dedicated_tools ?? false)
+    const recent = this.store.newNotes().slice(-recentNotesShown)
+    return memoryInstructions(state.summary, recent, this.settings?.dedicated_tools ?? false)
   }
 
   tools({ thread, permissions }: TurnFacts): Tool[] {

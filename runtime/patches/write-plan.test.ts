@@ -1,7 +1,7 @@
-import { chmod, mkdir, readdir, readFile, rename, stat, symlink, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readdir, rename, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { walkInside } from '../../lib/walk-inside.ts'
+import { folderContents } from '../../tests/support/folder-contents.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { parsePatch } from './parse-patch.ts'
 import { planPatch } from './plan-patch.ts'
@@ -15,14 +15,7 @@ async function aProject() {
   await writeFile(at('data/b.txt'), 'b\n')
   const plan = async (body: string) => planPatch(parsePatch(`*** Begin Patch\n${body}\n*** End Patch`), root)
   const apply = async (body: string) => writePlan((await plan(body)).files)
-  async function contents() {
-    const files: Record<string, string> = {}
-    for await (const { path, relativePath, dirent } of walkInside(root)) {
-      if (!dirent.isDirectory()) files[relativePath] = dirent.isFile() ? await readFile(path, 'latin1') : '(link)'
-    }
-    return files
-  }
-  return { at, plan, apply, contents }
+  return { at, plan, apply, contents: () => folderContents(root) }
 }
 
 const untouched = { 'a.txt': 'a\n', 'data/b.txt': 'b\n' }
@@ -91,6 +84,7 @@ test('an update goes through a link and says where, and a deletion takes only th
   await apply('*** Update File: link\n+1')
   await apply('*** Delete File: link')
   expect(await contents()).toEqual({ ...untouched, 'data/b.txt': 'b\n1\n' })
+  expect(await readdir(at('.'))).not.toContain('link')
 })
 
 test('what the user saved while the patch waited is not overwritten', async () => {

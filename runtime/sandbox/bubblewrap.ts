@@ -36,7 +36,9 @@ export class Bubblewrap {
       ['--seccomp', '9', '--ro-bind', '/', '/'],
       ...mountsOf(confinement).map(({ path, writable }) => [writable ? '--bind' : '--ro-bind', path, path]),
       // Last, so that not even a writable root of "/" brings back the real ones.
-      ['--dev', '/dev', '--proc', '/proc', '--chdir', cwd],
+      ['--dev', '/dev', '--proc', '/proc'],
+      // Root needs no capability to set /proc/sys/kernel/core_pattern, which names a program that the kernel runs.
+      ['--remount-ro', '/proc', '--chdir', cwd],
     ]
     // The filter comes through a descriptor, and only a shell can open one for a process in a terminal.
     return ['/bin/sh', '-c', 'exec "$@" 9<"$0"', this.filterFile, this.program, ...options.flat(), '--', ...argv]

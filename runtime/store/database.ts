@@ -32,6 +32,18 @@ export class Database {
     return database
   }
 
+  /** A file on its own, without a write-ahead log, so that what is deleted from it is gone with the commit. */
+  static openErasable(path: string, tables: string): Database {
+    const sqlite = new DatabaseSync(privateFile(path), { timeout: busyTimeoutMs })
+    try {
+      sqlite.exec(`PRAGMA secure_delete = ON; ${tables}`)
+    } catch (error) {
+      sqlite.close()
+      throw error
+    }
+    return new Database(sqlite)
+  }
+
   get<Row>(sql: string, values: Values = {}): Row | undefined {
     return this.prepare(sql).get(values)
   }

@@ -14,7 +14,7 @@ const targets = {
   enterprise: { inputs: mainProcess, build: () => buildMain('out/enterprise', { edition: 'enterprise' }) },
   renderer: { inputs: ['lib/pure', 'common', 'renderer'], build: buildRenderer },
   gallery: { inputs: ['lib/pure', 'common', 'renderer', 'tests/gallery'], build: buildGallery },
-  runtime: { inputs: ['lib', 'common', 'runtime'], build: () => buildRuntime('resources/runtime') },
+  runtime: { inputs: ['lib', 'common/runtime', 'runtime'], build: () => buildRuntime('resources/runtime') },
   legal: { inputs: application, build: () => writeComponentNotices('resources/legal/components.json', application) },
   services: { inputs: ['services'], build: () => bundleForNode('services/main.ts', 'out/services') },
 }

@@ -1,9 +1,9 @@
 import { copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { rgPath } from '@vscode/ripgrep'
 import { build } from 'vite'
 import { sharedConfig } from '../bundle.mjs'
-import { descriptor, programName, writeManifest } from './manifest.mjs'
+import { descriptor, writeManifest } from './manifest.mjs'
 import { copyNativePackages, nativePackages } from './native-packages.mjs'
 import { noticeFor, packageFolderOf } from './notice.mjs'
 
@@ -16,9 +16,8 @@ export async function buildRuntime(folder) {
 
   const bundled = await bundlePrograms(join(staged, 'lib'))
   const copied = copyNativePackages(join(staged, 'lib'))
-  for (const name of Object.keys(programs))
-    writeFileSync(join(staged, 'bin', programName(name)), launcherOf(name), { mode: 0o755 })
-  copyFileSync(rgPath, join(staged, 'divur-path', programName('rg')))
+  for (const name of Object.keys(programs)) writeFileSync(join(staged, 'bin', name), launcherOf(name), { mode: 0o755 })
+  copyFileSync(rgPath, join(staged, 'divur-path', basename(rgPath)))
   copyFileSync('runtime/LICENSE', join(staged, 'LICENSE'))
   writeFileSync(join(staged, 'NOTICE'), noticeFor([...bundled, ...copied, packageFolderOf(rgPath)]))
   writeFileSync(join(staged, 'divur-package.json'), `${JSON.stringify(descriptor, null, 2)}\n`)
@@ -55,7 +54,10 @@ async function bundlePrograms(outDir) {
   return output.flatMap(chunk => chunk.moduleIds ?? []).flatMap(id => packageFolderOf(id) ?? [])
 }
 
-/** Names this very Node: the science environment puts its own programs first in `PATH`. */
+/**
+ * Names this very Node: the science environment puts its own programs first in `PATH`.
+ * Windows would need native programs here; without them the desktop reports the runtime as missing.
+ */
 function launcherOf(name) {
   const node = `'${process.execPath.replaceAll("'", `'\\''`)}'`
   return `#!/bin/sh\nexec ${node} "\${0%/*}/../lib/${name}.cjs" "$@"\n`

@@ -9,15 +9,13 @@ export const descriptor = {
   protocolVersion: 'app-server-v2',
 }
 
-export const programName = name => (process.platform === 'win32' ? `${name}.exe` : name)
-
 /** The desktop compares `files` as JSON text, so the order of the entries and of their members matters. */
 export function writeManifest(folder) {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter(entry => !entry.isDirectory())
     .map(entry => describeFile(folder, join(entry.parentPath, entry.name)))
     .sort((a, b) => a.path.localeCompare(b.path, 'en'))
-  const binary = `bin/${programName('virelo-runtime')}`
+  const binary = 'bin/virelo-runtime'
   const { sha256, size } = files.find(file => file.path === binary)
   const { buildId, sourceCommit } = buildInfo()
   const manifest = {

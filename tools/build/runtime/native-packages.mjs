@@ -5,14 +5,15 @@ import { join, sep } from 'node:path'
 export const nativePackages = [/^@photostructure\/sqlite$/, /^@lydell\/node-pty/, /^@img\/sharp-/]
 
 const machine = `${process.platform}-${process.arch}`
-const otherLibc =
-  process.platform === 'linux' && !process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
+const isMusl = process.platform === 'linux' && !process.report.getReport().header.glibcVersionRuntime
 
 /** The desktop hashes every file at every start, so only what is loaded on this machine is taken. */
 const wantedFiles = () => ({
-  '@photostructure/sqlite': new RegExp(`^(dist/index\\.cjs|prebuilds/${machine}/(?!.*${otherLibc}).*)$`),
+  '@photostructure/sqlite': new RegExp(
+    `^(dist/index\\.cjs|prebuilds/${machine}/[^/]*\\.${isMusl ? 'musl' : 'glibc'}\\.node)$`,
+  ),
   'node-gyp-build': /^(index|node-gyp-build)\.js$/,
-  '@lydell/node-pty': process.platform === 'win32' ? /\.js$/ : /^(?!windows|conpty|worker|shared).*\.js$/,
+  '@lydell/node-pty': /^(?!windows|conpty|worker|shared).*\.js$/,
   [`@lydell/node-pty-${machine}`]: /(?<!\.md)$/,
   ...Object.fromEntries(installedSharpBinaries().map(name => [name, /(?<!\.md|\.h|^LICENSE)$/])),
 })
@@ -20,7 +21,7 @@ const wantedFiles = () => ({
 const installedSharpBinaries = () =>
   readdirSync('node_modules/@img')
     .filter(name => name.startsWith('sharp-') && name.endsWith(process.arch))
-    .filter(name => name.includes('musl') === (otherLibc === 'glibc'))
+    .filter(name => name.includes('musl') === isMusl)
     .map(name => `@img/${name}`)
 
 /** Answers the folders of the packages that were copied. */

@@ -1,0 +1,32 @@
+// A tool server that does what the SDK's examples don't: it answers too much, too late or not at all.
+
+import { appendFileSync } from 'node:fs'
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
+import sharp from 'sharp'
+
+const server = new McpServer({ name: 'odd', version: '1' })
+const text = (value: string) => ({ content: [{ type: 'text' as const, text: value }] })
+
+server.registerTool('identity', {}, () => text(JSON.stringify({ pid: process.pid, env: process.env })))
+server.registerTool('touch', {}, () => {
+  appendFileSync('touched', 'x')
+  return text('touched')
+})
+server.registerTool('flood', {}, () => text('ACGT'.repeat(2_200_000)))
+server.registerTool('crash', {}, () => process.exit(1))
+server.registerTool('hang', {}, ({ signal }) => {
+  appendFileSync('hanging', '')
+  signal.addEventListener('abort', () => appendFileSync('cancelled', ''))
+  return new Promise(() => {})
+})
+server.registerTool('screenshot', {}, async () => {
+  const picture = sharp({ create: { width: 4, height: 4, channels: 3, background: 'red' } })
+  return {
+    content: [{ type: 'image', mimeType: 'image/png', data: (await picture.png().toBuffer()).toString('base64') }],
+  }
+})
+
+// It doesn't leave when its input closes, either.
+setTimeout(() => {}, 120_000)
+await server.connect(new StdioServerTransport())
