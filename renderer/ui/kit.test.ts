@@ -74,7 +74,10 @@ describe('a dialog', () => {
     const { page, button } = await aGallery()
     const dialog = page.getByRole('dialog', { name: '编辑项目' })
     await button('编辑项目').click()
+    const place = await button('保存').boundingBox()
     await dialog.getByRole('button', { name: '按时间排序' }).click()
+    await page.getByRole('menu').waitFor()
+    expect(await button('保存').boundingBox()).toEqual(place)
     await page.getByRole('menuitemradio', { name: '名称' }).click()
     await expect.poll(count(page, ':popover-open')).toBe(0)
 

@@ -8,6 +8,7 @@ import { Buttons, Fields } from './controls.tsx'
 import { Failures, Lists, Marks, Notices, Reading } from './display.tsx'
 import { Foundations } from './foundations.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
+import { Patterns } from './patterns.tsx'
 
 const models = [
   { id: 'vrd-default', label: 'DeepSeek-Flash', description: '适合日常分析' },
@@ -39,6 +40,7 @@ createRoot(document.body.appendChild(document.createElement('main'))).render(
     <Failures />
     <Marks />
     <Lists />
+    <Patterns />
     <Reading />
   </>,
 )

@@ -28,7 +28,7 @@ export function AccountMenu({ summary, updateAvailable }: { summary: AccountSumm
   const openFeedback = () => navigate('/collaboration', { state: { feedbackRequestId: newId() } })
 
   return (
-    <DropdownMenuContent className="vrd-account-menu" side="top" sideOffset={8} collisionPadding={12}>
+    <DropdownMenuContent className="vrd-account-menu" lang={language} side="top" sideOffset={8} collisionPadding={12}>
       <Head summary={summary} />
       <DropdownMenuSeparator />
       <Row icon="UserRound" label={translate('accountMenu.myAccount')} onChoose={() => navigate('/settings/account')} />

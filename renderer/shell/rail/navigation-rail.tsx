@@ -1,7 +1,7 @@
 import { type ReactNode, type Ref, useState } from 'react'
 import { useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
-import { Icon, type IconName, RowButton } from '../../ui/index.ts'
+import { classNames, Icon, type IconName, RowButton } from '../../ui/index.ts'
 import { AccountEntry } from './account-entry.tsx'
 import { SidebarTogglePortal } from './sidebar-toggle-portal.tsx'
 import { UpdateDot } from './update-dot.tsx'
@@ -28,7 +28,7 @@ interface NavigationRailProps {
 
 export function NavigationRail(props: NavigationRailProps) {
   const { activeView, signedIn, updateAvailable } = props
-  const { translate } = useMessages('shell')
+  const { translate, language } = useMessages('shell')
   const navigate = useGuardedNavigate()
   const [collapsed, setCollapsed] = useState(() => localStorage.getItem(collapsedKey) === '1')
   const unread = useUnreadTotal(signedIn)
@@ -58,7 +58,12 @@ export function NavigationRail(props: NavigationRailProps) {
   )
 
   return (
-    <nav className="vrd-rail sidebar" aria-label="主导航" data-collapsed={collapsed ? '' : undefined}>
+    <nav
+      className="vrd-rail sidebar"
+      lang={language}
+      aria-label={language === 'zh-CN' ? '主导航' : 'Main navigation'}
+      data-collapsed={collapsed ? '' : undefined}
+    >
       <SidebarTogglePortal
         collapsed={collapsed}
         label={translate(collapsed ? 'expandNav' : 'collapseNav')}
@@ -80,7 +85,8 @@ export function NavigationRail(props: NavigationRailProps) {
         )}
       </div>
       <div className="vrd-projects" ref={props.workspaceHostRef} hidden={collapsed || !props.workspaceAvailable} />
-      <div className="vrd-rail-footer">
+      {/* Every start is signed out for a moment, until the account is restored. */}
+      <div className={classNames('vrd-rail-footer', !signedIn && 'vrd-when-slow')}>
         {!signedIn && item('updates', 'RefreshCw', '版本更新', updateAvailable && <UpdateDot />)}
         <AccountEntry
           signedIn={signedIn}

@@ -1,7 +1,6 @@
 import { useEffect } from 'react'
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import { askDesktop, useGuardedNavigate, useLocation, useOwnedStore, windowNavigation } from '../../base/index.ts'
-import { useMessages } from '../../i18n/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
 import { PasswordRecoveryPage, prefetchPagesWhenIdle, SignInCard } from '../later-pages.ts'
 import { MainLayout } from './main-layout.tsx'
@@ -13,13 +12,9 @@ import { interceptWebLinks } from './web-links.ts'
 /** Follows the account and the route to the screen that they call for. */
 export function AppRoot() {
   const [{ snapshot }, root] = useOwnedStore(() => new RootStore(window.desktop, windowNavigation))
-  const { language } = useMessages('shell')
 
   useEffect(() => followNavigationRequests(window.desktop, windowNavigation, () => root.revision), [root])
   useEffect(() => interceptWebLinks(url => root.openExternalLink(url)), [root])
-  useEffect(() => {
-    document.documentElement.lang = language
-  }, [language])
 
   if (snapshot) return <Screen root={root} snapshot={snapshot} />
   return (

@@ -12,6 +12,10 @@ import { hasOwnHeader, isSettingsPage, isWorkspaceAvailable, pageOf, pageTitle }
 import type { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
 
+const railViews = new Map([
+  ['workspace', 'agent'],
+  ['account', 'settings'],
+])
 const updateFoundPhases = ['available', 'downloading', 'ready']
 
 export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
@@ -29,7 +33,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
     <PageQueryCache revision={revision}>
       <div className="vrd-shell" data-testid="app-shell">
         <NavigationRail
-          activeView={isSettingsPage(page) ? 'settings' : page === 'workspace' ? 'agent' : page}
+          activeView={railViews.get(page) ?? page}
           signedIn={signedIn}
           nickname={account.nickname}
           workspaceAvailable={isWorkspaceAvailable(account)}

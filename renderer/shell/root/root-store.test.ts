@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { DesktopNotice } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { initialNoticeState } from '../../../common/updates/index.ts'
 import { raiseWindowEvent } from '../../base/index.ts'
 import { createNavigation } from '../../base/navigation/navigation.ts'
 import { aSnapshot, StandingDesktop, signedIn, signedOut } from '../desktop.fixture.ts'
@@ -44,6 +45,18 @@ describe('the snapshot', () => {
     fake.disconnect('vrd:snapshot').push('vrd:account-restored')
     await settle()
     expect(root.state.snapshot?.account).toEqual(signedIn())
+  })
+
+  test('takes the notices that were read for its account, and not those of the one before', async () => {
+    const fake = new StandingDesktop()
+    const reads = fake.hold('vrd:notice-refresh')
+    const { root } = await aRoot(fake)
+    fake.changeAccount(signedIn(2))
+    await settle()
+    reads[1]?.resolve({ ...initialNoticeState, items: ['for the second'] })
+    reads[0]?.resolve({ ...initialNoticeState, items: ['for the first'] })
+    await settle()
+    expect(root.state.snapshot?.notices.items).toEqual(['for the second'])
   })
 
   test('follows the preparation of the local data, and is read again at its end', async () => {

@@ -77,8 +77,8 @@ export class RootStore extends Store<RootState> {
   }
 
   private refresh(): void {
-    void this.readSnapshot()
-    void this.refreshNotices()
+    // In this order, so that the notices are known to be those of the account that is shown.
+    void this.readSnapshot().then(() => this.refreshNotices())
   }
 
   /** An answer that a later one has overtaken is dropped: it could bring an account back that has signed out. */
@@ -96,7 +96,6 @@ export class RootStore extends Store<RootState> {
   private async refreshNotices(): Promise<void> {
     const account = this.accountFence()
     const answer = await askDesktop(this.desktop.refreshNotices)
-    // Under another account the answer is either stale or arrives by a push as well.
     if (answer.ok && account.holds) this.patch({ notices: answer.value })
   }
 

@@ -28,13 +28,17 @@ const waitModeOptions = [
 export function AppSettingsForm({ revision, busy }: { revision: number; busy: boolean }) {
   const [{ held, saving, failure }, store] = useOwnedStore(() => new AppSettingsStore(window.desktop, revision))
   const disabled = busy || !held
-  const form: Form = { settings: held?.settings ?? beforeReading, saving, save: patch => store.save(patch) }
+  const form: Form = {
+    settings: held?.settings ?? beforeReading,
+    isRead: held !== undefined,
+    saving,
+    save: patch => store.save(patch),
+  }
 
   return (
     <div>
       {/* A save takes a moment, and `disabled` would throw the keyboard's focus out of the form each time. */}
       <fieldset
-        key={held ? 'read' : 'unread'}
         className="vrd-settings-fields"
         data-unread={held ? undefined : ''}
         disabled={disabled}
@@ -61,6 +65,7 @@ export function AppSettingsForm({ revision, busy }: { revision: number; busy: bo
 
 interface Form {
   settings: AppSettingsRecord
+  isRead: boolean
   saving: boolean
   save: (patch: AppSettingsPatch) => void
 }
@@ -72,7 +77,13 @@ type SwitchKey = {
 function SwitchRow({ form, name, label, note }: { form: Form; name: SwitchKey; label: string; note?: string }) {
   return (
     <SettingRow label={label} note={note}>
-      <Switch aria-label={label} checked={form.settings[name]} onCheckedChange={on => form.save({ [name]: on })} />
+      {/* A new switch for the stored value: the old one would slide there from the default. */}
+      <Switch
+        key={String(form.isRead)}
+        aria-label={label}
+        checked={form.settings[name]}
+        onCheckedChange={on => form.save({ [name]: on })}
+      />
     </SettingRow>
   )
 }
