@@ -16,7 +16,13 @@ export async function bundleForNode(entry, outDir, { variant = {}, ssr = {} } = 
     ...sharedConfig(variant),
     publicDir: false,
     ssr,
-    build: { ssr: entry, outDir, target: 'node20', sourcemap: true },
+    build: {
+      ssr: entry,
+      outDir,
+      target: 'node20',
+      sourcemap: true,
+      rolldownOptions: { checks: { bundlerTimings: false } },
+    },
   })
   return join(process.cwd(), outDir, `${basename(entry, '.ts')}.js`)
 }
