@@ -1,19 +1,21 @@
 import type { PushChannel, PushValues } from '../../common/bridge/index.ts'
+import type { AvatarSync } from '../collaboration/index.ts'
 import type { AppSettings, DesktopCore } from '../core/index.ts'
 import type { DraftStore } from '../sessions/index.ts'
 
 /** For each channel, how to subscribe the function that pushes on it. */
 type PushTable = { [Channel in PushChannel]?: (tell: (...values: PushValues<Channel>) => void) => unknown }
 
-export type PushSources = DesktopCore & { appSettings: AppSettings; drafts: DraftStore }
+export type PushSources = DesktopCore & { appSettings: AppSettings; drafts: DraftStore; avatarSync: AvatarSync }
 
-function pushTable({ presence, appSettings, drafts, shutdown }: PushSources): PushTable {
+function pushTable({ presence, avatarSync, appSettings, drafts, shutdown }: PushSources): PushTable {
   return {
     'vrd:desktop-presence': tell => presence.events.on('change', tell),
     'vrd:app-settings-state': tell => {
       appSettings.events.on('change', tell)
       appSettings.events.on('reset', () => tell(null))
     },
+    'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
     'vrd:local-plan-changed': tell =>
       shutdown.add(
         'plan-listener',

@@ -18,6 +18,7 @@ import {
   openBusinessChannels,
 } from './account-steps.ts'
 import { makeModelSettings, verifyRuntime } from './agent-steps.ts'
+import { makeAvatarSync } from './collaboration-steps.ts'
 import { followDevelopmentServer, requireHandshakeInDevelopment } from './development-steps.ts'
 import { removeObsoleteFiles } from './folder-steps.ts'
 import { openLinkChannels } from './link-steps.ts'
@@ -53,6 +54,7 @@ export const startup = new StepList<DesktopCore>()
   .step('drafts-and-plans', makeDrafts)
   .step('notifiers', startNotifiers)
   .step('business-channels', openBusinessChannels)
+  .step('avatars', makeAvatarSync)
   .step('task-channels', openLinkChannels)
   .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))
   .step('main-window', openMainWindow)

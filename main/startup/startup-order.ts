@@ -51,6 +51,7 @@ export const startupOrder = [
   'sharing',
   'notifiers',
   'business-channels',
+  'avatars',
   'library',
   'task-channels',
   'app-icon',
