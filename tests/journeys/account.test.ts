@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
@@ -12,6 +12,14 @@ const consent = '我已阅读并同意 《用户协议》 和 《隐私政策》
 async function lookAt(journey: Journey, name: string): Promise<void> {
   await journey.picture(name)
   expect(await accessibilityProblems(journey.page), name).toEqual([])
+}
+
+/** Types each text into one field, with Tab between them. */
+async function typeAcross({ keyboard }: Page, ...texts: string[]): Promise<void> {
+  for (const [index, text] of texts.entries()) {
+    if (index > 0) await keyboard.press('Tab')
+    await keyboard.type(text)
+  }
 }
 
 const railPicture = (journey: Journey) => journey.page.locator('.sidebar-user-entry img')
@@ -93,14 +101,17 @@ test('with the keyboard alone: a wrong password, a new one by SMS, and signing i
 
   async function signInWith(password: string) {
     await journey.control('textbox', '手机号').waitFor()
-    await keyboard.type(`${phone}\t${password}`)
+    await typeAcross(page, phone, password)
     await press(journey.control('checkbox', consent), 'Space')
     await tabTo(journey.control('textbox', '密码'), 'Shift+Tab')
     await keyboard.press('Enter')
   }
 
   await signInWith('not-the-password')
-  await page.getByRole('alert').getByText('密码').waitFor()
+  await page
+    .getByRole('alert')
+    .getByText(/密码不正确|密码错误/)
+    .waitFor()
   await page.locator('[type=password]:focus').waitFor()
   await lookAt(journey, 'wrong-password')
 
@@ -110,7 +121,7 @@ test('with the keyboard alone: a wrong password, a new one by SMS, and signing i
   await press(journey.control('button', '获取验证码'))
   await journey.control('button', /^\d+ 秒后重试$/).waitFor()
   await page.locator('[autocomplete=one-time-code]:focus').waitFor()
-  await keyboard.type(`${services.codeFor(phone)}\ta-new-password\ta-new-password`)
+  await typeAcross(page, services.codeFor(phone), 'a-new-password', 'a-new-password')
   await lookAt(journey, 'recovery')
   await keyboard.press('Enter')
   await journey.control('heading', '密码已更新').waitFor()
@@ -148,7 +159,7 @@ test('a member changes name, picture and password, and signs out', async () => {
   await journey.control('button', '修改密码').click()
   await journey.control('button', '获取验证码').click()
   await page.getByText('验证码请求已提交，请留意手机短信。').waitFor()
-  await page.keyboard.type(`${services.codeFor(services.trial.phone)}\ta-new-password\ta-new-password`)
+  await typeAcross(page, services.codeFor(services.trial.phone), 'a-new-password', 'a-new-password')
   await lookAt(journey, 'change-password')
   await journey.control('button', '保存').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })

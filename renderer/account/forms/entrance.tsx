@@ -2,21 +2,20 @@ import type { ReactNode } from 'react'
 import './entrance.css'
 
 interface EntranceProps {
-  picture: { src: string; alt: string }
+  picture: { src: string; alt: string; size: number }
   brand: string
   heading: ReactNode
   tagline: string
-  lang?: string
   /** What stands on the card. */
   children: ReactNode
 }
 
 /** The frame of the pages before sign-in: the brand panel, and beside or below it one card. */
-export function Entrance({ picture, brand, heading, tagline, lang, children }: EntranceProps) {
+export function Entrance({ picture, brand, heading, tagline, children }: EntranceProps) {
   return (
-    <div className="vrd-sign-in" lang={lang}>
+    <div className="vrd-sign-in">
       <div className="vrd-brand-panel">
-        <img src={picture.src} alt={picture.alt} draggable={false} />
+        <img src={picture.src} alt={picture.alt} width={picture.size} height={picture.size} draggable={false} />
         <small>{brand}</small>
         <h1>{heading}</h1>
         <p>{tagline}</p>

@@ -12,7 +12,7 @@ import { SignInStore } from './sign-in-store.ts'
 import './sign-in.css'
 
 export function SignInCard() {
-  const { translate, language } = useMessages('auth')
+  const { translate } = useMessages('auth')
   const [state, store] = useOwnedStore(() => new SignInStore(window.desktop, windowNavigation.router))
   const { busy, pending, avatarChoice } = state
   const registering = state.mode === 'registration'
@@ -21,8 +21,7 @@ export function SignInCard() {
 
   return (
     <Entrance
-      lang={language}
-      picture={{ src: '/brand/virelo-logo.png', alt: 'Virelo Logo' }}
+      picture={{ src: '/brand/virelo-logo.png', alt: 'Virelo Logo', size: 48 }}
       brand={translate('brand')}
       heading={<Hero />}
       tagline={translate('heroDesc')}
@@ -40,7 +39,7 @@ export function SignInCard() {
           {translate(busy ? 'pleaseWait' : registering ? 'registerNow' : 'login')}
         </Button>
         {showsForm && (
-          <Button variant="ghost" disabled={busy} onClick={() => store.switchMode()}>
+          <Button variant="ghost" className="vrd-sign-in-mode" disabled={busy} onClick={() => store.switchMode()}>
             {translate(registering ? 'goLogin' : 'goRegister')}
           </Button>
         )}
