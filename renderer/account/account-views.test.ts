@@ -14,12 +14,6 @@ const openWindow = headlessWindows()
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const alertSaying = (page: Page, text: string) => page.getByRole('alert').filter({ hasText: text }).waitFor()
 const aDesktop = (account: AccountState = signedOut()) => new StandingDesktop({ account })
-const shot = async (page: Page, name: string) => {
-  await page.screenshot({ path: `/tmp/signin-scratch/${name}.png` })
-  await page.setViewportSize({ width: 640, height: 650 })
-  await page.screenshot({ path: `/tmp/signin-scratch/${name}-narrow.png` })
-  await page.setViewportSize({ width: 1240, height: 820 })
-}
 
 test('documents that cannot be read block registering only, until a retry brings them', async () => {
   const fake = aDesktop().refuse('vrd:registration-agreements', 'NETWORK_TIMEOUT', '连接超时。')
@@ -31,7 +25,6 @@ test('documents that cannot be read block registering only, until a retry brings
   await button(page, '没有账号？去注册').click()
   await alertSaying(page, '连接超时。')
   expect(await consent.isDisabled()).toBe(true)
-  await shot(page, 'agreements')
   fake.answer('vrd:registration-agreements', () => ({ user_service: '1', privacy: '1' }))
   await button(page, '重试').click()
   await page.locator('[role=checkbox][aria-checked=false]:enabled').waitFor()
@@ -61,7 +54,6 @@ test('a half-finished sign-in offers its two ways on and its diagnostics, or els
   await expect.poll(() => fake.asked('vrd:copy-text'), { timeout: 15_000 }).toEqual(['[]'])
   expect(await page.getByRole('textbox').count()).toBe(0)
   expect(await accessibilityProblems(page)).toEqual([])
-  await shot(page, 'pending')
 
   await button(page, '重试完成登录').click()
   await button(page, '下载新版').waitFor()
@@ -69,7 +61,6 @@ test('a half-finished sign-in offers its two ways on and its diagnostics, or els
   expect(await page.getByRole('progressbar', { name: '新版下载进度' }).getAttribute('value')).toBe('40')
   expect(await page.getByRole('button', { name: /取消并重新登录|复制诊断信息/ }).count()).toBe(0)
   expect(await accessibilityProblems(page)).toEqual([])
-  await shot(page, 'update')
 })
 
 test('the language switches with what was typed and said in place, and is remembered', async () => {
@@ -79,11 +70,9 @@ test('the language switches with what was typed and said in place, and is rememb
   await button(page, '切换为英文').click()
   await alertSaying(page, 'Please accept the User Agreement and Privacy Policy.')
   expect(await page.getByLabel('Phone number').inputValue()).toBe('138')
-  await shot(page, 'english')
   await page.reload()
   await button(page, 'No account? Sign up').click()
   await page.getByRole('heading', { name: 'Create account' }).waitFor()
-  await shot(page, 'english-register')
 })
 
 test('a profile that cannot be read locks what depends on it, until it is read again', async () => {
@@ -95,7 +84,6 @@ test('a profile that cannot be read locks what depends on it, until it is read a
     true,
     true,
   ])
-  await shot(page, 'profile-failed')
 
   fake.service['/auth/me'] = { nickname: '周明', phone: null }
   await button(page, '重新加载').click()
@@ -116,7 +104,6 @@ test('a picture that is damaged or too large is refused in the user’s words, a
 
   await upload(Buffer.from('no picture'))
   await alertSaying(page, '这张图片暂时无法读取，请重新选择。')
-  await shot(page, 'picker-error')
   const create = { width: 8000, height: 5001, channels: 3, background: 'white' } as const
   await upload(await sharp({ create }).png().toBuffer())
   await alertSaying(page, '图片尺寸过大，请换一张试试。')

@@ -170,7 +170,6 @@ test('a member changes name, picture and password, and signs out', async () => {
   await expect.poll(corners).toEqual(['#00f', '#fff'])
 
   // As if it had been changed on the phone.
-  const shown = await railPicture(journey).getAttribute('src')
   await expect
     .poll(() =>
       services
@@ -180,5 +179,5 @@ test('a member changes name, picture and password, and signs out', async () => {
     )
     .toMatchObject({ wait_seconds: 20 })
   services.office.avatars.choose(services.trial.id, 'lab-v1-18')
-  await expect.poll(() => railPicture(journey).getAttribute('src')).not.toBe(shown)
+  await expect.poll(corners).not.toEqual(['#00f', '#fff'])
 })
