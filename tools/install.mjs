@@ -26,11 +26,15 @@ const virtualDesktopPackages = {
 }
 
 export async function installWhatIsMissing({ virtualDesktop = false } = {}) {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19))
+    fail(`Node.js ${process.versions.node} is too old: install 20.19 or newer.`)
   await unlessDone('node_modules/.installed', ['package-lock.json'], () => {
     if (!run('npm', ['ci', '--loglevel=error'])) fail('The packages could not be installed. Try: npm ci')
   })
-  if (process.platform === 'linux')
+  if (process.platform === 'linux') {
     installSystemPackages({ ...linuxPackages, ...(virtualDesktop && virtualDesktopPackages) })
+  }
 }
 
 function installSystemPackages(packages) {

@@ -11,11 +11,13 @@ export const lacksDisplay = process.platform === 'linux' && !process.env.DISPLAY
 export async function startSurroundings() {
   // Ctrl+C reaches the application too, and this tool ends after it.
   process.on('SIGINT', () => {})
-  const [services, desktop] = await Promise.all([startServices(), lacksDisplay ? startInvisibleDesktop() : undefined])
+  const services = await startServices()
   // These secrets are for the services alone: the application starts commands that a model has written.
-  const { VIRELO_MODEL_KEY: _key, VIRELO_TRIAL_PASSWORD: _password, ...inherited } = process.env
+  delete process.env.VIRELO_MODEL_KEY
+  delete process.env.VIRELO_TRIAL_PASSWORD
+  const desktop = lacksDisplay ? await startInvisibleDesktop() : undefined
   return {
-    env: { ...inherited, ...desktop?.env },
+    env: desktop?.env ?? process.env,
     async close() {
       services?.kill()
       await desktop?.stop()

@@ -5,7 +5,7 @@ import { writeComponentNotices } from './licences.mjs'
 import { buildGallery, buildRenderer } from './renderer.mjs'
 import { buildRuntime } from './runtime/folder.mjs'
 
-const everyTarget = ['package-lock.json', 'tools/build']
+const everyTarget = ['package.json', 'package-lock.json', 'tools/build']
 const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge']
 const application = [...mainProcess, 'renderer']
 
