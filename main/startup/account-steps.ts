@@ -40,6 +40,8 @@ export function makeAccountClient(made: DesktopCore & Network & { sealer: Sealer
   const { account, businessRequests } = services
   const accountSwitch = new AccountSwitch({ account, state, push, confirmStops: qaBuildConfig !== null })
 
+  // It is mostly a long poll that finds out, and the window would go on showing an account that is gone.
+  account.events.on('disowned', () => push('vrd:account-restored'))
   made.gate.events.on('session-lost', () => {
     accountSwitch.closeCaches().catch(error => logFailure('account-caches-close-failed', error))
   })

@@ -35,7 +35,8 @@ const logoutTimeoutMs = 8000
 
 /** Holds the user's session with the maker's services. `README.md` shows its states and what moves them. */
 export class AccountClient {
-  readonly events = new Emitter<{ 'generation-changed': [] }>()
+  /** `disowned`: the service has ended the session. */
+  readonly events = new Emitter<{ 'generation-changed': []; disowned: [] }>()
   private session = new AccountSession(0)
   private pending: PendingAuthentication | undefined
   private pendingRanOut = false
@@ -171,7 +172,7 @@ export class AccountClient {
   /** For a request that the service answered with 401: signs out and fails with `SESSION_INVALID`. */
   async endInvalidSession(): Promise<never> {
     this.nextSession()
-    await this.removeDeadCredential()
+    await this.afterDisowning()
     throw authFailure('SESSION_INVALID')
   }
 
@@ -213,7 +214,7 @@ export class AccountClient {
       session.connectionRetryable = isTransientConnection(error)
       if (hasCode(error, 'SESSION_INVALID') && !session.hasEnded) {
         session.forget()
-        await this.removeDeadCredential()
+        await this.afterDisowning()
       }
       throw error
     }
@@ -252,8 +253,9 @@ export class AccountClient {
     }
   }
 
-  /** The token is worthless by now, so a file that stays behind must not hide why the request failed. */
-  private async removeDeadCredential(): Promise<void> {
+  private async afterDisowning(): Promise<void> {
+    this.events.emit('disowned')
+    // The token is worthless by now, so a file that stays behind must not hide why the request failed.
     await this.secrets
       .run(() => this.options.store.clear())
       .catch(error => logEvent('account-credential-clear-failed', { code: classifyErrorCode(error) }))

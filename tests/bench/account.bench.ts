@@ -1,0 +1,166 @@
+import { once } from 'node:events'
+import { readFile } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import type { Page } from 'playwright-core'
+import { deferred } from '../../lib/pure/deferred.ts'
+import { attachToChromium } from '../support/driven-chromium.ts'
+import { Installation } from '../support/installation.ts'
+import { signIn } from '../support/person.ts'
+import { TestServices, traceHeaders } from '../support/services.ts'
+import { type Bench, durationMs, type Figure, median } from './figure.ts'
+
+const path = '/v1/usage/limits'
+const rounds = 20
+const requestsPerRound = 100
+const settleMs = 20_000
+const idleMs = 90_000
+const clockTickMs = 10
+
+const bench: Bench = async function* () {
+  const services = await TestServices.start()
+  const installation = await Installation.create({ serviceOrigin: services.origin })
+  try {
+    installation.launch()
+    const page = await signedInPage(installation, services)
+    yield await requestOverhead(page, services)
+    yield await changeDelay(page, services)
+    await page.context().browser()?.close()
+    yield* idleCost(installation, services)
+  } finally {
+    await installation.remove()
+    await services.close()
+  }
+}
+
+export default bench
+
+async function signedInPage(installation: Installation, { trial }: TestServices): Promise<Page> {
+  for (let tries = 0; tries < 200; tries++) {
+    await sleep(200)
+    const context = await attachToChromium(installation.userData).catch(() => undefined)
+    const page = context?.pages().find(page => page.url().endsWith('/index.html'))
+    if (page) {
+      await signIn(page, trial)
+      return page
+    }
+    await context?.browser()?.close()
+  }
+  throw new Error(`The application shows no window. It printed:\n${installation.output}`)
+}
+
+/** The rounds alternate, so that whatever else the machine does weighs on all three alike. */
+async function requestOverhead(page: Page, services: TestServices): Promise<Figure> {
+  const bareClient = startBareClient(services)
+  const samples = { whole: [] as number[], bare: [] as number[], empty: [] as number[] }
+  for (let round = -rounds; round < rounds; round++) {
+    bareClient.postMessage(requestsPerRound)
+    const [bare] = await once(bareClient, 'message')
+    const { whole, empty } = await page.evaluate(timeInWindow, { path, count: requestsPerRound })
+    if (round < 0) continue
+    samples.bare.push(...bare)
+    samples.whole.push(...whole)
+    samples.empty.push(...empty)
+  }
+  await bareClient.terminate()
+  const [whole, bare, empty] = [median(samples.whole), median(samples.bare), median(samples.empty)]
+  const parts = `${whole.toFixed(2)} ms against ${bare.toFixed(2)} + ${empty.toFixed(2)}`
+  const name = `a business request beyond a bare one and two empty bridge calls (${parts})`
+  return { name, value: whole - bare - empty, unit: 'ms', goal: { atMost: 1 } }
+}
+
+/** Runs in the page, and makes the two calls that the window's request layer makes. */
+async function timeInWindow({ path, count }: { path: string; count: number }) {
+  const { desktop } = window
+  const durations = { whole: [] as number[], empty: [] as number[] }
+  for (let done = 0; done < count; done++) {
+    const start = performance.now()
+    const snapshot = await desktop.snapshot()
+    const reply = await desktop.businessRequest({
+      method: 'GET',
+      path,
+      revision: snapshot.ok ? snapshot.value.account.revision : undefined,
+      requestId: crypto.randomUUID(),
+      context: { retryCount: 0, visible: true, online: true },
+    })
+    if (!reply.ok || reply.value.status !== 200) throw new Error(JSON.stringify(reply))
+    JSON.parse(new TextDecoder().decode(reply.value.bytes))
+    const middle = performance.now()
+    await desktop.desktopPresence()
+    await desktop.desktopPresence()
+    durations.whole.push(middle - start)
+    durations.empty.push(performance.now() - middle)
+  }
+  return durations
+}
+
+/** On a thread of its own, since the services run on this one and the application's requests have to cross over too. */
+function startBareClient(services: TestServices): Worker {
+  const headers = { ...traceHeaders(), authorization: `Bearer ${services.tokenFor()}` }
+  const program = `
+    const { parentPort, workerData: { url, headers } } = require('node:worker_threads')
+    parentPort.on('message', async count => {
+      const durations = []
+      while (durations.length < count) {
+        const start = performance.now()
+        const response = await fetch(url, { headers })
+        if (!response.ok) throw new Error(await response.text())
+        await response.json()
+        durations.push(performance.now() - start)
+      }
+      parentPort.postMessage(durations)
+    })`
+  return new Worker(program, { eval: true, workerData: { url: `${services.origin}/api${path}`, headers } })
+}
+
+/** One change follows the other at once, so each also waits out the feed's pause between two polls. */
+async function changeDelay(page: Page, services: TestServices): Promise<Figure> {
+  let heard = deferred()
+  await page.exposeFunction('hear', () => heard.resolve())
+  await page.evaluate('void desktop.onBusinessChanges(event => event.page?.items.length && hear())')
+  const delays = []
+  for (let change = 0; change < 20; change++) {
+    heard = deferred()
+    services.publishChange('drive')
+    delays.push(await durationMs(() => heard.promise))
+  }
+  const name = 'the slowest of 20 changes, from the services to the window'
+  return { name, value: Math.max(...delays), unit: 'ms', goal: { atMost: 1000 } }
+}
+
+async function* idleCost(installation: Installation, services: TestServices): AsyncGenerator<Figure> {
+  await sleep(settleMs)
+  const [requestsBefore, cpuBefore] = [services.requests().length, await cpuMsByProcess(installation)]
+  await sleep(idleMs)
+  const cpuMs = [...(await cpuMsByProcess(installation))].reduce(
+    (sum, [pid, ms]) => sum + ms - (cpuBefore.get(pid) ?? 0),
+    0,
+  )
+  yield {
+    name: 'idle, all its processes use',
+    value: (100 * cpuMs) / idleMs,
+    unit: '% of a core',
+    goal: { atMost: 0.5 },
+  }
+
+  const paths = services
+    .requests()
+    .slice(requestsBefore)
+    .map(request => request.path)
+  const unpolled = paths.filter(path => !/changes$|\/billing\/notices\/claim$/.test(path))
+  // In case a change was missed, the window reads its badge every 30 s and the notifier the tray's after a minute.
+  const summaries = unpolled.filter(path => path.endsWith('/unread-summary')).length
+  yield { name: 'idle for 90 s, unread summaries', value: summaries, unit: '', goal: { atMost: 5 } }
+  const name = 'idle for 90 s, other requests than those, long polls and billing claims'
+  yield { name, value: unpolled.length - summaries, unit: '', goal: { atMost: 0 } }
+}
+
+async function cpuMsByProcess(installation: Installation): Promise<Map<number, number>> {
+  const used = new Map<number, number>()
+  for (const { pid } of await installation.processes()) {
+    const stat = await readFile(`/proc/${pid}/stat`, 'utf8')
+    const [user, system] = stat.slice(stat.lastIndexOf(')')).split(' ').slice(12)
+    used.set(pid, (Number(user) + Number(system)) * clockTickMs)
+  }
+  return used
+}
