@@ -8,7 +8,7 @@ import { applyOverrides } from './config/overrides.ts'
 import type { Core } from './core.ts'
 import type { Extension, ExtensionHost, Log, RequestHandlers } from './extension.ts'
 import { createExtensions } from './extensions.ts'
-import { textPart } from './model/conversation.ts'
+import { type Entry, textPart } from './model/conversation.ts'
 import { ModelClient } from './model/model-client.ts'
 import { openStore } from './store/store.ts'
 import { catalogueRequests } from './threads/catalogue-requests.ts'
@@ -86,13 +86,10 @@ function hostOf({ config, clock, log, connection, store, modelClient }: Core): E
     notify: (method, params) => connection.notify(method, params),
     pastThreads: () => store.threads.atRest(),
     itemsOf: threadId => store.items.walk(threadId),
-    async askModel({ model, effort = null, instructions, text }, signal) {
-      const prompt = { effort, instructions, developerTexts: [], tools: [] }
-      const info = await readModelInfo(config.modelCatalogPath, model)
-      return modelClient.answerText(
-        { ...prompt, model: info, entries: [{ type: 'user', parts: [textPart(text)] }] },
-        signal,
-      )
+    async askModel({ model: modelId, effort = null, instructions, text }, signal) {
+      const model = await readModelInfo(config.modelCatalogPath, modelId)
+      const entries: Entry[] = [{ type: 'user', parts: [textPart(text)] }]
+      return modelClient.answerText({ model, effort, instructions, developerTexts: [], entries, tools: [] }, signal)
     },
   }
 }

@@ -17,7 +17,6 @@ export interface RuntimeConfig {
   settings: SettingsTree
   /** The runtime's environment without the variables that commands must not see. */
   commandEnvironment: Environment
-  providerName: string | undefined
   /** Missing in a runtime that only keeps the catalogue. */
   provider: ModelProvider | undefined
   model: string | undefined
@@ -67,7 +66,6 @@ export function readConfig(home: string, settings: SettingsTree, environment: En
     home,
     settings,
     commandEnvironment: Object.fromEntries(Object.entries(environment).filter(([name]) => !hidden.includes(name))),
-    providerName: known.model_provider,
     provider: provider && providerOf(provider, environment),
     model: known.model,
     reasoningEffort: known.model_reasoning_effort,

@@ -26,6 +26,7 @@ const eventSchema = v.variant('type', [
   v.object({ type: v.literal('response.output_text.delta'), delta: v.string() }),
   v.object({ type: v.literal('response.reasoning_summary_text.delta'), delta: v.string(), summary_index: index }),
   v.object({ type: v.literal('response.reasoning_text.delta'), delta: v.string(), content_index: index }),
+  v.object({ type: v.literal('response.output_item.added'), item: rawItem }),
   v.object({ type: v.literal('response.output_item.done'), item: rawItem }),
   v.object({
     type: v.literal('response.completed'),
@@ -40,13 +41,15 @@ const eventSchema = v.variant('type', [
 ])
 export type ModelEvent = v.InferOutput<typeof eventSchema>
 
+export const isCall = ({ type }: Record<string, unknown>): boolean =>
+  type === 'function_call' || type === 'custom_tool_call'
+
 /** Nothing for the kinds of output that we don't use. */
 export function readOutputItem(item: Record<string, unknown>): OutputItem | undefined {
   const result = v.safeParse(outputItemSchema, item)
   if (result.success) return result.output
   // Dropping a call would let the turn end as if its work were done.
-  if (item.type === 'function_call' || item.type === 'custom_tool_call')
-    throw new ModelFailure('The model sent a malformed tool call', 'other')
+  if (isCall(item)) throw new ModelFailure('The model sent a malformed tool call', 'other')
   return undefined
 }
 

@@ -1,5 +1,5 @@
 import type { GatewayFailure, TurnError, TurnErrorName } from '../../common/runtime/index.ts'
-import { isRecord, parseJson } from '../../lib/pure/records.ts'
+import { fieldsOf, isRecord, parseJson } from '../../lib/pure/records.ts'
 
 const messageLength = 4000
 const detailsLength = 65_536
@@ -36,21 +36,17 @@ const kindsByStatus: Record<number, TurnErrorName> = {
 
 /** The body goes along whole: the client reads quota windows and their reset times from it. */
 export function failureOfRefusal(status: number, body: string): ModelFailure {
-  const parsed = parseJson(body)
-  const error = (isRecord(parsed) && [parsed.error, parsed.detail, parsed].find(isRecord)) || {}
-  const kind = kindOf(error) ?? kindsByStatus[status] ?? 'other'
-  return new ModelFailure(
-    textOf(error.message) ?? `The model service answered with status ${status}`,
-    kind,
-    body || null,
-  )
+  const fields = fieldsOf(parseJson(body))
+  const error = [fields.error, fields.detail].find(isRecord) ?? fields
+  const message = textOf(error.message) ?? `The model service answered with status ${status}`
+  return new ModelFailure(message, kindOf(error) ?? kindsByStatus[status] ?? 'other', body || null)
 }
 
 /** For the events `error`, `response.failed` and `response.incomplete`. */
 export function failureOfEvent(event: Record<string, unknown>): ModelFailure {
-  const response = isRecord(event.response) ? event.response : {}
+  const response = fieldsOf(event.response)
   if (event.type === 'response.incomplete') {
-    const reason = isRecord(response.incomplete_details) ? textOf(response.incomplete_details.reason) : null
+    const reason = textOf(fieldsOf(response.incomplete_details).reason)
     return new ModelFailure(`The model's answer is incomplete: ${reason ?? 'no reason given'}`, 'other')
   }
   const error = [response.error, event.error].find(isRecord) ?? event

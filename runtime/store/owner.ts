@@ -4,12 +4,15 @@ import { hasErrorCode } from '../../lib/system-error.ts'
 
 /** Names a process for good: its id alone is given out again, so its start time goes with it. */
 export function ownerOf(pid: number): string {
-  return `${pid}@${startOf(pid)}`
+  return `${pid}@${startOf(pid) ?? ''}`
 }
 
+/** Where a start time can't be had, the id decides: taking a living owner for dead would give its turn to two. */
 export function isAlive(owner: string): boolean {
-  const pid = Number.parseInt(owner, 10)
-  return exists(pid) && ownerOf(pid) === owner
+  const [id, recordedStart] = owner.split('@')
+  if (!exists(Number(id))) return false
+  const start = startOf(Number(id))
+  return !start || !recordedStart || start === recordedStart
 }
 
 function exists(pid: number): boolean {
@@ -20,17 +23,16 @@ function exists(pid: number): boolean {
   }
 }
 
-function startOf(pid: number): string {
+function startOf(pid: number): string | undefined {
   try {
     if (process.platform === 'linux') return startOnLinux(pid)
-    const [program, ...args] =
-      process.platform === 'win32'
-        ? ['powershell.exe', '-NoProfile', '-Command', `(Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`]
-        : ['/bin/ps', '-o', 'lstart=', '-p', String(pid)]
-    return execFileSync(program, args, { encoding: 'utf8', windowsHide: true }).trim()
+    if (process.platform === 'win32') return undefined
+    // Spelled the same by every runtime, whatever its language and time zone.
+    const env = { LC_ALL: 'C', TZ: 'UTC' }
+    return execFileSync('/bin/ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8', env }).trim()
   } catch {
-    // The process ended since it was seen.
-    return 'gone'
+    // If the process has just ended, the next look finds it gone.
+    return undefined
   }
 }
 
@@ -39,6 +41,6 @@ function startOnLinux(pid: number): string {
   // The fields are counted from behind the program's name, which may itself hold blanks and brackets.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
   const [state, ticksSinceBoot] = [fields[0], fields[19]]
-  if (state === 'Z') return 'gone'
+  if (state === 'Z') return 'ended, but not yet collected by its parent'
   return `${readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()}+${ticksSinceBoot}`
 }

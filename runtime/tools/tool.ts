@@ -39,18 +39,15 @@ export type EndStatus = Exclude<ItemStatus, 'inProgress'>
 /** An item that the client has been told of. One that is still open when its call ends is closed for it. */
 export interface OpenItem<Type extends ItemType> {
   readonly id: string
-  /** Changes what the item holds should it be closed for the tool. The client hears of new `changes` at once. */
+  /** Changes what the item holds should it be closed for the tool. */
   update(fields: Partial<ItemFields[Type]>): void
   /** Streams a command's output. The item keeps the tail, and the client gets it gathered and bounded. */
   appendOutput(text: string): void
-  /** Stores the item, then tells the client. A terminal that ends later may complete it once more. */
+  /** Stores the item, then tells the client. */
   complete(status: EndStatus, fields?: Partial<ItemFields[Type]>): void
 }
 
-export type AskParams<Method extends ServerRequestMethod> = Omit<
-  ServerRequests[Method]['params'],
-  'threadId' | 'turnId'
->
+type AskParams<Method extends ServerRequestMethod> = Omit<ServerRequests[Method]['params'], 'threadId' | 'turnId'>
 
 export interface ToolContext extends TurnFacts {
   /** For commands: without the runtime's own secrets. */

@@ -1,5 +1,5 @@
 import type { Call, Entry } from '../model/conversation.ts'
-import { type ModelEvent, type OutputItem, readOutputItem, textsOf } from '../model/events.ts'
+import { isCall, type ModelEvent, type OutputItem, readOutputItem, textsOf } from '../model/events.ts'
 import type { ActiveTurn } from './active-turn.ts'
 import { itemTextLength } from './limits.ts'
 import type { LiveItem } from './live-item.ts'
@@ -26,6 +26,7 @@ interface Reasoning {
 export class AnswerReader {
   private readonly entries: Entry[] = []
   private doneCount = 0
+  private totalTokens: number | undefined
   /** It stays open after its last word: only what follows shows whether it is the final answer. */
   private message: Message | undefined
   private reasoning: Reasoning | undefined
@@ -36,28 +37,43 @@ export class AnswerReader {
   ) {}
 
   async read(events: AsyncIterable<ModelEvent>): Promise<Answer> {
-    let totalTokens: number | undefined
     for await (const event of events) {
       this.turn.signal.throwIfAborted()
-      if (event.type === 'response.output_text.delta') this.addText(event.delta)
-      else if (event.type === 'response.output_item.done') this.finishItem(event.item)
-      else if (event.type !== 'response.completed') this.addReasoning(event)
-      else {
-        // Some services list their output only here.
-        for (const item of event.response.output.slice(this.doneCount)) this.finishItem(item)
-        totalTokens = event.response.usage?.total_tokens || undefined
-      }
+      this.take(event)
     }
-    return this.finish(totalTokens)
+    return this.finish()
   }
 
-  private finish(totalTokens: number | undefined): Answer {
+  private take(event: ModelEvent): void {
+    switch (event.type) {
+      case 'response.output_text.delta':
+        this.addText(event.delta)
+        break
+      case 'response.output_item.added':
+        // A long patch may take minutes to write.
+        if (isCall(event.item) && this.message?.isDone) this.closeMessage('commentary')
+        break
+      case 'response.output_item.done':
+        this.finishItem(event.item)
+        break
+      case 'response.completed':
+        // Some services list their output only here.
+        for (const item of event.response.output.slice(this.doneCount)) this.finishItem(item)
+        this.totalTokens = event.response.usage?.total_tokens || undefined
+        break
+      default:
+        this.addReasoning(event)
+    }
+  }
+
+  private finish(): Answer {
     if (this.message && !this.message.isDone) this.entries.push({ type: 'assistant', text: this.message.text })
     const calls = this.entries.filter(entry => entry.type === 'call')
     this.reasoning?.item.complete('completed')
     this.closeMessage(calls.length > 0 ? 'commentary' : 'final_answer')
     // Nothing may stand between the calls and their results.
-    return { entries: [...this.entries.filter(entry => entry.type !== 'call'), ...calls], calls, totalTokens }
+    const entries = [...this.entries.filter(entry => entry.type !== 'call'), ...calls]
+    return { entries, calls, totalTokens: this.totalTokens }
   }
 
   private addText(delta: string): void {

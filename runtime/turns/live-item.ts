@@ -56,14 +56,6 @@ export class LiveItem<Type extends ItemType> implements OpenItem<Type> {
 
   update(fields: Partial<ItemFields[Type]>): void {
     this.fields = { ...this.fields, ...fields }
-    if ('aggregatedOutput' in fields) this.output = String(fields.aggregatedOutput).slice(-itemTextLength)
-    const item = 'changes' in fields && this.isOpen ? this.save() : undefined
-    if (item?.type !== 'fileChange') return
-    this.core.connection.notify('item/fileChange/patchUpdated', {
-      ...this.turn,
-      itemId: this.id,
-      changes: item.changes,
-    })
   }
 
   appendOutput(text: string): void {

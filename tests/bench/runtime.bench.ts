@@ -24,7 +24,7 @@ export default async function* bench(): AsyncIterable<Figure> {
   const root = await mkdtemp(join(tmpdir(), 'virelo-bench-'))
   const model = await TestModel.start()
   try {
-    for (const measure of [start, firstToken, oldConversation, idleMemory, kills, sharedHome]) {
+    for (const measure of [start, firstToken, oldConversation, idleMemory, randomKills, sharedHome]) {
       const [home, cwd] = [join(root, measure.name, 'home'), join(root, measure.name, 'project')]
       await mkdir(cwd, { recursive: true })
       yield* await measure({ home, cwd, model })
@@ -150,10 +150,10 @@ async function idleMemory(place: Place): Promise<Figure[]> {
   })
 }
 
-async function kills({ home, cwd }: Place): Promise<Figure[]> {
-  const { faults, cutTurns, cutCommands } = await runKillTrial({ home, cwd, kills: 300, lanes: 6 })
+async function randomKills({ home, cwd }: Place): Promise<Figure[]> {
+  const { faults, kills, cutCommands } = await runKillTrial({ home, cwd, kills: 300, lanes: 6 })
   for (const fault of faults) console.error(fault)
-  const name = `300 kills, ${cutTurns} inside a turn, ${cutCommands} with a command running`
+  const name = `${kills} kills, 300 inside a turn, ${cutCommands} with a command running`
   return [{ name, value: faults.length, unit: 'faults', goal: { atMost: 0 } }]
 }
 

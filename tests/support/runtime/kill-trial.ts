@@ -9,28 +9,29 @@ import { newSleeper } from './sleeper.ts'
 import { call, type ModelRequest, type Step, say, TestModel, textsOf, think } from './test-model.ts'
 import { gatewayLaunch, TestThread, textInput } from './test-thread.ts'
 
-/** A little more than a whole turn sends, so that some kills come after its end. */
-const messagesPerTurn = 44
+/** About as many as a whole turn sends. */
+const messagesPerTurn = 36
 const childrenGoneWithinMs = 20_000
 
 interface Trial {
   home: string
   cwd: string
+  /** Kills inside a turn. Those that come just before or after one are checked too, but not counted. */
   kills: number
   /** So many sessions work on the home at once, every second one outside the sandbox. */
   lanes: number
 }
 
-export interface TrialResult {
+interface TrialResult {
   faults: string[]
-  /** How many kills cut a turn off, and how many of them a running command: the trial is worthless without both. */
-  cutTurns: number
+  kills: number
+  /** How many of all kills found a command running: without any, the trial says nothing of children. */
   cutCommands: number
 }
 
 /** Kills runtimes at random moments of their turns, and checks in each next one what the last left behind. */
 export async function runKillTrial({ home, cwd, kills, lanes }: Trial): Promise<TrialResult> {
-  const result: TrialResult = { faults: [], cutTurns: 0, cutCommands: 0 }
+  const result: TrialResult = { faults: [], kills: 0, cutCommands: 0 }
   await Promise.all(
     Array.from({ length: lanes }, (_, lane) => new Lane(home, cwd, lane, result).run(Math.ceil(kills / lanes))),
   )
@@ -48,6 +49,7 @@ class Lane {
   /** The message whose answer the kill may have swallowed. Its text is its id. */
   private unconfirmed: string | undefined
   private threadId: string | undefined
+  private cutTurns = 0
 
   constructor(
     private readonly home: string,
@@ -63,11 +65,12 @@ class Lane {
     model.otherwise = request => this.answer(request)
     let client: RuntimeClient | undefined
     try {
-      for (let life = 0; life <= kills; life++) {
+      for (let life = 0; ; life++) {
         client = await RuntimeClient.start({ home: this.home, ...gatewayLaunch(model) })
         const thread = await this.open(client)
         await this.check(thread)
-        if (life < kills) await this.workAndDie(thread, life)
+        if (this.cutTurns === kills) break
+        await this.workAndDie(thread, life)
       }
     } finally {
       await client?.stop()
@@ -153,7 +156,8 @@ class Lane {
     await delay(this.random() * 4)
     if (this.sleeper.count() > 0) this.result.cutCommands++
     await client.kill()
-    if (client.all('turn/started').length > client.all('turn/completed').length) this.result.cutTurns++
+    if (client.all('turn/started').length > client.all('turn/completed').length) this.cutTurns++
+    this.result.kills++
     for (const method of ['item/started', 'item/completed'] as const)
       for (const { item } of client.all(method)) this.told.set(item.id, item)
   }

@@ -34,7 +34,7 @@ export interface Message {
   error?: { code: number; message: string }
 }
 
-export class Refusal extends Error {
+class Refusal extends Error {
   constructor(
     readonly code: number,
     message: string,

@@ -10,7 +10,7 @@ interface ContentPart {
   image_url?: string
 }
 
-export interface InputItem {
+interface InputItem {
   type: string
   role?: string
   content?: ContentPart[]
@@ -19,7 +19,7 @@ export interface InputItem {
   output?: string | ContentPart[]
 }
 
-export interface DeclaredTool {
+interface DeclaredTool {
   type: string
   name: string
   parameters?: object
@@ -35,7 +35,7 @@ export interface ModelRequest {
   closed: Promise<unknown>
 }
 
-export interface AnswerStream {
+interface AnswerStream {
   response: ServerResponse
   send(event: object): void
   totalTokens: number
