@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { delimiter, isAbsolute, join } from 'node:path'
 
 const OLDEST_VERSION = 150
@@ -9,7 +9,7 @@ export function findChromium(places: readonly string[], searchPath = ''): string
   const folders = searchPath.split(delimiter).filter(isAbsolute)
   const found = places
     .flatMap(place => (isAbsolute(place) ? [place] : folders.map(folder => join(folder, place))))
-    .find(existsSync)
+    .find(path => existsSync(path) && statSync(path).isFile())
   if (!found) throw new Error(`No browser was found (tried ${places.join(', ')}). ${ADVICE}`)
   return found
 }

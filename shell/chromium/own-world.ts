@@ -20,7 +20,7 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
     script: string,
   ) {
     session.events.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.name === WORLD && context.auxData?.frameId === session.target?.targetId) this.contextId = context.id
+      if (context.name === WORLD && context.auxData?.frameId === session.targetId) this.contextId = context.id
     })
     session.events.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name === BINDING && executionContextId === this.contextId) this.events.emit('report', JSON.parse(payload))

@@ -35,6 +35,11 @@ export class Session {
     readonly target?: Protocol.Target.TargetInfo,
   ) {}
 
+  /** Empty for the browser's own session. A window's id is also that of its main frame. */
+  get targetId(): string {
+    return this.target?.targetId ?? ''
+  }
+
   get ended(): boolean {
     return this.hasEnded
   }

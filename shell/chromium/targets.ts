@@ -44,20 +44,36 @@ export class Targets {
     })
   }
 
+  /** A further session on a target. `detach` undoes all that was set through it. */
+  async attach(targetId: string): Promise<Session> {
+    const attached: Session[] = []
+    const stopListening = this.browser.events.on('attached', session => attached.push(session))
+    const { sessionId } = await this.browser
+      .send('Target.attachToTarget', { targetId, flatten: true })
+      .finally(stopListening)
+    const session = attached.find(({ id }) => id === sessionId)
+    if (!session) throw new Error('The target has gone')
+    return session
+  }
+
+  async detach(session: Session): Promise<void> {
+    await this.browser.send('Target.detachFromTarget', { sessionId: session.id })
+  }
+
   /** Doesn't ask the page. */
   close(session: Session): void {
-    if (session.target) this.browser.post('Target.closeTarget', { targetId: session.target.targetId })
+    this.browser.post('Target.closeTarget', { targetId: session.targetId })
   }
 
   private assign(session: Session): void {
     if ([...this.keepers].some(keeper => keeper(session))) return
-    if (session.target && WINDOW_TYPES.includes(session.target.type))
-      void this.closeUnlessClaimed(session.target.targetId, session)
+    if (WINDOW_TYPES.includes(session.target?.type ?? '')) void this.closeUnlessClaimed(session)
     else resume(session)
   }
 
   /** A window is attached before `Target.createTarget` names it. One that nobody asked for never gets to run. */
-  private async closeUnlessClaimed(targetId: string, session: Session): Promise<void> {
+  private async closeUnlessClaimed(session: Session): Promise<void> {
+    const { targetId } = session
     this.unclaimedPages.set(targetId, session)
     await this.openings.idle()
     if (this.unclaimedPages.delete(targetId)) this.close(session)

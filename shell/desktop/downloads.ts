@@ -20,7 +20,7 @@ export function savePageDownloads({ session }: Browser, { folder, dialogs, slot 
   session.post('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true })
   session.events.on('Browser.downloadWillBegin', download => {
     // It fails only when no dialog can be shown any more, so there is no way to tell the user.
-    if (download.frameId === slot.window?.page?.session.target?.targetId) save(download).catch(() => {})
+    if (download.frameId === slot.window?.page?.session.targetId) save(download).catch(() => {})
   })
 
   async function save({ guid, suggestedFilename: name }: Protocol.Browser.DownloadWillBeginEvent): Promise<void> {

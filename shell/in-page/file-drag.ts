@@ -3,40 +3,49 @@ import { element } from './element.ts'
 
 /**
  * Only a page can begin a drag, and only in answer to the mouse. So a handle with the file is laid under the pointer
- * while the user still holds the button, and the main process moves the mouse on it.
+ * while the user still holds the button, the main process presses it, and the user's next move drags it.
  */
-export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragHandle' | 'removeDragHandle'> {
+export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragHandle' | 'dragOutcome'> {
   const input = element('input', { type: 'file' })
+  const handle = element('canvas', { draggable: true, popover: 'manual' })
   let pointer: { x: number; y: number } | null = null
-  let handle: HTMLCanvasElement | undefined
-  let begun = false
+  let outcome = Promise.withResolvers<boolean>()
 
-  for (const name of ['mousedown', 'mousemove', 'mouseup', 'dragend'] as const) {
-    const follow = (event: MouseEvent) => {
-      if (event.isTrusted) pointer = event.buttons & 1 ? { x: event.clientX, y: event.clientY } : null
-    }
-    addEventListener(name, follow, { capture: true, passive: true })
+  function finish(dragged: boolean): void {
+    outcome.resolve(dragged)
+    // Chromium takes its picture of the handle after `dragstart`.
+    if (dragged) setTimeout(() => handle.remove())
+    else handle.remove()
   }
-  addEventListener(
-    'dragstart',
-    event => {
-      const file = input.files?.[0]
-      if (event.target !== handle || !file || !event.isTrusted || !event.dataTransfer) return
-      // The page would take it for a second drag of its own.
-      event.stopImmediatePropagation()
-      event.dataTransfer.items.add(file)
-      event.dataTransfer.effectAllowed = 'copy'
-      begun = true
-    },
-    { capture: true },
-  )
+
+  function follow({ isTrusted, buttons, clientX: x, clientY: y }: MouseEvent): void {
+    if (!isTrusted) return
+    pointer = buttons & 1 ? { x, y } : null
+    if (!pointer) finish(false)
+  }
+
+  function load(event: DragEvent): void {
+    const file = input.files?.[0]
+    if (event.target !== handle || !file || !event.isTrusted || !event.dataTransfer) return
+    // The page would take it for a second drag of its own.
+    event.stopImmediatePropagation()
+    event.dataTransfer.items.add(file)
+    event.dataTransfer.effectAllowed = 'copy'
+    // No `mouseup` follows a drag.
+    pointer = null
+    finish(true)
+  }
+
+  for (const name of ['pointerdown', 'pointermove', 'pointerup'] as const) addEventListener(name, follow, true)
+  addEventListener('dragstart', load, true)
 
   return {
     prepareDrag: () => input,
     placeDragHandle({ width, height, rgba }) {
+      finish(false)
       if (!pointer) return null
-      begun = false
-      handle = element('canvas', { width, height, draggable: true, popover: 'manual' })
+      outcome = Promise.withResolvers()
+      Object.assign(handle, { width, height })
       handle.getContext('2d')?.putImageData(new ImageData(Uint8ClampedArray.from(rgba), width, height), 0, 0)
       const place = `left: ${pointer.x - width / 2}px; top: ${pointer.y - height / 2}px`
       handle.style.cssText = `all: unset; position: fixed; -webkit-user-drag: element; user-select: none; ${place}`
@@ -45,10 +54,6 @@ export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragH
       parent.appendChild(handle).showPopover()
       return pointer
     },
-    removeDragHandle() {
-      handle?.remove()
-      handle = undefined
-      return begun
-    },
+    dragOutcome: () => outcome.promise,
   }
 }

@@ -92,6 +92,6 @@ export interface MainWindow {
   /** The page's size in CSS pixels. The page is never zoomed. */
   contentSize(): Size
 
-  /** Begins to drag a file out of the window. Resolves false when the mouse button isn't held any more. */
+  /** Hangs a file on the held mouse button. Resolves true once the user drags it, false when the button is let go. */
   startFileDrag(path: string, icon: Bitmap): Promise<boolean>
 }

@@ -4,31 +4,27 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, beforeAll, vi } from 'vitest'
+import { afterAll, beforeAll, expect } from 'vitest'
 import { deferred } from '../../lib/pure/deferred.ts'
-import type { EventSource } from '../../lib/pure/emitter.ts'
+import type { PageLink } from '../../lib/pure/page-link.ts'
 import { attachToChromium, writeChromiumWithPort } from '../../tests/support/driven-chromium.ts'
 import { startVirtualDesktop, type VirtualDesktop } from '../../tests/support/virtual-desktop.ts'
 import { type MainWindow, type PageHandler, type Shell, type ShellOptions, startShell } from '../index.ts'
 import type { Ending } from '../life/application-life.ts'
+import { eventually } from './waiting.fixture.ts'
+
+declare global {
+  /** In the page, unless the test gives a preload of its own. */
+  const link: PageLink
+}
 
 export const START_URL = 'app://main/index.html'
-export const ICON = join(import.meta.dirname, '../example/icon.svg')
-
-/** Waits until an assertion holds. The limit is only for a test that is going to fail. */
-export const eventually = <T>(check: () => T | Promise<T>): Promise<T> =>
-  vi.waitFor(check, { timeout: 20_000, interval: 20 })
-
-export function nextEvent<Events extends Record<keyof Events, unknown[]>, Name extends keyof Events>(
-  source: EventSource<Events>,
-  name: Name,
-): Promise<Events[Name]> {
-  return new Promise(resolve => {
-    const unsubscribe = source.on(name, (...values) => {
-      unsubscribe()
-      resolve(values)
-    })
-  })
+export const EXAMPLE = {
+  name: 'Example',
+  scheme: 'app',
+  host: 'main',
+  icon: join(import.meta.dirname, '../example/icon.svg'),
+  backgroundColor: '#eff3f2',
 }
 
 interface Setting {
@@ -53,11 +49,7 @@ export class RunningShell {
 
   get options(): ShellOptions {
     return {
-      name: 'Example',
-      scheme: 'app',
-      host: 'main',
-      icon: ICON,
-      backgroundColor: '#eff3f2',
+      ...EXAMPLE,
       userDataFolder: join(this.folder, 'data'),
       chromium: join(this.folder, 'chromium-with-port'),
     }
@@ -69,7 +61,7 @@ export class RunningShell {
     await writeChromiumWithPort(this.folder)
   }
 
-  async start(): Promise<void> {
+  async start(url = START_URL): Promise<void> {
     const { body = '', preload = 'globalThis.link = pageLink', pages = () => ({ status: 404 }) } = this.setting
     const ending = deferred<Ending>()
     const host = { env: this.desktop.env, onEndSignal: () => () => {}, end: ending.resolve }
@@ -80,7 +72,12 @@ export class RunningShell {
     this.shell = shell
     this.ended = ending.promise
     this.window = shell.createWindow({ width: 900, height: 700, minWidth: 400, minHeight: 300, preload })
-    await this.window.load(START_URL)
+    await this.window.load(url)
+  }
+
+  quit(): Promise<Ending> {
+    this.shell.app.quit()
+    return this.ended
   }
 
   async stop(): Promise<void> {
@@ -101,6 +98,18 @@ export class RunningShell {
     return stdout.trim()
   }
 
+  /** Moves the real pointer to a point of the page. */
+  async pointAt(x: number, y: number): Promise<void> {
+    const { x: left, y: top, width } = this.window.bounds()
+    const rim = (width - this.window.contentSize().width) / 2
+    await this.xdotool('mousemove', left + rim + x, top + rim + y)
+  }
+
+  async pressKeys(...keys: string[]): Promise<void> {
+    await eventually(() => expect(this.window.isFocused()).toBe(true))
+    await this.xdotool('key', ...keys)
+  }
+
   /** The ids of the windows on the screen that have this title. */
   async windowsOnScreen(title: string): Promise<string[]> {
     const found = await this.xdotool('search', '--onlyvisible', '--name', title).catch(() => '')
@@ -117,6 +126,14 @@ export class RunningShell {
     return this.driver.pages()
   }
 
+  /** Asks no page, so it also works while one is frozen. */
+  pageAt(path: string): Promise<Page> {
+    return eventually(async () => {
+      const page = (await this.pages()).find(page => page.url().endsWith(path))
+      return page ?? expect.unreachable(`No window shows ${path}`)
+    })
+  }
+
   pageTitled(title: string): Promise<Page> {
     return eventually(async () => {
       for (const page of await this.pages()) if ((await page.title()) === title) return page
@@ -126,7 +143,7 @@ export class RunningShell {
 }
 
 /** One launch for all tests of a file. */
-export function useRunningShell(setting: Setting = {}): RunningShell {
+export function sharedShell(setting: Setting = {}): RunningShell {
   const running = new RunningShell(setting)
   beforeAll(async () => {
     await running.prepare()

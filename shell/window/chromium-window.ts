@@ -112,6 +112,7 @@ export class ChromiumWindow implements MainWindow {
     const page = new WindowPage({ browser, session, system, ask, preload: road.wrapPreload(this.options.preload) })
     page.events.on('seen', look => this.state.observe(look))
     page.events.on('navigated', url => this.navigated(url))
+    page.events.on('load-failed', () => this.loaded.reject(new Error('The window’s page could not be loaded')))
     page.events.on('link-menu', link => this.events.emit('link-context-menu', link))
     page.events.on('close-requested', () => this.close())
     page.events.on('quit-key', this.parts.quit)

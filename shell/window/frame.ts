@@ -27,7 +27,7 @@ export class Frame {
 
   /** Asks the browser and not the page, which may be busy or dead. */
   async read(): Promise<{ windowId: number; state: FrameState; bounds: Bounds }> {
-    const targetId = this.page.target?.targetId
+    const { targetId } = this.page
     const { windowId, bounds } = await this.browser.session.send('Browser.getWindowForTarget', { targetId })
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState: state = 'normal' } = bounds
     return { windowId, state, bounds: { x, y, width, height } }

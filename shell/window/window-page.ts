@@ -24,6 +24,7 @@ export interface PageQuestion {
 interface WindowPageEvents {
   seen: [look: PageLook]
   navigated: [url: string]
+  'load-failed': []
   'link-menu': [link: { url: string } & Point]
   /** The window has stayed: closing it is left to the listener. */
   'close-requested': []
@@ -98,10 +99,11 @@ export class WindowPage {
     if (report.kind === 'link-menu') this.events.emit('link-menu', { url: report.url, x: report.x, y: report.y })
   }
 
-  private navigated({ parentId, url }: Protocol.Page.Frame): void {
+  private navigated({ parentId, url, unreachableUrl }: Protocol.Page.Frame): void {
     if (parentId) return
     this.leaving = undefined
     this.events.emit('navigated', url)
+    if (unreachableUrl) this.events.emit('load-failed')
   }
 
   private watch(): void {

@@ -26,8 +26,8 @@ export interface WindowHelper {
   prepareDrag(): object
   /** Lays a handle under the pointer and answers its place, or null when the mouse button is up. */
   placeDragHandle(icon: { width: number; height: number; rgba: number[] }): { x: number; y: number } | null
-  /** Answers whether the drag has begun. */
-  removeDragHandle(): boolean
+  /** Resolves true when the handle is dragged, and false when the button is let go first. */
+  dragOutcome(): Promise<boolean>
 }
 
 export type WindowReport =

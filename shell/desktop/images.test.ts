@@ -1,0 +1,30 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { images } from './images.ts'
+
+test('a picture is read with blue first and its colours multiplied by the alpha', async () => {
+  const path = join(await temporaryFolder(), 'picture.svg')
+  const shape = '<rect width="2" height="1" fill="#ff0000" opacity="0.4"/>'
+  await writeFile(path, `<svg xmlns="http://www.w3.org/2000/svg" width="2" height="1">${shape}</svg>`)
+  expect(await images.load(path)).toEqual({
+    width: 2,
+    height: 1,
+    pixels: Uint8Array.of(0, 0, 102, 102, 0, 0, 102, 102),
+  })
+})
+
+test('what is missing or no picture gives nothing', async () => {
+  expect(await images.load(join(await temporaryFolder(), 'missing.png'))).toBeUndefined()
+  expect(await images.load(import.meta.filename)).toBeUndefined()
+})
+
+test('scaling mixes a colour with transparency without darkening it', async () => {
+  const pixels = Uint8Array.of(0, 0, 255, 255, 0, 0, 0, 0)
+  const scaled = await images.resize({ width: 2, height: 1, pixels }, { width: 1, height: 1 })
+  const [blue, green, red = 0, alpha = 0] = scaled.pixels
+  expect([blue, green]).toEqual([0, 0])
+  expect(Math.abs(alpha - 128)).toBeLessThan(3)
+  expect(Math.abs(red - alpha)).toBeLessThan(3)
+})

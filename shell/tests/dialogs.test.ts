@@ -1,0 +1,145 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, describe, expect, test } from 'vitest'
+import type { MessageBoxOptions } from '../index.ts'
+import { sharedShell } from './running-shell.fixture.ts'
+import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
+
+const app = sharedShell({ body: '<input type="checkbox" style="position: fixed; inset: auto auto 0 0">' })
+
+afterEach(() => eventually(async () => expect(await app.windowsOnScreen('Example')).toHaveLength(1)))
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+/** With the real keyboard, since the window closes before a driven key is released. */
+async function typeInto(page: Page, key: string): Promise<void> {
+  await eventually(async () =>
+    expect(await app.xdotool('getactivewindow', 'getwindowname')).toContain(await page.title()),
+  )
+  await app.xdotool('key', key)
+}
+
+describe('a message box', () => {
+  async function aBox(options?: Partial<MessageBoxOptions>) {
+    const buttons = ['Cancel', 'Default', 'Other']
+    const question = { type: 'question', title: 'Box', message: 'Go <b>on</b>?', buttons, defaultId: 1 } as const
+    const answer = app.shell.dialogs.showMessageBox({ ...question, ...options })
+    return { answer, page: await app.pageTitled('Box') }
+  }
+
+  test.each([
+    ['Return', 1],
+    ['Escape', 2],
+    ['alt+F4', 2],
+  ])('answers %s with %i', async (key, expected) => {
+    const { answer, page } = await aBox({ cancelId: 2 })
+    await typeInto(page, key)
+    expect(await answer).toBe(expected)
+  })
+
+  test('shows a long text whole and as text, takes no scripted click, and keeps input from the window', async () => {
+    const { answer, page } = await aBox({ detail: Array(12).fill('line').join('\n') })
+    await page.getByRole('alertdialog', { name: 'Go <b>on</b>?' }).waitFor()
+    const isCut = () => [...document.querySelectorAll('body *')].some(part => part.scrollHeight > part.clientHeight + 1)
+    await eventually(async () => expect(await page.evaluate(isCut)).toBe(false))
+    await page.evaluate(() => document.querySelector('button')?.click())
+
+    const main = await app.pageTitled('Main')
+    const clickCheckbox = () => main.mouse.click(10, app.window.contentSize().height - 10)
+    await clickCheckbox()
+    await press(page, 'Other')
+    expect(await answer).toBe(2)
+    expect(await main.getByRole('checkbox').isChecked()).toBe(false)
+    await main.getByRole('checkbox').check()
+  })
+
+  test('is closed by its signal, also while it is still opening', async () => {
+    const control = new AbortController()
+    const { answer } = await aBox({ cancelId: 2, signal: control.signal })
+    const opening = app.shell.dialogs.showMessageBox({ type: 'info', message: 'Late', signal: control.signal })
+    control.abort()
+    expect(await Promise.all([answer, opening])).toEqual([2, 0])
+  })
+
+  test.each([
+    ['确定', true],
+    ['取消', false],
+  ])('stands in for the page’s confirm(): %s', async (label, expected) => {
+    await app.pages()
+    const answer = app.inPage(() => confirm('Delete it?'))
+    await press(await app.pageAt('/.shell/dialog'), label)
+    expect(await answer).toBe(expected)
+  })
+
+  test('asks before a page with unsaved work reloads itself', async () => {
+    const heard = recordEvents(app.window.events, 'close')
+    const reloaded = nextEvent(app.window.events, 'dom-ready')
+    await app.inPage(() => {
+      addEventListener('beforeunload', event => event.preventDefault())
+      setTimeout(() => location.reload())
+    })
+    await press(await app.pageAt('/.shell/dialog'), '重新载入')
+    await reloaded
+    expect(heard).toEqual([])
+  })
+})
+
+describe('without a portal', () => {
+  test('files are chosen through a file input that the page can’t see', async () => {
+    const paths = [join(app.folder, '表 1.csv'), join(app.folder, '2.csv')]
+    for (const path of paths) await writeFile(path, '')
+    const main = await app.pageTitled('Main')
+    const opened = main.waitForEvent('filechooser')
+    await main.title()
+    const filters = [{ name: 'Tables', extensions: ['csv'] }]
+    const chosen = app.shell.dialogs.showOpenDialog({ kind: 'file', title: 'Open', multiple: true, filters })
+    const chooser = await opened
+    expect(await chooser.element().getAttribute('accept')).toBe('.csv')
+    expect(await main.locator('input[type=file]').count()).toBe(0)
+    await chooser.setFiles(paths)
+    expect(await chosen).toEqual(paths)
+  })
+
+  test('a new, empty folder can be chosen', async () => {
+    await mkdir(join(app.folder, 'projects'))
+    const options = { kind: 'folder', title: 'Folder', defaultPath: app.folder, buttonLabel: 'Allow' } as const
+    const chosen = app.shell.dialogs.showOpenDialog(options)
+    const page = await app.pageTitled('Folder')
+    const isAt = (path: string) =>
+      eventually(async () => expect(await page.getByLabel('位置').inputValue()).toBe(join(app.folder, path)))
+    await press(page, 'projects')
+    await isAt('projects')
+    await press(page, '新建文件夹')
+    await page.getByLabel('文件夹名称').fill('新项目')
+    await press(page, '确定')
+    await isAt('projects/新项目')
+    await press(page, 'Allow')
+    expect(await chosen).toEqual([join(app.folder, 'projects/新项目')])
+    expect(existsSync(join(app.folder, 'projects/新项目'))).toBe(true)
+  })
+
+  test('a cancelled save dialog answers nothing', async () => {
+    const chosen = app.shell.dialogs.showSaveDialog({ title: 'Save', defaultPath: 'table.csv' })
+    await typeInto(await app.pageTitled('Save'), 'Escape')
+    expect(await chosen).toBeUndefined()
+  })
+
+  test('the page’s download is saved where the user says, although its address is long released', async () => {
+    const path = join(app.folder, 'invoice.txt')
+    await writeFile(path, 'old')
+    await app.inPage(() => {
+      const href = URL.createObjectURL(new Blob(['new']))
+      Object.assign(document.createElement('a'), { href, download: '发票.txt' }).click()
+      URL.revokeObjectURL(href)
+    })
+    const page = await app.pageTitled('保存文件')
+    expect(await page.getByLabel('位置').inputValue()).toMatch(/发票\.txt$/)
+    await page.getByLabel('位置').fill(path)
+    await press(page, '保存')
+    await press(await app.pageTitled('Example'), '替换')
+    await eventually(async () => expect(await readFile(path, 'utf8')).toBe('new'))
+    await eventually(async () => expect(await readdir(join(app.options.userDataFolder, 'chromium/taken'))).toEqual([]))
+  })
+})

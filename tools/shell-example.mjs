@@ -1,0 +1,9 @@
+// npm run shell-example: opens the shell's own example.
+
+import { prepare } from './prepare.mjs'
+import { run } from './run.mjs'
+
+await prepare({ targets: [] })
+const { bundleForNode } = await import('./build/bundle.mjs')
+const program = await bundleForNode('shell/example/main.ts', 'out/shell-example/program')
+process.exit(run('node', [program, ...process.argv.slice(2)]) ? 0 : 1)
