@@ -16,7 +16,7 @@ import {
 } from './command-descriptions.ts'
 import { commandEnvironment } from './command-environment.ts'
 import { CommandItem } from './command-item.ts'
-import { asForegroundJob, inShell } from './shell-process.ts'
+import { asForegroundJob, inShell } from './processes/shell-process.ts'
 import type { Terminal } from './terminal.ts'
 import type { Terminals } from './terminals.ts'
 
@@ -30,6 +30,7 @@ const runSchema = v.object({
   outside_sandbox: v.nullish(v.boolean(), false),
   reason: v.nullish(v.string(), ''),
 })
+type RunCall = v.InferOutput<typeof runSchema>
 
 const stopSchema = v.object({ process_id: v.string() })
 const continueSchema = v.object({ ...stopSchema.entries, input: v.nullish(v.string(), ''), wait_ms: waitSchema })
@@ -39,6 +40,10 @@ const reasons = {
   outside: '这条命令需要在沙盒之外运行。',
   noSandbox: '此电脑没有可用的命令沙盒，这条命令将不受限制地运行。',
   input: '这些内容将输入到一个不受当前沙盒限制的命令中。',
+}
+
+function reasonFor({ outside_sandbox, reason }: RunCall): string {
+  return outside_sandbox ? reason || reasons.outside : `${reason} ${reasons.noSandbox}`.trim()
 }
 
 const keyOf = (confinement: Confinement) => JSON.stringify(confinement)
@@ -55,10 +60,10 @@ export class CommandTools {
 
   constructor(
     private readonly terminals: Terminals,
-    private readonly sandbox: Pick<Sandbox, 'confinementOf' | 'bubblewrap'>,
+    private readonly sandbox: Sandbox,
   ) {}
 
-  private async run(call: v.InferOutput<typeof runSchema>, context: ToolContext): Promise<ToolOutput> {
+  private async run(call: RunCall, context: ToolContext): Promise<ToolOutput> {
     const { command, tty } = call
     const cwd = resolve(context.thread.cwd, call.cwd)
     if (!(await unlessMissing(stat(cwd)))?.isDirectory()) throw new Error(`There is no folder ${cwd}.`)
@@ -67,21 +72,14 @@ export class CommandTools {
     const item = new CommandItem(context, command, cwd)
 
     if (confinement && !bubblewrap) {
-      const reason = call.outside_sandbox
-        ? call.reason || reasons.outside
-        : `${call.reason} ${reasons.noSandbox}`.trim()
-      const refusal = await refusalOf(context, { itemId: item.id, reason, command, cwd })
+      const refusal = await refusalOf(context, { itemId: item.id, reason: reasonFor(call), command, cwd })
       if (refusal) return item.decline(refusal)
     }
 
     context.signal.throwIfAborted()
-    const [argv, confinedTo] =
-      confinement && bubblewrap
-        ? [
-            bubblewrap.wrap(tty ? asForegroundJob(inShell(command)) : inShell(command), confinement, cwd),
-            keyOf(confinement),
-          ]
-        : [inShell(command), undefined]
+    const job = bubblewrap && tty ? asForegroundJob(inShell(command)) : inShell(command)
+    const argv = confinement && bubblewrap ? bubblewrap.wrap(job, confinement, cwd) : job
+    const confinedTo = confinement && bubblewrap && keyOf(confinement)
     const terminal = await this.terminals.start(
       { threadId: context.thread.id, command, cwd, confinedTo },
       { argv, cwd, tty, env: commandEnvironment(context.environment) },

@@ -2,8 +2,8 @@ import type { Extension } from '../extension.ts'
 import { codeHostProgram } from '../program-folder.ts'
 import { permissionInstructions } from '../sandbox/permission-instructions.ts'
 import type { Sandbox } from '../sandbox/sandbox.ts'
-import { CodeHostLink } from './code-host-link.ts'
 import { CommandTools } from './command-tools.ts'
+import { CodeHostLink } from './processes/code-host-link.ts'
 import { Terminals } from './terminals.ts'
 
 export function commandsExtension(sandbox: Sandbox): Extension {

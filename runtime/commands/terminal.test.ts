@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { newId } from '../../lib/pure/clock.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { inShell } from './shell-process.ts'
+import { inShell } from './processes/shell-process.ts'
 import { aSleeper } from './sleeper.fixture.ts'
 import { Terminal } from './terminal.ts'
 

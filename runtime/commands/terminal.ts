@@ -2,8 +2,8 @@ import { deferred } from '../../lib/pure/deferred.ts'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 import { KiB, MiB } from '../../lib/pure/sizes.ts'
 import { OutputBuffer } from './output-buffer.ts'
-import { endFamily, familyVariable } from './process-family.ts'
-import { type Launch, type ShellProcess, startProcess } from './shell-process.ts'
+import { endFamily, familyVariable } from './processes/process-family.ts'
+import { type Launch, type ShellProcess, startProcess } from './processes/shell-process.ts'
 
 /** So much output that nobody has looked at is no log of a computation: it would only keep a processor busy. */
 export const floodLimitCharacters = 256 * MiB

@@ -1,6 +1,6 @@
-import type { CodeHostLink } from './code-host-link.ts'
-import { endFamily } from './process-family.ts'
-import type { Launch } from './shell-process.ts'
+import type { CodeHostLink } from './processes/code-host-link.ts'
+import { endFamily } from './processes/process-family.ts'
+import type { Launch } from './processes/shell-process.ts'
 import { Terminal, type TerminalFacts } from './terminal.ts'
 
 const runningLimitPerThread = 16

@@ -1,6 +1,6 @@
 import { type Hunk, PatchError } from './parse-patch.ts'
 
-export interface PatchedText {
+interface PatchedText {
   text: string
   /** The hunks as a unified diff, with the file's own lines and their true numbers. */
   diff: string

@@ -3,7 +3,7 @@ export class PatchError extends Error {
   override readonly name = 'PatchError'
 }
 
-export interface HunkLine {
+interface HunkLine {
   sign: ' ' | '-' | '+'
   text: string
 }

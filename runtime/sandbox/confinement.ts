@@ -4,7 +4,7 @@ import type { SandboxPolicy } from '../../common/runtime/index.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
 import { isInside } from '../../lib/walk-inside.ts'
 
-export interface Area {
+interface Area {
   /** A real path. */
   path: string
   writable: boolean
@@ -17,7 +17,7 @@ export interface Confinement {
   network: boolean
 }
 
-export interface Surroundings {
+interface Surroundings {
   cwd: string
   temporaryFolder: string | undefined
   /** Read-only even inside a writable folder, since what is written there would later run outside the sandbox. */

@@ -7,15 +7,14 @@ import { descriptor, writeManifest } from './manifest.mjs'
 import { copyNativePackages, nativePackages } from './native-packages.mjs'
 import { noticeFor, packageFolderOf } from './notice.mjs'
 
-const programs = { 'virelo-runtime': 'runtime/main.ts', 'virelo-code-host': 'runtime/commands/code-host.ts' }
+const programs = { 'virelo-runtime': 'runtime/main.ts', 'virelo-code-host': 'runtime/commands/processes/code-host.ts' }
 
 /** The agent runtime as it ships. It is put together aside, so that nobody starts or verifies half of it. */
 export async function buildRuntime(folder) {
   const staged = `out/runtime-${process.pid}`
-  for (const name of ['bin', 'divur-path']) mkdirSync(join(staged, name), { recursive: true })
-
   const bundled = await bundlePrograms(join(staged, 'lib'))
   const copied = copyNativePackages(join(staged, 'lib'))
+  for (const name of ['bin', 'divur-path']) mkdirSync(join(staged, name), { recursive: true })
   for (const name of Object.keys(programs)) writeFileSync(join(staged, 'bin', name), launcherOf(name), { mode: 0o755 })
   copyFileSync(rgPath, join(staged, 'divur-path', basename(rgPath)))
   copyFileSync('runtime/LICENSE', join(staged, 'LICENSE'))

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { readdir, readFile } from 'node:fs/promises'
 import { promisify } from 'node:util'
-import { MiB } from '../../lib/pure/sizes.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
 
 export interface ProcessEntry {
   pid: number

@@ -4,7 +4,7 @@ import { readSync } from 'node:fs'
 import { constants } from 'node:os'
 import { stripVTControlCharacters } from 'node:util'
 import type { IPty } from '@lydell/node-pty'
-import { KiB } from '../../lib/pure/sizes.ts'
+import { KiB } from '../../../lib/pure/sizes.ts'
 import { Keyboard } from './keyboard.ts'
 
 const shell = '/bin/bash'
@@ -17,7 +17,7 @@ export interface Launch {
   tty: boolean
 }
 
-export interface ProcessListener {
+interface ProcessListener {
   output(text: string): void
   exit(code: number): void
 }

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { newId } from '../../lib/pure/clock.ts'
+import { newId } from '../../../lib/pure/clock.ts'
 
 /** The runtime's end of the pipe to `virelo-code-host`. The host is started by the first command. */
 export class CodeHostLink {

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
-import { hasErrorCode } from '../../lib/system-error.ts'
+import { hasErrorCode } from '../../../lib/system-error.ts'
 import { type ProcessEntry, readProcessTable } from './process-table.ts'
 
 /** Every command carries this variable, and whatever it starts inherits it, through `setsid` and `nohup` too. */

@@ -1,5 +1,5 @@
 import { writeSync } from 'node:fs'
-import { hasErrorCode } from '../../lib/system-error.ts'
+import { hasErrorCode } from '../../../lib/system-error.ts'
 
 const retryMs = 20
 
