@@ -13,7 +13,6 @@ export interface ConnectionAttempt {
 export interface TransportDiagnostics {
   node: string
   openssl: string
-  shell?: string
   platform: string
   generation: number
   mode: TlsMode
