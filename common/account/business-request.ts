@@ -6,7 +6,7 @@ export type BusinessFormPart =
   | { name: string; bytes: Uint8Array; filename?: string; type?: string }
 
 /** For the diagnostics only: it changes nothing about the request. */
-export interface BusinessRequestContext {
+interface BusinessRequestContext {
   retryCount: number
   visible: boolean
   online: boolean

@@ -15,7 +15,7 @@ export const hex32 = 'a'.repeat(32)
 
 export const tokenOf = ({ phone }: { phone: string }) => `token-${phone}`
 
-export class MemoryCredentials implements AccountCredentialStore {
+class MemoryCredentials implements AccountCredentialStore {
   constructor(public held?: unknown) {}
 
   read = async () => this.held

@@ -1,4 +1,4 @@
-export interface SentRequest {
+interface SentRequest {
   method: string
   /** With its query. */
   path: string

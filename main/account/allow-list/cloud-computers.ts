@@ -88,7 +88,7 @@ export function isCloudComputerRequest(request: RequestParts): boolean {
   return rules.some(([form, accepts]) => form.test(path) && accepts(request))
 }
 
-/** Project and session ids may come percent-encoded. An escape that isn't part of such an id stays, and fits nothing. */
+/** Project and session ids may come percent-encoded. Any other escape stays, and fits no rule. */
 function withDecodedId(path: string): string {
   return path.replace(/(?<=\/(?:projects|sessions)\/)[^/]+/, segment => {
     const id = segment.replace(/%([0-9a-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))

@@ -1,6 +1,6 @@
 import type { FirstPartyTransport, FirstPartyTransportOptions } from './first-party-transport.ts'
 
-/** Only Windows needs it, and only over TLS. Elsewhere its HTTP library isn't even loaded, which keeps the start short. */
+/** Only Windows needs it, and only over TLS. Elsewhere its HTTP library isn't loaded, which keeps the start short. */
 export async function openFirstPartyTransport(
   platform: string,
   origin: string,

@@ -20,7 +20,7 @@ export function isStale({ received }: PendingNotice, now: number): boolean {
   return now - received >= lifetimeMs
 }
 
-/** The newest message of each conversation that the user may have to be told of, and the messages that are done with. */
+/** The newest message of each conversation that the user may have to be told of, and those that are done with. */
 export class NoticeBacklog {
   /** It has left `pending` by the time it is shown, and can still be called off. */
   delivering: PendingNotice | undefined

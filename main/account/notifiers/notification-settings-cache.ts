@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { NotificationPreferences } from '../../../common/settings/index.ts'
 
-export interface SettingsSnapshot {
+interface SettingsSnapshot {
   value: NotificationPreferences
   /** False once the user has changed the settings. */
   current(): boolean

@@ -1,6 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { GiB, KiB, MiB } from '../../../lib/pure/sizes.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
+import { json as reply } from '../../../services/http/reply.ts'
+import { faults, startServices } from '../../../tests/support/services.ts'
 import { anAccount, anna, aSignedInAccount, failureOf, hex32, type TestAccount, tokenOf } from '../account.fixture.ts'
 import type { ChunkConsumer } from '../http/service-answer.ts'
 import { type Operation, type OperationName, operationNames, operations } from '../operations.fixture.ts'
@@ -85,7 +87,7 @@ describe('answers that are no success', () => {
     expect(state.sentBytes - limitBytes).toBeLessThan(MiB)
   })
 
-  test('401 signs the user out only where the request is sure to have reached the account’s own service', async () => {
+  test('401 signs the user out for some requests only, and its body is let go of by all', async () => {
     const signingOut: string[] = []
     for (const name of operationNames) {
       const { state, response } = endlessBody(401)
@@ -163,6 +165,18 @@ describe('transfers', () => {
     )
     await expect(result).rejects.toThrow('disk full')
     expect(state.isReleased).toBe(true)
+  })
+
+  test('a download whose connection breaks is incomplete', async () => {
+    const services = await startServices()
+    const { signInDesk, sandboxRequests } = anAccount({
+      service: { environment: 'develop', origin: services.origin },
+      network: undefined,
+    })
+    await signInDesk.login(services.trial)
+    services.faults.next(/sandbox/, (_, signal) => faults.cutAfter(2)(async () => reply({ sequence: 'ACGT' }), signal))
+    const download = sandboxRequests.sandboxDownload('job-1', 'result', ignore, () => {})
+    expect(await failureOf(download)).toBe('SANDBOX_DOWNLOAD 下载长度不一致，未保存结果。')
   })
 
   test('an input is known by its size and digest', async () => {

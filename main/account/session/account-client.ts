@@ -16,7 +16,7 @@ import type { AccountCredentialStore } from './credential-store.ts'
 import { PendingAuthentication } from './pending-authentication.ts'
 import { sessionTexts, unfinishedSignInText } from './session-texts.ts'
 
-export interface AccountClientOptions {
+interface AccountClientOptions {
   store: AccountCredentialStore
   connection: ServiceConnection
   transport: AuthTransport

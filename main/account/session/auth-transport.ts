@@ -20,7 +20,7 @@ import {
   refusalOf,
 } from './auth-errors.ts'
 
-export interface AuthTransportOptions {
+interface AuthTransportOptions {
   connection: ServiceConnection
   service: ServiceEnvironment
   version: string

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { SealedStore, type Sealer } from '../../../lib/sealed-store.ts'
 import { findAccountDirectory, type LocalAccountIdentity } from './account-identity.ts'
 
-export interface StoredAccountCredential {
+interface StoredAccountCredential {
   /** The origin that issued the token, and the only one that it may be sent to. */
   origin: string
   token: string
