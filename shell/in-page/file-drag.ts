@@ -1,6 +1,9 @@
 import type { WindowHelper } from '../wire/window-helper.ts'
 import { element } from './element.ts'
 
+/** Marks a drag as the shell's own. */
+const MARK = 'application/x-shell-file'
+
 /**
  * Only a page can begin a drag, and only in answer to the mouse. So a handle with the file is laid under the pointer
  * while the user still holds the button, the main process presses it, and the user's next move drags it.
@@ -30,6 +33,7 @@ export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragH
     // The page would take it for a second drag of its own.
     event.stopImmediatePropagation()
     event.dataTransfer.items.add(file)
+    event.dataTransfer.setData(MARK, 'file')
     event.dataTransfer.effectAllowed = 'copy'
     // No `mouseup` follows a drag.
     pointer = null
@@ -38,6 +42,9 @@ export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragH
 
   for (const name of ['pointerdown', 'pointermove', 'pointerup'] as const) addEventListener(name, follow, true)
   addEventListener('dragstart', load, true)
+  for (const name of ['dragenter', 'dragover', 'dragleave', 'drop'] as const) {
+    addEventListener(name, event => repeatWithFile(event, input.files?.[0]), true)
+  }
 
   return {
     prepareDrag: () => input,
@@ -56,4 +63,15 @@ export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragH
     },
     dragOutcome: () => outcome.promise,
   }
+}
+
+/** Chromium takes the files out of a drag that comes back to a page, so the page is told anew, with the file. */
+function repeatWithFile(event: DragEvent, file: File | undefined): void {
+  if (!file || !event.isTrusted || !event.dataTransfer?.types.includes(MARK)) return
+  event.stopImmediatePropagation()
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(file)
+  const { type, clientX, clientY, relatedTarget, cancelable } = event
+  const init = { dataTransfer, clientX, clientY, relatedTarget, cancelable, bubbles: true, composed: true }
+  if (event.target?.dispatchEvent(new DragEvent(type, init)) === false) event.preventDefault()
 }

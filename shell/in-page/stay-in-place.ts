@@ -22,7 +22,7 @@ export function stopBrowserGestures(): void {
   afterThePage('dragover', event => {
     const target = event.composedPath()[0]
     const takesText = target instanceof Element && target.matches(':read-write, input[type=file]')
-    if (event.defaultPrevented || takesText || !event.dataTransfer) return
+    if (!event.isTrusted || event.defaultPrevented || takesText || !event.dataTransfer) return
     event.preventDefault()
     event.dataTransfer.dropEffect = 'none'
   })

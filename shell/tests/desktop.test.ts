@@ -1,10 +1,12 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { deferred } from '../../lib/pure/deferred.ts'
 import type { MenuItem } from '../index.ts'
 import type { Bus } from '../systems/linux/dbus/bus.ts'
 import { playService } from '../systems/linux/desktop-service.fixture.ts'
+import { draggedAddresses } from './drop-target.fixture.ts'
 import { sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
@@ -112,7 +114,7 @@ describe('the clipboard', () => {
   })
 })
 
-test('a file is dragged from under the held button, and not after it was let go', async () => {
+test('a file on the held button reaches other programs and the page itself, but none after it was let go', async () => {
   const path = join(app.folder, '结果.csv')
   await writeFile(path, 'a,b')
   const icon = { width: 32, height: 32, pixels: new Uint8Array(32 * 32 * 4).fill(255) }
@@ -138,11 +140,15 @@ test('a file is dragged from under the held button, and not after it was let go'
 
   await app.pointAt(110, 110)
   await app.xdotool('mousedown', 1, 'mousemove_relative', 10, 0, 'mousemove_relative', 10, 0)
-  await eventually(async () => {
-    for (const x of [500, 520]) await app.pointAt(x, 400)
-    expect(Number((await noted()).over)).toBeGreaterThan(490)
-  })
+  // The system learns that the page takes the file only with the move after the one that the page has answered.
+  for (const x of [400, 450, 500]) {
+    await eventually(async () => {
+      for (const step of [0, 20]) await app.pointAt(x + step, 400)
+      expect(Number((await noted()).over)).toBeGreaterThanOrEqual(x)
+    })
+  }
   expect(await begun.promise).toBe(true)
+  expect((await draggedAddresses(app.desktop.env)).trim()).toBe(pathToFileURL(path).href)
   await app.xdotool('mouseup', 1)
   await eventually(async () => expect((await noted()).dropped).toBe(path))
   expect(await app.window.startFileDrag(path, icon)).toBe(false)

@@ -84,6 +84,8 @@ test('when the screen goes, the application hears the session end and the proces
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => complaints.mockRestore())
   const heard = recordEvents(app.window.events, 'session-end')
+  // Another test's screen may take the number of this one at once.
+  app.desktop.env.DISPLAY = ':65000'
   await app.desktop.stop()
   expect(await app.ended).toMatchObject({ code: 0 })
   expect(heard).toEqual(['session-end'])

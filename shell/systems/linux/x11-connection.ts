@@ -11,9 +11,11 @@ const PROTOCOL_VERSION = 11
 const PACKET_BYTES = 32
 const ERROR = 0
 const REPLY = 1
+const INTERN_ATOM = 16
+const GET_PROPERTY = 20
 
 export const words = (...values: number[]): Buffer => Buffer.from(Uint32Array.from(values).buffer)
-export const padded = (bytes: Buffer): Buffer => Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)])
+const padded = (bytes: Buffer): Buffer => Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)])
 const shorts = (...values: number[]) => Buffer.from(Uint16Array.from(values).buffer)
 
 /** As much of the X11 protocol as it takes to send requests to a local display and read their replies. */
@@ -52,7 +54,22 @@ export class X11Connection {
     return this.sequence
   }
 
-  ask(opcode: number, body: Buffer): Promise<Buffer> {
+  async atom(name: string): Promise<number> {
+    const reply = await this.ask(INTERN_ATOM, Buffer.concat([words(name.length), padded(Buffer.from(name))]))
+    return reply.readUInt32LE(8)
+  }
+
+  /** Empty when the window hasn't got it. A text may be followed by padding. */
+  async property(window: number, name: string): Promise<Buffer> {
+    const reply = await this.ask(GET_PROPERTY, words(window, await this.atom(name), 0, 0, 1024))
+    return reply.subarray(PACKET_BYTES)
+  }
+
+  close(): void {
+    this.socket.destroy()
+  }
+
+  private ask(opcode: number, body: Buffer): Promise<Buffer> {
     return this.questions.run(async () => {
       const sequence = this.send(opcode, body)
       // Events, and errors of requests that have no reply, may come first.
@@ -62,10 +79,6 @@ export class X11Connection {
         if (packet[0] === ERROR && packet.readUInt16LE(2) === sequence) throw new Error(`X11 error ${packet[1]}`)
       }
     })
-  }
-
-  close(): void {
-    this.socket.destroy()
   }
 }
 

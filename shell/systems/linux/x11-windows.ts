@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Size } from '../../interface/window.ts'
 import type { NativeWindow } from '../operating-system.ts'
-import { padded, words, X11Connection } from './x11-connection.ts'
+import { words, X11Connection } from './x11-connection.ts'
 
-const REQUEST = { mapWindow: 8, unmapWindow: 10, internAtom: 16, changeProperty: 18, getProperty: 20, sendEvent: 25 }
+const REQUEST = { mapWindow: 8, unmapWindow: 10, changeProperty: 18, sendEvent: 25 }
 const ATOM = { window: 33, normalHints: 40, sizeHints: 41, transientFor: 68 }
 const UNMAP_NOTIFY = 18
 const TO_WINDOW_MANAGER = 0x180000
@@ -80,19 +80,13 @@ async function isApplicationWindow(x11: X11Connection, id: number, pid: number):
   try {
     const [owner] = await readWords(x11, id, '_NET_WM_PID')
     // Chromium's own dialogs have the same owner, but not an installed application's class.
-    return owner === pid && String(await readProperty(x11, id, 'WM_CLASS')).startsWith('crx_')
+    return owner === pid && String(await x11.property(id, 'WM_CLASS')).startsWith('crx_')
   } catch {
     // It closed since it was listed.
     return false
   }
 }
 
-async function readProperty(x11: X11Connection, window: number, name: string): Promise<Buffer> {
-  const atom = await x11.ask(REQUEST.internAtom, Buffer.concat([words(name.length), padded(Buffer.from(name))]))
-  const reply = await x11.ask(REQUEST.getProperty, words(window, atom.readUInt32LE(8), 0, 0, 1024))
-  return reply.subarray(32)
-}
-
 async function readWords(x11: X11Connection, window: number, name: string): Promise<number[]> {
-  return [...new Uint32Array(Uint8Array.from(await readProperty(x11, window, name)).buffer)]
+  return [...new Uint32Array(Uint8Array.from(await x11.property(window, name)).buffer)]
 }
