@@ -13,7 +13,7 @@ export function PasswordRecoveryPage({ onLogin }: { onLogin: () => void }) {
   const [{ running, done, error, message }, store] = useOwnedStore(() => new PasswordRecoveryStore(window.desktop))
   return (
     <Entrance
-      picture={{ src: '/brand/pim.png', alt: '', size: 88 }}
+      picture={{ src: '/brand/pim.png', alt: '', size: 72 }}
       brand="Morvane · Virelo"
       heading={
         <>
