@@ -53,8 +53,10 @@ export const startup = new StepList<DesktopCore>()
   .step('account-channels', openAccountChannels)
   .step('drafts-and-plans', makeDrafts)
   .step('notifiers', startNotifiers)
-  .step('business-channels', openBusinessChannels)
-  .step('avatars', makeAvatarSync)
+  .step('business-channels', made => {
+    const business = openBusinessChannels(made)
+    return { ...business, ...makeAvatarSync({ ...made, ...business }) }
+  })
   .step('task-channels', openLinkChannels)
   .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))
   .step('main-window', openMainWindow)

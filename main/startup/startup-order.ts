@@ -51,7 +51,6 @@ export const startupOrder = [
   'sharing',
   'notifiers',
   'business-channels',
-  'avatars',
   'library',
   'task-channels',
   'app-icon',
