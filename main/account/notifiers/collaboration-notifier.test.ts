@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { unreadableStorage } from '../../core/storage/storage-errors.ts'
 import { aSignedInAccount, hex32, MemoryDrafts, ownTheClock } from '../account.fixture.ts'
 import { aPage } from '../changes/change-page.fixture.ts'
 import { json } from '../scripted-service.fixture.ts'
@@ -134,6 +135,14 @@ test('a page fails while the stored state can’t be read, so that the feed brin
   const { receive, pass, drafts, shown } = await aMessenger()
   vi.spyOn(drafts, 'action').mockRejectedValueOnce(new Error('EIO'))
   await expect(receive([aMessage(1)])).rejects.toThrow('EIO')
+  await receive([aMessage(1)])
+  await pass(350)
+  expect(shown()).toEqual([1])
+})
+
+test('a damaged state is given up, and doesn’t silence the notices', async () => {
+  const { receive, pass, drafts, shown } = await aMessenger()
+  vi.spyOn(drafts, 'action').mockRejectedValueOnce(unreadableStorage())
   await receive([aMessage(1)])
   await pass(350)
   expect(shown()).toEqual([1])

@@ -10,6 +10,7 @@ import {
 import { isForegroundPresence, type WindowPresence } from '../../../common/presence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { Timers } from '../../../lib/timers.ts'
+import { isDamagedFileError } from '../../core/index.ts'
 import type { AccountDrafts } from '../account-drafts.ts'
 import { type BackgroundRequests, UnexpectedStatusError } from '../business/background-requests.ts'
 import { ConversationReads } from './conversation-reads.ts'
@@ -78,7 +79,12 @@ export class NotifierSession {
   }
 
   private async load(): Promise<void> {
-    this.backlog.load(await this.surroundings.drafts.action({ kind: 'read', key: stateKey }), this.now())
+    const stored = await this.surroundings.drafts.action({ kind: 'read', key: stateKey }).catch(error => {
+      // Waiting for a damaged file would silence the notices for good. The store keeps a copy when it is replaced.
+      if (!isDamagedFileError(error)) throw error
+      return null
+    })
+    this.backlog.load(stored, this.now())
     this.scheduleDrain(drainDelayMs)
   }
 
