@@ -1,30 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { AnswerOf, AskOf, BridgeResult, GatedChannel } from '../../common/bridge/index.ts'
-import { startServices, type TestServices } from '../../tests/support/services.ts'
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { anInstalledDesktop } from './start-desktop.fixture.ts'
-import { startDesktop } from './start-desktop.ts'
+import { startServices } from '../../tests/support/services.ts'
+import { aSignedInDesktop } from './signed-in-desktop.fixture.ts'
 
 const patience = { timeout: 15_000 }
-
-/** The whole main process on the fake shell, signed in to the trial account. */
-async function aSignedInDesktop(services: TestServices) {
-  vi.stubEnv('VRD_TEST_SERVICE_ORIGIN', services.origin)
-  const desktop = await anInstalledDesktop(await temporaryFolder())
-  onTestFinished(async () => {
-    vi.unstubAllEnvs()
-    await desktop.shutdown.shutdownServices()
-  })
-  await startDesktop(desktop)
-  await vi.waitFor(() => expect(desktop.state.restoringAccount).toBe(false), patience)
-
-  const ask = <Channel extends GatedChannel>(channel: Channel, payload?: AskOf<Channel>) =>
-    desktop.shell.messages.invoke(channel, payload) as Promise<BridgeResult<AnswerOf<Channel>>>
-  const { phone, password } = services.trial
-  const signedIn = await ask('vrd:login', { phone, password })
-  if (!signedIn.ok) throw new Error(signedIn.message)
-  return { ...desktop, ask, revision: signedIn.value.revision }
-}
 
 test('the window can call off its request, and one whose page is gone is called off for it', async () => {
   const services = await startServices()
