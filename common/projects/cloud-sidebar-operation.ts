@@ -1,8 +1,9 @@
 import * as v from 'valibot'
+import { matches } from '../../lib/pure/records.ts'
 import { countSchema, nameTextSchema, projectDescriptionSchema, projectNameSchema } from './project-fields.ts'
 
 export function isOperationId(value: unknown): value is string {
-  return typeof value === 'string' && /^[A-Za-z0-9_-]{12,100}$/.test(value)
+  return matches(value, /^[A-Za-z0-9_-]{12,100}$/)
 }
 
 const relativePathSchema = v.pipe(

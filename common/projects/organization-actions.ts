@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { DesktopError } from '../errors/index.ts'
+import { DesktopError, invalidInput } from '../errors/index.ts'
 import { projectNameSchema } from './project-fields.ts'
 import {
   isProjectPlacementKey,
@@ -141,5 +141,5 @@ function isDistinctList(list: unknown, maxLength: number): boolean {
 }
 
 function refuse(message: string): never {
-  throw new DesktopError('INVALID_INPUT', message)
+  throw invalidInput(message)
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { DesktopError } from '../errors/index.ts'
+import { DesktopError, invalidInput } from '../errors/index.ts'
 import type { ProjectRecord } from '../runtime/index.ts'
 import { projectDescriptionSchema, projectNameSchema } from './project-fields.ts'
 
@@ -26,7 +26,7 @@ export function buildProjectUpdate(project: Project, patch: ProjectPatch) {
   if (patch.expectedRevision !== undefined && patch.expectedRevision !== revision) {
     throw new DesktopError('PROJECT_REVISION_CONFLICT', '项目已被修改，请刷新后重试。')
   }
-  if (!v.is(patchSchema, patch)) throw new DesktopError('INVALID_INPUT', '项目名称、描述或状态无效。')
+  if (!v.is(patchSchema, patch)) throw invalidInput('项目名称、描述或状态无效。')
 
   const metadata = { ...project.metadata }
   for (const field of ['description', 'archived', 'pinned'] as const) {

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isIntegerBetween } from '../../lib/pure/records.ts'
 
 export const agentEfforts = ['low', 'medium', 'high'] as const
 export type AgentEffort = (typeof agentEfforts)[number]
@@ -6,17 +7,11 @@ export type AgentEffort = (typeof agentEfforts)[number]
 export const subagentLimits = { min: 1, max: 20, default: 10 } as const
 
 const effortSchema = v.picklist(agentEfforts)
-const subagentLimitSchema = v.pipe(
-  v.number(),
-  v.integer(),
-  v.minValue<number, number>(subagentLimits.min),
-  v.maxValue<number, number>(subagentLimits.max),
-)
 const agentPolicySchema = v.object({
   version: v.literal(1),
   multiAgentVersion: v.picklist(['v1', 'v2']),
   memoryVersion: v.picklist(['v1', 'v2']),
-  maxConcurrentSubagents: subagentLimitSchema,
+  maxConcurrentSubagents: v.custom<number>(isSubagentLimit),
 })
 
 /** What a session was started with, and keeps whatever the settings say later. */
@@ -38,7 +33,7 @@ export function mapAgentEffort(value: unknown): (typeof modelEfforts)[AgentEffor
 }
 
 export function isSubagentLimit(value: unknown): value is number {
-  return v.is(subagentLimitSchema, value)
+  return isIntegerBetween(value, subagentLimits.min, subagentLimits.max)
 }
 
 export function normalizeSubagentLimit(value: unknown): number {

@@ -1,3 +1,4 @@
+import { isIntegerBetween } from '../../lib/pure/records.ts'
 import { type AgentEffort, subagentLimits } from './agent-policy.ts'
 import { type NotificationPreferences, normalizeNotificationPreferences } from './notification-preferences.ts'
 
@@ -70,6 +71,5 @@ export function isHitlWaitMode(value: unknown): value is HitlWaitMode {
 }
 
 export function isHitlTimeout(value: unknown): value is number {
-  const { minSeconds, maxSeconds } = hitlTimeoutLimits
-  return typeof value === 'number' && Number.isInteger(value) && value >= minSeconds && value <= maxSeconds
+  return isIntegerBetween(value, hitlTimeoutLimits.minSeconds, hitlTimeoutLimits.maxSeconds)
 }

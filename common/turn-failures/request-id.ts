@@ -1,3 +1,5 @@
+import { matches } from '../../lib/pure/records.ts'
+
 export function isServiceRequestId(value: unknown): value is string {
-  return typeof value === 'string' && /^[A-Za-z0-9_-]{8,128}$/.test(value)
+  return matches(value, /^[A-Za-z0-9_-]{8,128}$/)
 }

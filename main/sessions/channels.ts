@@ -1,4 +1,4 @@
-import { DesktopError } from '../../common/errors/index.ts'
+import { DesktopError, invalidInput } from '../../common/errors/index.ts'
 import type { RegisterHandler } from '../core/index.ts'
 import { draftKeys } from './drafts/draft-keys.ts'
 import type { DraftStore } from './drafts/draft-store.ts'
@@ -22,7 +22,7 @@ export function registerSessionChannels(registerHandler: RegisterHandler, servic
 
   registerHandler('vrd:project-organization', request => {
     checkRevision(request?.revision)
-    if (typeof request.action?.kind !== 'string') throw new DesktopError('INVALID_INPUT', '无效的项目分组操作。')
+    if (typeof request.action?.kind !== 'string') throw invalidInput('无效的项目分组操作。')
     return drafts.projectOrganization(request.action)
   })
 }

@@ -10,7 +10,7 @@ import {
   normalizeNotificationPreferences,
 } from '../../../common/settings/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { isRecord } from '../../../lib/pure/records.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { SealedStore, type Sealer } from '../../../lib/sealed-store.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
@@ -126,12 +126,13 @@ export class AppSettings {
 
 function parseStored(stored: unknown): object {
   if (stored === null) throw new Error('The settings file holds no record')
-  return isRecord(stored) ? stored : {}
+  // A value that is no record is a damaged record, not an unreadable file.
+  return fieldsOf(stored)
 }
 
 function readSettings(store: SealedStore<object>): Promise<LoadedSettings> {
   return store
     .read()
-    .then(stored => (stored ? interpretStoredSettings({ ...stored }) : { settings: defaultAppSettings() }))
+    .then(stored => (stored ? interpretStoredSettings(fieldsOf(stored)) : { settings: defaultAppSettings() }))
     .catch(unreadableSettings)
 }

@@ -1,5 +1,5 @@
 import { isModelId } from '../../../common/account/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import {
   type AppSettingsPatch,
   type AppSettingsResult,
@@ -10,7 +10,7 @@ import {
   isHitlWaitMode,
   isSubagentLimit,
 } from '../../../common/settings/index.ts'
-import { isRecord } from '../../../lib/pure/records.ts'
+import { fieldsOf, isRecord } from '../../../lib/pure/records.ts'
 
 const invalidSettings = '无效设置。'
 const invalidWait = '等待时间必须为 10–3600 秒的整数。'
@@ -38,12 +38,12 @@ const fieldRules: Record<keyof AppSettingsPatch, [accepts: (value: unknown) => b
 
 export function validateSettingsUpdate(request: unknown): asserts request is AppSettingsUpdate {
   const refusal = findRefusal(request)
-  if (refusal) throw new DesktopError('INVALID_INPUT', refusal)
+  if (refusal) throw invalidInput(refusal)
 }
 
 function findRefusal(request: unknown): string | undefined {
   if (!isRecord(request) || !Object.keys(request).every(key => requestKeys.includes(key))) return invalidSettings
-  const patch = isRecord(request.patch) ? request.patch : {}
+  const patch = fieldsOf(request.patch)
   const fields = Object.keys(patch)
   if (fields.length === 0 || !fields.every(field => Object.hasOwn(fieldRules, field))) return invalidSettings
   // The bridge carries `undefined`. It is refused like any other bad value, since it would erase the field.

@@ -12,6 +12,7 @@ import {
   normalizeNotificationPreferences,
   normalizeSubagentLimit,
 } from '../../../common/settings/index.ts'
+import { isIntegerBetween } from '../../../lib/pure/records.ts'
 
 // Whatever is in doubt falls to the side on which the agent does less without asking.
 
@@ -92,5 +93,5 @@ function isOnOrAbsent(value: unknown): boolean {
 }
 
 function isRevision(value: unknown): value is number {
-  return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0
+  return isIntegerBetween(value, 0)
 }

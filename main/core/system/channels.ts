@@ -1,7 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
-import { MiB } from '../../../lib/pure/sizes.ts'
 import type { FileFilter, OpenDialogOptions, Shell } from '../../../shell/index.ts'
 import type { RegisterHandler } from '../bridge/channel-types.ts'
 import { externalLink } from './links.ts'
@@ -17,7 +16,7 @@ interface SystemServices {
   }
 }
 
-const maxCopiedCharacters = MiB
+const maxCopiedCharacters = 1_048_576
 const announcedFeatures = ['workspace', 'library', 'literature', 'collaboration', 'sandbox']
 
 export function registerClipboardChannel({ registerHandler, shell }: SystemServices): void {

@@ -1,5 +1,5 @@
 import type { DraftKind } from '../../../common/drafts/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { validateCloudSidebarOperation, validateSessionShortcuts } from '../../../common/projects/index.ts'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
 
@@ -77,11 +77,11 @@ const keyRules: KeyRule[] = [
   { key: /^share-((copy|cloud|cloud-folder|pending)-)?outbox$/, caller: 'internal', hasFiles: true },
 ]
 
-export const invalidDraft = () => new DesktopError('INVALID_INPUT', '无效的草稿。')
+export const invalidDraft = () => invalidInput('无效的草稿。')
 
 /** A key becomes a file name, so nothing passes that the table doesn't name. */
 export function ruleFor(key: unknown, kind: unknown, caller: DraftCaller): KeyRule {
-  const rule = typeof key === 'string' ? keyRules.find(rule => matches(rule.key, key)) : undefined
+  const rule = typeof key === 'string' ? keyRules.find(rule => namesKey(rule, key)) : undefined
   if (!rule || (rule.caller ?? 'public') !== caller) throw invalidDraft()
   const kinds: DraftKind[] = ['read', 'write', 'clear']
   if (rule.hasFiles) kinds.push('stage-file', 'read-file')
@@ -90,13 +90,13 @@ export function ruleFor(key: unknown, kind: unknown, caller: DraftCaller): KeyRu
   return rule
 }
 
-function matches(pattern: string | RegExp, key: string): boolean {
+function namesKey({ key: pattern }: KeyRule, key: string): boolean {
   return typeof pattern === 'string' ? pattern === key : pattern.test(key)
 }
 
 /** The JSON text of a value that the key may hold. */
 export function admitValue({ limit }: KeyRule, value: unknown): string {
-  if (limit?.accepts && !limit.accepts(value)) throw new DesktopError('INVALID_INPUT', limit.refusal)
+  if (limit?.accepts && !limit.accepts(value)) throw invalidInput(limit.refusal)
   const text: string | undefined = JSON.stringify(value)
   if (limit && text && text.length > limit.characters) throw new DesktopError('DRAFT_LIMIT', limit.refusal)
   if (text === undefined || text.length > maxDraftSize) throw new DesktopError('DRAFT_LIMIT', '草稿超过保存限制。')

@@ -2,7 +2,7 @@ import { cp, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import type { AttachmentReference, DraftFile } from '../../../common/drafts/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { unreadableCopyPath } from '../../../lib/keep-unreadable-copy.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import type { Sealer } from '../../../lib/sealed-store.ts'
@@ -22,7 +22,7 @@ const fileSchema = v.object({
 })
 
 export function stagedIdOf(reference: unknown): string {
-  if (!v.is(referenceSchema, reference)) throw new DesktopError('INVALID_INPUT', '无效的附件引用。')
+  if (!v.is(referenceSchema, reference)) throw invalidInput('无效的附件引用。')
   return reference.__vrdFileRef
 }
 
