@@ -94,7 +94,7 @@ export class Journey {
 
   /** Waits for the next box that the shell shows. */
   async messageBox(): Promise<MessageBox> {
-    const page = await vi.waitUntil(() => this.pages().find(page => page.url().endsWith('/dialog')), patience)
+    const page = await vi.waitUntil(() => this.findDialog(), patience)
     const box = page.getByRole('alertdialog')
     return {
       page,
@@ -150,7 +150,8 @@ export class Journey {
 
   async quit(): Promise<void> {
     await this.askToQuit()
-    expect(await this.exited(), this.installation.output).toBe(0)
+    const [ending] = await Promise.all([this.exited(), this.quitDespiteReads()])
+    expect(ending, this.installation.output).toBe(0)
   }
 
   async restart(): Promise<void> {
@@ -176,6 +177,19 @@ export class Journey {
       await this.context?.browser()?.close()
       await this.installation.remove()
     }
+  }
+
+  /** A read that the page happens to have in flight, such as an avatar's, is enough to bring up the question. */
+  private async quitDespiteReads(): Promise<void> {
+    await vi.waitUntil(() => !this.run || this.findDialog(), { ...patience, timeout: 2 * patience.timeout })
+    if (!this.run) return
+    const question = await this.messageBox()
+    expect(question.text).toMatch(/^文件或桌面操作$/m)
+    await question.press('退出 Virelo')
+  }
+
+  private findDialog(): Page | undefined {
+    return this.pages().find(page => page.url().endsWith('/dialog'))
   }
 
   private pages(): Page[] {
