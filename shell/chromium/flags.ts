@@ -1,4 +1,4 @@
-// Chromium reads only the last `--enable-features`, so all features stand in one.
+// Chromium reads only the last `--enable-features` or `--disable-features`, so each stands once.
 const FEATURES = [
   'IsolatedWebApps',
   'IsolatedWebAppDevMode',
@@ -19,6 +19,8 @@ export function launchFlags({ profileFolder, resolverRule, sandbox }: Launch): s
     `--user-data-dir=${profileFolder}`,
     `--host-resolver-rules=${resolverRule}`,
     `--enable-features=${FEATURES.join(',')}`,
+    // The spare process serves only ordinary tabs, of which there are none.
+    '--disable-features=SpareRendererForSitePerProcess',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
