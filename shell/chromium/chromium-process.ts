@@ -5,6 +5,7 @@ import type { Session } from './session.ts'
 
 const POLITE_END_MS = 3000
 const KEPT_LOG_LENGTH = 4000
+const CAUSE = /:FATAL:|Missing X server/
 
 export interface Command {
   program: string
@@ -34,7 +35,7 @@ export class ChromiumProcess {
   /** The line of Chromium's log that most likely says why it ended. */
   get lastWords(): string {
     const lines = this.log.trim().split('\n')
-    const line = lines.find(line => line.includes(':FATAL:')) ?? lines.at(-1) ?? ''
+    const line = lines.find(line => CAUSE.test(line)) ?? lines.at(-1) ?? ''
     return line.replace(/^\[.*?\] /, '')
   }
 

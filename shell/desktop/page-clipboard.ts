@@ -24,15 +24,9 @@ export class PageClipboard implements Clipboard {
 
   /** Chromium opens the clipboard only to a page that has the focus. */
   private asIfFocused<T>(work: (helper: WindowPage['helper']) => Promise<T>): Promise<T> {
-    return this.queue.run(async () => {
-      const { session, helper } = this.slot.livePage()
-      if ((await helper.call('look')).focused) return work(helper)
-      await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
-      try {
-        return await work(helper)
-      } finally {
-        session.post('Emulation.setFocusEmulationEnabled', { enabled: false })
-      }
+    return this.queue.run(() => {
+      const page = this.slot.livePage()
+      return page.pretendingFocus(() => work(page.helper))
     })
   }
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { MenuItem, Menus, OpenMenu } from '../interface/menus.ts'
 import type { Point } from '../interface/window.ts'
 import type { WindowSlot } from '../window/window-slot.ts'
@@ -21,8 +22,10 @@ export class PageMenus implements Menus {
     const menu: OpenMenu = {
       closed: show().then(finish, () => finish(null)),
       update: items => {
+        const drawn = numbered.rows
         numbered = numberMenu(items)
-        whileOpen(async () => helper().call('updateMenu', numbered.rows))
+        // Drawing anew would swallow a click that is under way.
+        if (!isDeepStrictEqual(drawn, numbered.rows)) whileOpen(async () => helper().call('updateMenu', numbered.rows))
       },
       close: () => whileOpen(async () => helper().call('closeMenu')),
     }

@@ -37,6 +37,8 @@ export class PageNotifications implements Notifications {
         clicked = true
       }),
     ]
-    await helper.call('showNotification', id, options.title, options.body, options.silent ?? false)
+    await helper
+      .call('showNotification', id, options.title, options.body, options.silent ?? false)
+      .catch(() => end('failed'))
   }
 }

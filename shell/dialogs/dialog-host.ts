@@ -78,7 +78,8 @@ export class DialogHost {
     return { ...size, x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 3) }
   }
 
-  private blockInput(ignore: boolean): void {
-    this.parts.slot.window?.page?.session.post('Input.setIgnoreInputEvents', { ignore })
+  private blockInput(blocked: boolean): void {
+    // Without a document there is no input, and the next one is told at its `dom-ready`.
+    this.parts.slot.window?.page?.helper.call('blockInput', blocked).catch(() => {})
   }
 }

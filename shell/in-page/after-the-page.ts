@@ -15,7 +15,9 @@ export function afterThePage<Name extends keyof WindowEventMap>(
         heard.abort()
         listener(event)
       }
-      for (const stop of event.composedPath()) stop.addEventListener(name, hearIfLast, { signal: heard.signal })
+      for (const stop of event.composedPath()) {
+        for (const capture of [true, false]) stop.addEventListener(name, hearIfLast, { capture, signal: heard.signal })
+      }
       setTimeout(() => heard.abort())
     },
     { capture: true },

@@ -5,11 +5,13 @@ import { onQuitKey, stopBrowserShortcuts } from './browser-shortcuts.ts'
 import { copyImageAt } from './clipboard.ts'
 import { createFileDrag } from './file-drag.ts'
 import { chooseFiles } from './file-input.ts'
+import { createInputBlock } from './input-block.ts'
 import { createMenus } from './menus.ts'
 import { createNotifications } from './notifications.ts'
 import { report } from './report.ts'
 import { guardMainFrame, stopBrowserGestures } from './stay-in-place.ts'
 
+const blockInput = createInputBlock()
 stopBrowserShortcuts()
 stopBrowserGestures()
 
@@ -27,6 +29,7 @@ export default {
   readText: () => navigator.clipboard.readText(),
   writeText: text => navigator.clipboard.writeText(text),
   setBadge: count => navigator.setAppBadge(count),
+  blockInput,
   copyImageAt,
   chooseFiles,
   ...createMenus(),

@@ -90,14 +90,17 @@ describe('a menu', () => {
 })
 
 describe('the clipboard', () => {
-  test('takes text while the window is minimised, which stays so', async () => {
-    app.window.minimize()
-    await eventually(async () => expect(await app.inPage(() => document.hasFocus())).toBe(false))
-    const heard = recordEvents(app.window.events, 'focus', 'restore')
+  test('takes text while another window has the focus, and claims none', async () => {
+    const control = new AbortController()
+    const box = app.shell.dialogs.showMessageBox({ type: 'info', title: 'Other', message: '', signal: control.signal })
+    await app.pageTitled('Other')
+    await eventually(() => expect(app.window.isFocused()).toBe(false))
+    const heard = recordEvents(app.window.events, 'focus')
     await app.shell.clipboard.writeText('中文\nline')
     expect(await app.shell.clipboard.readText()).toBe('中文\nline')
-    expect(heard).toEqual([])
-    app.window.restore()
+    expect([await app.inPage(() => document.hasFocus()), heard]).toEqual([false, []])
+    control.abort()
+    await box
     await eventually(() => expect(app.window.isFocused()).toBe(true))
   })
 

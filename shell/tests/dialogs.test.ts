@@ -37,6 +37,7 @@ describe('a message box', () => {
     const { answer, page } = await aBox({ cancelId: 2 })
     await typeInto(page, key)
     expect(await answer).toBe(expected)
+    await eventually(() => expect(app.window.isFocused()).toBe(true))
   })
 
   test('shows a long text whole and as text, takes no scripted click, and keeps input from the window', async () => {

@@ -7,9 +7,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { attachToChromium, writeChromiumWithPort } from '../../tests/support/driven-chromium.ts'
+import { processesNaming } from '../../tests/support/processes.ts'
 import { bundleProgram } from '../../tests/support/programs.ts'
 import { startVirtualDesktop, type VirtualDesktop } from '../../tests/support/virtual-desktop.ts'
-import { processesOn } from './processes.fixture.ts'
 import { eventually } from './waiting.fixture.ts'
 
 let program: string
@@ -39,17 +39,17 @@ function start() {
   const pids = () => [...output.matchAll(/process (\d+)\n/g)].map(match => Number(match[1]))
   const running = (count = 1) => eventually(() => pids()[count - 1] ?? expect.unreachable('It doesn’t run yet'))
   onTestFinished(async () => {
-    for (const { pid } of await processesOn(`${program}\0${folder}`)) process.kill(pid, 'SIGKILL')
+    for (const running of await processesNaming(folder)) running.kill()
   })
   return { child, exit: once(child, 'exit'), running, pids }
 }
 
-const nothingIsLeft = () => eventually(async () => expect(await processesOn(folder)).toEqual([]))
+const nothingIsLeft = () => eventually(async () => expect(await processesNaming(folder)).toEqual([]))
 
 test('no Chromium stays behind a killed main process', async () => {
   const { child, running } = start()
   await running()
-  expect((await processesOn(folder)).length).toBeGreaterThan(3)
+  expect((await processesNaming(folder)).length).toBeGreaterThan(3)
   child.kill('SIGKILL')
   await nothingIsLeft()
 })

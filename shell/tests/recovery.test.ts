@@ -1,15 +1,15 @@
 import { readdir, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { processesOn } from './processes.fixture.ts'
+import { processesNaming } from '../../tests/support/processes.ts'
 import { sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
 const app = sharedShell()
 
 async function signalPages(signal: NodeJS.Signals): Promise<void> {
-  for (const { pid, commandLine } of await processesOn(app.folder)) {
-    if (commandLine.includes('--type=renderer')) process.kill(pid, signal)
+  for (const { pid, command } of await processesNaming(app.folder)) {
+    if (command.includes('--type=renderer')) process.kill(pid, signal)
   }
 }
 

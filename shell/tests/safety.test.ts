@@ -108,6 +108,7 @@ test('the user’s clicks and the browser’s shortcuts lead nowhere, while edit
       if (event.defaultPrevented) field.value = 'The page got a spent key'
       event.stopPropagation()
     })
+    document.addEventListener('keydown', event => event.key === 'F5' && event.stopPropagation(), true)
     field?.focus()
   })
   await app.pressKeys('a', 'ctrl+a', 'ctrl+c', 'End')

@@ -52,6 +52,7 @@ export class WindowPage {
   private leaving: 'reloading' | 'unasked' | undefined
   private missedLooks = 0
   private asking = false
+  private pretending = false
 
   /** Prepares a window that still waits, and lets it load. */
   constructor(private readonly parts: Parts) {
@@ -85,6 +86,19 @@ export class WindowPage {
     this.browser.targets.close(this.session)
   }
 
+  /** The page believes meanwhile that it has the focus. The application isn't told so. */
+  async pretendingFocus<T>(work: () => Promise<T>): Promise<T> {
+    this.pretending = true
+    try {
+      await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+      return await work()
+    } finally {
+      this.session.post('Emulation.setFocusEmulationEnabled', { enabled: false })
+      this.pretending = false
+      this.look()
+    }
+  }
+
   async pathsOfCall(callId: number): Promise<string[]> {
     const global = `window[${JSON.stringify(filesKey(callId))}]`
     const take = `[${global}, delete ${global}][0]`
@@ -113,6 +127,7 @@ export class WindowPage {
   }
 
   private look(): void {
+    if (this.pretending) return
     this.helper
       .call('look')
       .then(look => this.events.emit('seen', look))

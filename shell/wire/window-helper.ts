@@ -10,6 +10,7 @@ export interface PageLook {
 
 export interface WindowHelper {
   look(): PageLook
+  blockInput(blocked: boolean): void
   /** Resolves to the chosen row's id, or to null. */
   showMenu(rows: MenuRow[], x: number, y: number): Promise<number | null>
   updateMenu(rows: MenuRow[]): void

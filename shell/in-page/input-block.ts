@@ -1,0 +1,30 @@
+const BLOCKED_EVENTS = [
+  'pointerdown',
+  'mousedown',
+  'click',
+  'auxclick',
+  'dblclick',
+  'contextmenu',
+  'keydown',
+  'beforeinput',
+  'dragover',
+  'drop',
+] as const
+
+/**
+ * Answers the switch that keeps the user's input from the page. It must listen before all others. The protocol's own
+ * switch won't do: under it, a page misses that the focus has come back.
+ */
+export function createInputBlock(): (blocked: boolean) => void {
+  let isBlocked = false
+  const swallow = (event: Event) => {
+    if (!isBlocked || !event.isTrusted) return
+    event.stopImmediatePropagation()
+    // Preventing `dragover` would invite the drop.
+    if (event.type !== 'dragover') event.preventDefault()
+  }
+  for (const name of BLOCKED_EVENTS) addEventListener(name, swallow, true)
+  return blocked => {
+    isBlocked = blocked
+  }
+}
