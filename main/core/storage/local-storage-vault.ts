@@ -11,6 +11,8 @@ import { obtainStorageKey } from './storage-key.ts'
 
 export type ReportProgress = (progress: LocalStorageProgress) => void
 
+const filesReadAtOnce = 16
+
 interface VaultOptions {
   root: string
   decryptLegacy(bytes: Uint8Array): Promise<string>
@@ -50,11 +52,11 @@ export class LocalStorageVault {
   private async migrate(files: string[], onProgress: ReportProgress): Promise<void> {
     const { root, signal } = this.options
     const keyIsProven = await this.proveKey(files)
-    for (const [index, path] of files.entries()) {
+    for (const { index, path, content } of readingAhead(files)) {
       signal.throwIfAborted()
       const progress = { phase: 'restoring', group: storageGroupOf(root, path), total: files.length } as const
       onProgress({ ...progress, completed: index })
-      const isIntact = await this.migrateFile(path, keyIsProven)
+      const isIntact = await this.migrateFile(path, await content, keyIsProven)
       if (!isIntact) logEvent('local-storage-file-damaged', { file: relative(root, path) })
       onProgress({ ...progress, completed: index + 1 })
     }
@@ -84,8 +86,7 @@ export class LocalStorageVault {
   }
 
   /** Answers false for a damaged file, which is left to its service. */
-  private async migrateFile(path: string, keyIsProven: boolean): Promise<boolean> {
-    const bytes = await readPrivateFile(path)
+  private async migrateFile(path: string, bytes: Buffer, keyIsProven: boolean): Promise<boolean> {
     if (sealedFile.hasMagic(bytes)) return sealedFile.unseal(this.key, bytes) !== undefined
     try {
       await this.reseal(path, bytes)
@@ -108,5 +109,17 @@ export class LocalStorageVault {
     if (!legacyBytes.equals(await readPrivateFile(path))) throw unreadableStorage()
     signal.throwIfAborted()
     await writePrivateFile(path, sealed)
+  }
+}
+
+/** Read one by one, small files cost mostly the waits between their system calls, and the user waits with them. */
+function* readingAhead(files: string[]) {
+  for (let first = 0; first < files.length; first += filesReadAtOnce) {
+    yield* files.slice(first, first + filesReadAtOnce).map((path, offset) => {
+      const content = readPrivateFile(path)
+      // A failure counts when its file's turn comes, which it may never do.
+      content.catch(() => {})
+      return { index: first + offset, path, content }
+    })
   }
 }
