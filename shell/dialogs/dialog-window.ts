@@ -3,12 +3,12 @@ import type { Browser } from '../chromium/chromium.ts'
 import { OwnWorld } from '../chromium/own-world.ts'
 import type { Session } from '../chromium/session.ts'
 import { resume } from '../chromium/targets.ts'
-import helperScript from '../in-page/dialog-helper.ts?script'
+import helperScript from '../in-page/dialog/dialog-helper.ts?script'
 import type { OperatingSystem } from '../systems/operating-system.ts'
 import { Frame } from '../window/frame.ts'
 import type { DialogHelper } from '../wire/dialog-helper.ts'
 
-/** A small window of the shell. The main page has no reference to it, and none of the application's scripts run in it. */
+/** A small window of the shell. The main page has no reference to it, and runs no script in it. */
 export class DialogWindow {
   readonly helper: OwnWorld<DialogHelper>
   readonly frame: Frame

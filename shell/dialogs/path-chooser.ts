@@ -13,7 +13,7 @@ interface User {
   mayReplace(name: string): Promise<boolean>
 }
 
-/** The shell's own dialog for a folder or a file to save. A file input can name neither an empty folder nor a new file. */
+/** The shell's dialog for a folder or a file to save: a file input can name neither an empty folder nor a new file. */
 export class PathChooser {
   private readonly saving: boolean
   private folder = ''

@@ -6,7 +6,7 @@ import { sha256Hex } from '../../lib/sha256.ts'
 import { hasErrorCode } from '../../lib/system-error.ts'
 import type { OperatingSystem } from '../systems/operating-system.ts'
 
-/** One process for each user-data folder. The lock is a listening socket, so it ends with its holder, however that ends. */
+/** One process for each user-data folder. The lock is a listening socket, so it never outlives its holder. */
 export class InstanceLock {
   readonly events = new Emitter<{ knocked: [] }>()
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { WebSocketServer } from 'ws'
 import { GiB } from '../../lib/pure/sizes.ts'
-import linkScript from '../in-page/page-world.ts?script'
+import linkScript from '../in-page/link/page-world.ts?script'
 import type { Messages } from '../interface/messages.ts'
 import type { Addresses } from '../pages/addresses.ts'
 import type { PageServer } from '../pages/page-server.ts'

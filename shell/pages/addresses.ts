@@ -5,8 +5,8 @@ const BASE32 = 'abcdefghijklmnopqrstuvwxyz234567'
 const DEVELOPMENT_KEY_MARK = [0, 0, 2]
 
 /**
- * A page has three addresses: the application's (`scheme://host/…`), Chromium's (`isolated-app://…`), and the one under
- * which Chromium fetches it from the page server. Only the first leaves the shell.
+ * A page has three addresses: the application's (`scheme://host/…`), Chromium's (`isolated-app://…`), and the one
+ * under which Chromium fetches it from the page server. Only the first leaves the shell.
  */
 export class Addresses {
   readonly origin: string

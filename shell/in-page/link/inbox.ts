@@ -1,5 +1,5 @@
-import { decodeValue } from '../../lib/pure/value-codec.ts'
-import type { MainMessage } from '../wire/link.ts'
+import { decodeValue } from '../../../lib/pure/value-codec.ts'
+import type { MainMessage } from '../../wire/link.ts'
 import type { Frame } from './sealed-socket.ts'
 
 type Delivered = Exclude<MainMessage, { kind: 'bytes' }>

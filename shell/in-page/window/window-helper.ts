@@ -1,15 +1,15 @@
 // Runs in every frame of the main window, in the shell's own world. Only the main frame is called and heard.
 
-import type { WindowHelper } from '../wire/window-helper.ts'
-import { onQuitKey, stopBrowserShortcuts } from './browser-shortcuts.ts'
+import type { WindowHelper } from '../../wire/window-helper.ts'
+import { onQuitKey, stopBrowserShortcuts } from '../browser-shortcuts.ts'
+import { report } from '../report.ts'
+import { guardMainFrame, stopBrowserGestures } from '../stay-in-place.ts'
 import { copyImageAt } from './clipboard.ts'
 import { createFileDrag } from './file-drag.ts'
 import { chooseFiles } from './file-input.ts'
 import { createInputBlock } from './input-block.ts'
 import { createMenus } from './menus.ts'
 import { createNotifications } from './notifications.ts'
-import { report } from './report.ts'
-import { guardMainFrame, stopBrowserGestures } from './stay-in-place.ts'
 
 const blockInput = createInputBlock()
 stopBrowserShortcuts()

@@ -1,5 +1,5 @@
-import type { WindowHelper } from '../wire/window-helper.ts'
-import { element } from './element.ts'
+import type { WindowHelper } from '../../wire/window-helper.ts'
+import { element } from '../element.ts'
 
 /** Marks a drag as the shell's own. */
 const MARK = 'application/x-shell-file'

@@ -1,6 +1,6 @@
-import type { MessageBoxView } from '../wire/dialog-helper.ts'
+import type { MessageBoxView } from '../../wire/dialog-helper.ts'
+import { button, element } from '../element.ts'
 import { drawFrame } from './dialog-frame.ts'
-import { button, element } from './element.ts'
 
 const MARKS = { info: 'i', question: '?', warning: '!' }
 

@@ -1,6 +1,6 @@
+import { element, styleSheet } from '../element.ts'
+import { isMac } from '../platform.ts'
 import css from './dialog.css?inline'
-import { element, styleSheet } from './element.ts'
-import { isMac } from './platform.ts'
 
 /** Fills a dialog's window with a title bar and `main`'s content. */
 export function drawFrame(title: string, main: HTMLElement, cancel: () => void): void {

@@ -1,7 +1,7 @@
-import type { FolderEntry, PathChooserAction, PathChooserView } from '../wire/dialog-helper.ts'
-import { words } from '../wire/words.ts'
+import type { FolderEntry, PathChooserAction, PathChooserView } from '../../wire/dialog-helper.ts'
+import { words } from '../../wire/words.ts'
+import { button, element } from '../element.ts'
 import { drawFrame } from './dialog-frame.ts'
-import { button, element } from './element.ts'
 
 type Act = (action: PathChooserAction) => void
 

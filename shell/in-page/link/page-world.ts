@@ -1,7 +1,7 @@
 // Runs among the page's own scripts, ahead of them, in every frame.
 
-import type { PageLink } from '../../lib/pure/page-link.ts'
-import type { LinkSettings } from '../wire/link.ts'
+import type { PageLink } from '../../../lib/pure/page-link.ts'
+import type { LinkSettings } from '../../wire/link.ts'
 import { openLink } from './page-link.ts'
 
 declare const trustedTypes: { createPolicy(name: string, rules: Record<string, (text: string) => string>): unknown }

@@ -1,4 +1,4 @@
-import type { WindowHelper } from '../wire/window-helper.ts'
+import type { WindowHelper } from '../../wire/window-helper.ts'
 import { PopupMenu } from './popup-menu.ts'
 
 /** Called before the page's scripts run, so that an open menu gets the keys first and keeps them. */

@@ -1,5 +1,5 @@
-import type { MenuRow } from '../wire/window-helper.ts'
-import { button, element, styleSheet } from './element.ts'
+import type { MenuRow } from '../../wire/window-helper.ts'
+import { button, element, styleSheet } from '../element.ts'
 import css from './menu.css?inline'
 
 const MARGIN = 4

@@ -1,5 +1,5 @@
-import type { WindowHelper } from '../wire/window-helper.ts'
-import { report } from './report.ts'
+import type { WindowHelper } from '../../wire/window-helper.ts'
+import { report } from '../report.ts'
 
 export function createNotifications(): Pick<WindowHelper, 'showNotification' | 'closeNotification'> {
   const shown = new Map<number, Notification>()

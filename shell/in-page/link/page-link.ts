@@ -1,7 +1,7 @@
-import { Emitter } from '../../lib/pure/emitter.ts'
-import type { PageLink } from '../../lib/pure/page-link.ts'
-import { encodeValue } from '../../lib/pure/value-codec.ts'
-import { filesKey, type LinkSettings, type PageMessageKind } from '../wire/link.ts'
+import { Emitter } from '../../../lib/pure/emitter.ts'
+import type { PageLink } from '../../../lib/pure/page-link.ts'
+import { encodeValue } from '../../../lib/pure/value-codec.ts'
+import { filesKey, type LinkSettings, type PageMessageKind } from '../../wire/link.ts'
 import { Inbox } from './inbox.ts'
 import { openSealedSocket } from './sealed-socket.ts'
 

@@ -1,10 +1,10 @@
 // Runs in a dialog's window, in the shell's own world.
 
-import type { DialogHelper } from '../wire/dialog-helper.ts'
-import { stopBrowserShortcuts } from './browser-shortcuts.ts'
+import type { DialogHelper } from '../../wire/dialog-helper.ts'
+import { stopBrowserShortcuts } from '../browser-shortcuts.ts'
+import { stopBrowserGestures } from '../stay-in-place.ts'
 import { drawMessageBox } from './message-box.ts'
 import { drawPathChooser } from './path-chooser.ts'
-import { stopBrowserGestures } from './stay-in-place.ts'
 
 stopBrowserShortcuts()
 stopBrowserGestures()

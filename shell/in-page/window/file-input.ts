@@ -1,4 +1,4 @@
-import { element } from './element.ts'
+import { element } from '../element.ts'
 
 /** The input never joins the document, so the page's scripts can't find it and fill it themselves. */
 export function chooseFiles(accept: string, multiple: boolean): Promise<File[]> {
