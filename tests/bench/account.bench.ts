@@ -22,11 +22,16 @@ const bench: Bench = async function* () {
   const installation = await Installation.create({ serviceOrigin: services.origin })
   try {
     installation.launch()
-    const page = await signedInPage(installation, services)
+    const first = await attachToWindow(installation)
+    await signIn(first, services.trial)
+    // The driver would count as work, and so would tidying up after the thousands of requests below.
+    await first.context().browser()?.close()
+    yield* idleCost(installation, services)
+
+    const page = await attachToWindow(installation)
     yield await requestOverhead(page, services)
     yield await changeDelay(page, services)
     await page.context().browser()?.close()
-    yield* idleCost(installation, services)
   } finally {
     await installation.remove()
     await services.close()
@@ -35,15 +40,12 @@ const bench: Bench = async function* () {
 
 export default bench
 
-async function signedInPage(installation: Installation, { trial }: TestServices): Promise<Page> {
+async function attachToWindow(installation: Installation): Promise<Page> {
   for (let tries = 0; tries < 200; tries++) {
     await sleep(200)
     const context = await attachToChromium(installation.userData).catch(() => undefined)
     const page = context?.pages().find(page => page.url().endsWith('/index.html'))
-    if (page) {
-      await signIn(page, trial)
-      return page
-    }
+    if (page) return page
     await context?.browser()?.close()
   }
   throw new Error(`The application shows no window. It printed:\n${installation.output}`)
@@ -148,11 +150,12 @@ async function* idleCost(installation: Installation, services: TestServices): As
     .slice(requestsBefore)
     .map(request => request.path)
   const unpolled = paths.filter(path => !/changes$|\/billing\/notices\/claim$/.test(path))
-  // In case a change was missed, the window reads its badge every 30 s and the notifier the tray's after a minute.
-  const summaries = unpolled.filter(path => path.endsWith('/unread-summary')).length
-  yield { name: 'idle for 90 s, unread summaries', value: summaries, unit: '', goal: { atMost: 5 } }
+  // The window reads its badge every 30 s and the notifier the tray's after a minute, in case a change was missed.
+  // The avatars' long poll has the session checked again when the last check is 30 s old.
+  const routine = unpolled.filter(path => /\/(unread-summary|auth\/me)$/.test(path)).length
+  yield { name: 'idle for 90 s, unread summaries and session checks', value: routine, unit: '', goal: { atMost: 9 } }
   const name = 'idle for 90 s, other requests than those, long polls and billing claims'
-  yield { name, value: unpolled.length - summaries, unit: '', goal: { atMost: 0 } }
+  yield { name, value: unpolled.length - routine, unit: '', goal: { atMost: 0 } }
 }
 
 async function cpuMsByProcess(installation: Installation): Promise<Map<number, number>> {
