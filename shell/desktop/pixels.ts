@@ -6,8 +6,9 @@ type Pixel = [number, number, number, number]
 export function mapPixels(pixels: Uint8Array, change: (...pixel: Pixel) => Pixel): Uint8Array {
   const changed = new Uint8ClampedArray(pixels.length)
   for (let at = 0; at < pixels.length; at += 4) {
-    const [first = 0, second = 0, third = 0, fourth = 0] = pixels.subarray(at, at + 4)
-    changed.set(change(first, second, third, fourth), at)
+    // By index: a view and a copy for each of the icon's million pixels would hold up the start.
+    const pixel = change(pixels[at] ?? 0, pixels[at + 1] ?? 0, pixels[at + 2] ?? 0, pixels[at + 3] ?? 0)
+    for (let channel = 0; channel < 4; channel++) changed[at + channel] = pixel[channel] ?? 0
   }
   return new Uint8Array(changed.buffer)
 }
