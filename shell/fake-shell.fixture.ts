@@ -63,7 +63,7 @@ export class FakeShell implements shell.Shell {
   }
 
   readonly images: shell.Images = {
-    load: async () => blankBitmap({ width: 64, height: 64 }),
+    load: async (_path, size) => blankBitmap(size),
     resize: async (_bitmap, size) => blankBitmap(size),
   }
 

@@ -1,6 +1,7 @@
 export type * from './interface/application.ts'
 export type * from './interface/desktop.ts'
 export type * from './interface/dialogs.ts'
+export type * from './interface/geometry.ts'
 export type * from './interface/images.ts'
 export type * from './interface/menus.ts'
 export type * from './interface/messages.ts'

@@ -8,6 +8,7 @@ import {
   registerProjectPathChannels,
   registerSettingsChannel,
   registerWindowChannels,
+  rendererUrl,
 } from '../core/index.ts'
 import {
   beginAccountRestore,
@@ -27,7 +28,7 @@ import { startNotifiers } from './notifier-steps.ts'
 import { registerSnapshot } from './snapshot.ts'
 import { StepList } from './step-list.ts'
 import { makeAppSettings, makeDrafts } from './store-steps.ts'
-import { followScreenLock, loadPage, loadWindowPreferences, openMainWindow } from './window-steps.ts'
+import { followScreenLock, greetPage, loadWindowPreferences, openMainWindow } from './window-steps.ts'
 
 /** Every service is made once, in the order of `startupOrder`, and handed what it needs. */
 export const startup = new StepList<DesktopCore>()
@@ -60,8 +61,8 @@ export const startup = new StepList<DesktopCore>()
   .step('task-channels', openLinkChannels)
   .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))
   .step('main-window', openMainWindow)
-  .step('page-load', loadPage)
-  .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.windowHandshake() }))
+  .step('page-load', ({ window }) => window.load(rendererUrl))
+  .step('window-handshake', greetPage)
   .step('development-checks', requireHandshakeInDevelopment)
   .step('local-data', openLocalData)
   .step('account-restore', beginAccountRestore)

@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DesktopSection } from '../../common/presence.ts'
-import type { MainWindow } from '../../shell/index.ts'
-import { createMainWindow, type DesktopCore, rendererUrl, TrayController, WindowPreferences } from '../core/index.ts'
+import { createMainWindow, type DesktopCore, TrayController, WindowPreferences } from '../core/index.ts'
 import type { Notifiers } from './notifier-steps.ts'
 import { type PushSources, wirePushes } from './push-table.ts'
 
@@ -36,8 +35,9 @@ export async function openMainWindow(made: PushSources & Notifiers) {
   return { tray, window: createMainWindow(made, preload, tray) }
 }
 
-export async function loadPage(made: { window: MainWindow; tray: TrayController; iconPath: string }): Promise<void> {
-  await made.window.load(rendererUrl)
+export async function greetPage(made: DesktopCore & { tray: TrayController; iconPath: string }) {
+  const pageIsUp = await made.mainWindow.windowHandshake()
   // Drawing the tray's icon takes a picture library, which the first page shouldn't wait for.
   void made.tray.start(made.iconPath)
+  return { pageIsUp }
 }

@@ -5,12 +5,9 @@ import './root/frame.css'
 
 function bootstrapWindow(container: HTMLElement): void {
   createRoot(container).render(
-    <>
-      <header className="vrd-window-titlebar">{document.title}</header>
-      <RenderErrorBoundary scope="app" title="应用界面暂时无法显示">
-        <AppRoot />
-      </RenderErrorBoundary>
-    </>,
+    <RenderErrorBoundary scope="app" title="应用界面暂时无法显示">
+      <AppRoot />
+    </RenderErrorBoundary>,
   )
 }
 

@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 import { SerialQueue } from '../../lib/pure/serial-queue.ts'
-import type { Bounds } from '../interface/window.ts'
+import type { Bounds } from '../interface/geometry.ts'
 import type { Session } from './session.ts'
 
 const WINDOW_TYPES = ['page', 'app']

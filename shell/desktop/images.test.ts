@@ -4,11 +4,13 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { images } from './images.ts'
 
+const size = { width: 2, height: 1 }
+
 test('a picture is read with blue first and its colours multiplied by the alpha', async () => {
   const path = join(await temporaryFolder(), 'picture.svg')
   const shape = '<rect width="2" height="1" fill="#ff0000" opacity="0.4"/>'
   await writeFile(path, `<svg xmlns="http://www.w3.org/2000/svg" width="2" height="1">${shape}</svg>`)
-  expect(await images.load(path)).toEqual({
+  expect(await images.load(path, size)).toEqual({
     width: 2,
     height: 1,
     pixels: Uint8Array.of(0, 0, 102, 102, 0, 0, 102, 102),
@@ -16,8 +18,8 @@ test('a picture is read with blue first and its colours multiplied by the alpha'
 })
 
 test('what is missing or no picture gives nothing', async () => {
-  expect(await images.load(join(await temporaryFolder(), 'missing.png'))).toBeUndefined()
-  expect(await images.load(import.meta.filename)).toBeUndefined()
+  expect(await images.load(join(await temporaryFolder(), 'missing.png'), size)).toBeUndefined()
+  expect(await images.load(import.meta.filename, size)).toBeUndefined()
 })
 
 test('scaling mixes a colour with transparency without darkening it', async () => {

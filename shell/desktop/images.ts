@@ -1,4 +1,5 @@
 import type { Sharp } from 'sharp'
+import type { Size } from '../interface/geometry.ts'
 import type { Bitmap, Images } from '../interface/images.ts'
 import { fromRgba, toRgba } from './pixels.ts'
 
@@ -6,19 +7,20 @@ import { fromRgba, toRgba } from './pixels.ts'
 const loadSharp = async () => (await import('sharp')).default
 
 export const images: Images = {
-  async load(path) {
+  async load(path, size) {
     const sharp = await loadSharp()
-    return toBitmap(sharp(path)).catch(() => undefined)
+    return toBitmap(sharp(path), size).catch(() => undefined)
   },
 
-  async resize(bitmap, { width, height }) {
+  async resize(bitmap, size) {
     const sharp = await loadSharp()
     const raw = { width: bitmap.width, height: bitmap.height, channels: 4 } as const
-    return toBitmap(sharp(toRgba(bitmap), { raw }).resize(width, height, { fit: 'fill' }))
+    return toBitmap(sharp(toRgba(bitmap), { raw }), size)
   },
 }
 
-async function toBitmap(image: Sharp): Promise<Bitmap> {
-  const { data, info } = await image.toColourspace('srgb').ensureAlpha().raw().toBuffer({ resolveWithObject: true })
+async function toBitmap(image: Sharp, { width, height }: Size): Promise<Bitmap> {
+  const scaled = image.resize(width, height, { fit: 'fill' })
+  const { data, info } = await scaled.toColourspace('srgb').ensureAlpha().raw().toBuffer({ resolveWithObject: true })
   return fromRgba(data, info)
 }

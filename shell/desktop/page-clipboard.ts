@@ -1,6 +1,6 @@
 import { SerialQueue } from '../../lib/pure/serial-queue.ts'
 import type { Clipboard } from '../interface/desktop.ts'
-import type { Point } from '../interface/window.ts'
+import type { Point } from '../interface/geometry.ts'
 import type { WindowPage } from '../window/window-page.ts'
 import type { WindowSlot } from '../window/window-slot.ts'
 

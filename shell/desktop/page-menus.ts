@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
+import type { Point } from '../interface/geometry.ts'
 import type { MenuItem, Menus, OpenMenu } from '../interface/menus.ts'
-import type { Point } from '../interface/window.ts'
 import type { WindowSlot } from '../window/window-slot.ts'
 import { numberMenu } from './menu-rows.ts'
 

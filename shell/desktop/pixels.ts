@@ -1,5 +1,5 @@
+import type { Size } from '../interface/geometry.ts'
 import type { Bitmap } from '../interface/images.ts'
-import type { Size } from '../interface/window.ts'
 
 type Pixel = [number, number, number, number]
 

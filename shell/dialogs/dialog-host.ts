@@ -1,5 +1,5 @@
 import type { Chromium } from '../chromium/chromium.ts'
-import type { Bounds, Size } from '../interface/window.ts'
+import type { Bounds, Size } from '../interface/geometry.ts'
 import type { Addresses } from '../pages/addresses.ts'
 import { DIALOG_PATH } from '../pages/own-pages.ts'
 import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'

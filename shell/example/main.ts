@@ -43,7 +43,7 @@ const abilities: Record<string, () => unknown> = {
   Clipboard: () => shell.clipboard.readText(),
   'Show the icon file': () => shell.system.showInFolder(icon),
   Tray: async () => {
-    const picture = await shell.images.load(icon)
+    const picture = await shell.images.load(icon, { width: 24, height: 24 })
     const tray = picture && (await shell.createTray(picture))
     tray?.setMenu(menu)
     return tray ? 'shown' : 'not available'

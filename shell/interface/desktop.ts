@@ -1,7 +1,7 @@
 import type { EventSource } from '../../lib/pure/emitter.ts'
+import type { Point } from './geometry.ts'
 import type { Bitmap } from './images.ts'
 import type { MenuItem } from './menus.ts'
-import type { Point } from './window.ts'
 
 export interface TrayEvents {
   /** Also each click of a double click. */

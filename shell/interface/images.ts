@@ -1,4 +1,4 @@
-import type { Size } from './window.ts'
+import type { Size } from './geometry.ts'
 
 export interface Bitmap extends Size {
   /** Row by row, four bytes a pixel: blue, green, red, alpha. The colours are multiplied by the alpha. */
@@ -6,7 +6,7 @@ export interface Bitmap extends Size {
 }
 
 export interface Images {
-  /** Reads a PNG, JPEG or SVG file. Answers nothing when it is missing or no picture. */
-  load(path: string): Promise<Bitmap | undefined>
+  /** Reads a PNG, JPEG or SVG file, scaled to a size. Answers nothing when it is missing or no picture. */
+  load(path: string, size: Size): Promise<Bitmap | undefined>
   resize(bitmap: Bitmap, size: Size): Promise<Bitmap>
 }

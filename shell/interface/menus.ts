@@ -1,4 +1,4 @@
-import type { Point } from './window.ts'
+import type { Point } from './geometry.ts'
 
 export interface MenuEntry {
   label: string

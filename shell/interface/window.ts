@@ -1,18 +1,7 @@
 import type { EventSource } from '../../lib/pure/emitter.ts'
 import type { Preventable } from './application.ts'
+import type { Bounds, Point, Size } from './geometry.ts'
 import type { Bitmap } from './images.ts'
-
-export interface Point {
-  x: number
-  y: number
-}
-
-export interface Size {
-  width: number
-  height: number
-}
-
-export type Bounds = Point & Size
 
 export interface WindowOptions extends Size {
   minWidth: number

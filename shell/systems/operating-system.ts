@@ -1,7 +1,8 @@
 import type { Tray } from '../interface/desktop.ts'
 import type { OpenDialogOptions, SaveDialogOptions } from '../interface/dialogs.ts'
+import type { Size } from '../interface/geometry.ts'
 import type { Bitmap } from '../interface/images.ts'
-import type { MainWindow, Size } from '../interface/window.ts'
+import type { MainWindow } from '../interface/window.ts'
 
 export type FileDialogRequest = OpenDialogOptions | (SaveDialogOptions & { kind: 'save' })
 

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from '../chromium/chromium.ts'
 import type { Session } from '../chromium/session.ts'
-import type { Bounds, Size } from '../interface/window.ts'
+import type { Bounds, Size } from '../interface/geometry.ts'
 import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'
 
 const LOOK_EVERY_MS = 20

@@ -1,6 +1,7 @@
 import type { Emitter } from '../../lib/pure/emitter.ts'
 import { SerialQueue } from '../../lib/pure/serial-queue.ts'
-import type { Bounds, Size, WindowEvents, WindowOptions } from '../interface/window.ts'
+import type { Bounds, Size } from '../interface/geometry.ts'
+import type { WindowEvents, WindowOptions } from '../interface/window.ts'
 import type { PageLook } from '../wire/window-helper.ts'
 import type { Frame } from './frame.ts'
 

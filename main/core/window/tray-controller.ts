@@ -61,9 +61,8 @@ export class TrayController {
 
   private async createTray(iconPath: string): Promise<void> {
     const { shell, show } = this.neighbours
-    const icon = await shell.images.load(iconPath)
-    if (!icon) return
-    const plain = await shell.images.resize(icon, square(this.isMac ? 18 : 24))
+    const plain = await shell.images.load(iconPath, square(this.isMac ? 18 : 24))
+    if (!plain) return
     if (shell.app.platform === 'win32') {
       const overlay = await shell.images.resize(drawUnreadOverlay(), square(16))
       this.windowsArt = { plain, unread: drawUnreadIcon(plain), overlay }

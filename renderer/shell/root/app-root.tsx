@@ -26,7 +26,7 @@ export function AppRoot() {
 
 function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
   const { account } = snapshot
-  const { revision, connectionRetryable } = account
+  const { status, revision, connectionRetryable } = account
   const navigate = useGuardedNavigate()
   const page = pageOf(useLocation().pathname)
   const mustSignIn = needsSignIn(page, account)
@@ -39,9 +39,9 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
   useEffect(() => (connectionRetryable ? root.retryConnection() : undefined), [root, connectionRetryable, revision])
   useEffect(() => {
     // The desktop keeps quiet about the conversation on screen; the messenger says which one that is.
-    if (page === 'collaboration' || revision === undefined) return
+    if (page === 'collaboration' || status !== 'signed-in' || revision === undefined) return
     void askDesktop(() => window.desktop.desktopConversation({ revision, conversation: null }))
-  }, [page, revision])
+  }, [page, status, revision])
 
   if (page === 'reset-password') {
     return (

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Size } from '../../interface/window.ts'
+import type { Size } from '../../interface/geometry.ts'
 import type { NativeWindow } from '../operating-system.ts'
 import { words, X11Connection } from './x11-connection.ts'
 
