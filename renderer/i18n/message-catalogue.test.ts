@@ -37,13 +37,9 @@ test('a wrong key does not compile, and shows its path when it gets through', ()
   expect(english('unreadMessages')).toBe('{{count}} unread messages')
 })
 
-test('a namespace outside the first script is there in both languages once loaded', async () => {
-  const fresh = new MessageCatalogue(aStorage())
-  expect(fresh.has('settings')).toBe(false)
-  expect(fresh.load('settings')).toBe(fresh.load('settings'))
-  await fresh.load('settings')
-  expect(fresh.translator('settings', 'zh-CN')('appearance.themes.midnight-dark.name')).toBe('深空夜幕')
-  expect(fresh.translator('settings', 'en-US')('legal.version', { version: 2 })).toBe('Version 2')
+test('every namespace is there from the start, in both languages', () => {
+  expect(chinese('settings:appearance.themes.midnight-dark.name')).toBe('深空夜幕')
+  expect(english('settings:legal.version', { version: 2 })).toBe('Version 2')
 })
 
 test.each([

@@ -1,17 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import type { Language } from './language.ts'
 import type { MessageTree } from './message-types.ts'
-import { builtInTables, laterTables, messageNamespaces, type Namespace, type Tables } from './namespaces.ts'
-
-const tables: Record<string, Tables> = { ...builtInTables }
-for (const [name, load] of Object.entries(laterTables)) tables[name] = await load()
+import { messageNamespaces, messageTables, type Namespace } from './namespaces.ts'
 
 function flatten(tree: MessageTree, path: string[] = []): [path: string, text: string][] {
   if (typeof tree === 'string') return [[path.join('.'), tree]]
   return Object.entries(tree).flatMap(([segment, branch]) => flatten(branch, [...path, segment]))
 }
 
-const textsOf = (namespace: Namespace, language: Language) => flatten(tables[namespace]?.[language] ?? {})
+const textsOf = (namespace: Namespace, language: Language) => flatten(messageTables[language][namespace])
 const placeholdersOf = (text: string) => (text.match(/\{\{\w+\}\}/g) ?? []).sort()
 
 const textCounts: Record<Namespace, number> = {

@@ -1,4 +1,4 @@
-import { prerender } from 'react-dom/static'
+import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
 import { useMessages } from './index.ts'
 
@@ -7,7 +7,6 @@ function MemberCount() {
   return `${translate('group.memberCount', { count: 3 })} · ${translate('shell:tier.free')}`
 }
 
-test('a view waits for a namespace outside the first script, and never shows its keys', async () => {
-  const { prelude } = await prerender(<MemberCount />)
-  expect(await new Response(prelude).text()).toBe('3 位成员 · 免费版')
+test('a view has its texts when it is first drawn', () => {
+  expect(renderToStaticMarkup(<MemberCount />)).toBe('3 位成员 · 免费版')
 })

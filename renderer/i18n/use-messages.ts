@@ -1,4 +1,4 @@
-import { use, useMemo, useSyncExternalStore } from 'react'
+import { useMemo, useSyncExternalStore } from 'react'
 import type { Language } from './language.ts'
 import { MessageCatalogue } from './message-catalogue.ts'
 import type { Namespace, Translate } from './namespaces.ts'
@@ -16,15 +16,9 @@ export function toggleInterfaceLanguage(): void {
   setInterfaceLanguage(interfaceLanguage() === 'zh-CN' ? 'en-US' : 'zh-CN')
 }
 
-/** A page that is loaded on demand awaits this beside its own script, so that none of its views suspends later. */
-export function loadMessages(namespace: Namespace): Promise<void> {
-  return catalogue.load(namespace)
-}
-
 export function useMessages<Name extends Namespace>(
   namespace: Name,
 ): { translate: Translate<Name>; language: Language } {
-  if (!catalogue.has(namespace)) use(catalogue.load(namespace))
   const language = useSyncExternalStore(catalogue.subscribe, catalogue.language, catalogue.language)
   const translate = useMemo<Translate<Name>>(() => catalogue.translator(namespace, language), [namespace, language])
   return { translate, language }

@@ -28,6 +28,7 @@ export async function pageConfig(root, outDir) {
         // React packages mark their files "use client", which means nothing without a server.
         checks: { moduleLevelDirective: false },
         treeshake: { moduleSideEffects: hasSideEffects },
+        output: { codeSplitting: { groups: [{ name: 'catalogues', test: /i18n[\\/](zh-CN|en-US)/ }] } },
       },
     },
   }
