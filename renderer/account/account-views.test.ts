@@ -6,10 +6,11 @@ import { DesktopError } from '../../common/errors/index.ts'
 import { accessibilityProblems } from '../../tests/support/accessibility.ts'
 import { headlessWindows } from '../../tests/support/headless-window.ts'
 import { chooseFromAccountMenu } from '../../tests/support/person.ts'
-import { StandingDesktop, signedIn, signedOut } from '../shell/desktop.fixture.ts'
+import { restoring, StandingDesktop, signedIn, signedOut } from '../shell/desktop.fixture.ts'
 import { ourLibrary } from './avatar/avatar-library.fixture.ts'
 
 const openWindow = headlessWindows()
+const patience = { timeout: 15_000 }
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const alertSaying = (page: Page, text: string) => page.getByRole('alert').filter({ hasText: text }).waitFor()
@@ -51,7 +52,7 @@ test('a half-finished sign-in offers its two ways on and its diagnostics, or els
     .refuse('vrd:recover-account', 'UPDATE_REQUIRED', '当前版本已停止支持，请先完成更新。')
   const page = await openWindow(fake)
   await button(page, '复制诊断信息').click()
-  await expect.poll(() => fake.asked('vrd:copy-text'), { timeout: 15_000 }).toEqual(['[]'])
+  await expect.poll(() => fake.asked('vrd:copy-text'), patience).toEqual(['[]'])
   expect(await page.getByRole('textbox').count()).toBe(0)
   expect(await accessibilityProblems(page)).toEqual([])
 
@@ -72,7 +73,29 @@ test('the language switches with what was typed and said in place, and is rememb
   expect(await page.getByLabel('Phone number').inputValue()).toBe('138')
   await page.reload()
   await button(page, 'No account? Sign up').click()
-  await page.getByRole('heading', { name: 'Create account' }).waitFor()
+  await page.locator('h2:lang(en-US)', { hasText: 'Create account' }).waitFor()
+})
+
+test('Enter on the consent that was just given signs in, and doesn’t take it back', async () => {
+  const fake = aDesktop().refuse('vrd:login', 'INVALID_CREDENTIALS', '密码不正确。')
+  const page = await openWindow(fake)
+  await page.getByLabel('手机号').fill('13800000000')
+  await page.getByLabel('密码').fill('a-password')
+  await page.getByRole('checkbox', { name: '我已阅读并同意' }).check()
+  await page.keyboard.press('Enter')
+  await alertSaying(page, '密码不正确。')
+})
+
+test('the own picture is read on a machine without a network, but not while a lost one is missed', async () => {
+  const fake = aDesktop(restoring).refuse('vrd:avatar-read', 'SESSION_CHANGED', '')
+  const page = await openWindow(fake)
+  const watching = () => fake.asked('vrd:avatar-subscribe').at(-1)?.active
+  await page.getByTestId('app-shell').waitFor()
+  await page.evaluate(() => Object.defineProperty(navigator, 'onLine', { value: false }))
+  fake.changeAccount(signedIn())
+  await expect.poll(() => [watching(), fake.asked('vrd:avatar-read').length], patience).toEqual([true, 1])
+  await page.evaluate(() => dispatchEvent(new Event('offline')))
+  await expect.poll(watching, patience).toBe(false)
 })
 
 test('a profile that cannot be read locks what depends on it, until it is read again', async () => {
@@ -111,9 +134,7 @@ test('a picture that is damaged or too large is refused in the user’s words, a
   await button(page, '随机挑一个').click()
   const saves = fake.hold('vrd:business-request')
   await button(page, '保存头像').click()
-  await expect
-    .poll(() => fake.asked('vrd:business-request').at(-1)?.path, { timeout: 15_000 })
-    .toBe('/auth/avatar-selection')
+  await expect.poll(() => fake.asked('vrd:business-request').at(-1)?.path, patience).toBe('/auth/avatar-selection')
   await page.keyboard.press('Escape')
   saves.at(-1)?.reject(new DesktopError('BUSY', '服务繁忙。'))
   await alertSaying(page, '服务繁忙。')

@@ -17,4 +17,5 @@ export {
 export * from './profile/index.ts'
 export * from './requests/index.ts'
 export { endAll, Store, useOwnedStore, useStore } from './store.ts'
+export { storeLocally } from './store-locally.ts'
 export { onWindowEvent, raiseWindowEvent } from './window-events.ts'

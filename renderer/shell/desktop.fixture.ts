@@ -65,8 +65,9 @@ export class StandingDesktop extends FakeDesktop {
     this.answer('vrd:app-settings', update => {
       if (!update) return this.settings
       const { settings } = this.settings
-      if (update.revision !== settings.revision)
+      if (update.revision !== settings.revision) {
         throw new DesktopError('SETTINGS_CONFLICT', '设置已更新，请刷新后重新确认。')
+      }
       this.settings = aSettingsResult(settings.revision + 1, { ...settings, ...update.patch })
       return this.settings
     })

@@ -3,7 +3,7 @@ import { describe, expect, test } from 'vitest'
 import type { AccountState } from '../../common/account/index.ts'
 import { accessibilityProblems } from '../../tests/support/accessibility.ts'
 import { headlessWindows } from '../../tests/support/headless-window.ts'
-import { restoring, StandingDesktop, signedIn, signedOut } from './desktop.fixture.ts'
+import { aSettingsResult, restoring, StandingDesktop, signedIn, signedOut } from './desktop.fixture.ts'
 
 const openWindow = headlessWindows()
 
@@ -40,6 +40,22 @@ describe('the root', () => {
     await button(page, '前往登录').click()
     await button(page, '返回工作台').click()
     await page.locator('.sidebar').waitFor()
+  })
+
+  test.each([
+    ['the edition without accounts', { localOnly: true }, 0],
+    ['local development', { localDevelopment: true }, 1],
+  ] as const)('opens the workspace’s pages and the configuration to %s', async (_, mode, signInEntries) => {
+    const { page } = await aWindow({ ...signedOut(1), ...mode })
+    for (const name of ['新建任务', '计划', '版本更新']) {
+      await button(page, name).click()
+      await page.locator('[aria-current=page]', { hasText: name }).waitFor()
+      expect(await page.locator('main').innerText()).not.toContain('登录后使用')
+    }
+    await button(page, '偏好设置').click()
+    await page.getByRole('switch', { name: '通知声音', disabled: false }).waitFor()
+    expect(await button(page, '登录 Virelo，打开账户菜单').count()).toBe(signInEntries)
+    expect(await page.locator('.sidebar-user-entry').count()).toBe(1)
   })
 
   test('retries a lost connection, sooner when the machine wakes, until it is back', async () => {
@@ -201,6 +217,16 @@ describe('the configuration', () => {
     await field.press('Enter')
     await expect.poll(patches).toEqual([patch])
     expect(await page.getByRole('alert').count()).toBe(0)
+  })
+
+  test('shows the stored number again when a conflict has dropped the typed one', async () => {
+    const { fake, page, patches } = await aConfiguration()
+    const field = page.getByRole('spinbutton', { name: '等待时长秒数' })
+    fake.settings = aSettingsResult(1, { webSearchEnabled: false })
+    await field.fill('15')
+    await field.press('Enter')
+    await page.getByRole('switch', { name: '允许智能体联网搜索', checked: false, disabled: false }).waitFor()
+    expect([patches(), await field.inputValue()]).toEqual([[{ hitlTimeoutSeconds: 15 }], '60'])
   })
 
   test('keeps the focus through a save, and shows its failure wherever the page is scrolled', async () => {

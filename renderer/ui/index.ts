@@ -9,7 +9,7 @@ export { EmptyState } from './display/empty-state.tsx'
 export { Icon, type IconSource, type Tone } from './display/icon.tsx'
 export { type IconName, iconRegistry } from './display/icon-registry.ts'
 export { Markdown } from './display/markdown.tsx'
-export { Notice, NoticeFooter } from './display/notice.tsx'
+export { Notice, NoticeFooter, RetryNotice } from './display/notice.tsx'
 export { RowButton } from './display/row.tsx'
 export { isComposing, isEnter } from './keys.ts'
 export {

@@ -9,6 +9,7 @@ import {
   Icon,
   Markdown,
   Notice,
+  RetryNotice,
   RowButton,
   Section,
 } from '../../renderer/ui/index.ts'
@@ -45,6 +46,7 @@ export function Notices() {
         <Notice icon="Clock" tone="warning" flush>
           队列自动发送已暂停
         </Notice>
+        <RetryNotice onRetry={() => {}}>样本表暂时无法读取。</RetryNotice>
         <div className="vrd-toast" role="status">
           <Icon name="Download" tone="brand" />
           <b>正在准备文档组件</b>

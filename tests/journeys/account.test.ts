@@ -166,6 +166,9 @@ test('a member changes name, picture and password, and signs out', async () => {
 
   await journey.control('button', '退出登录').click()
   expect(await journey.control('textbox', '手机号').inputValue()).toBe(services.trial.phone)
+  await journey.control('button', '切换为英文').click()
+  await lookAt(journey, 'signed-out-english')
+  await journey.control('button', 'Switch to Chinese').click()
   await signIn(page, { ...services.trial, password: 'a-new-password' })
   await expect.poll(corners).toEqual(['#00f', '#fff'])
 

@@ -26,13 +26,14 @@ test('the enterprise edition refuses what needs the maker, and keeps settings wi
 
   await journey.picture('first-page')
 
-  // The settings page is shown only to somebody who is signed in, so the page's script stands in for the person.
-  const update = { accountRevision: 0, revision: 0, patch: { showReasoning: true } }
-  await journey.page.evaluate(request => window.desktop.appSettings(request), update)
+  const switchedOn = () => journey.page.getByRole('switch', { name: '显示思考过程', checked: true, disabled: false })
+  await journey.control('button', '偏好设置').click()
+  await journey.control('switch', '显示思考过程').click()
+  await switchedOn().waitFor()
+  await journey.picture('configuration')
   await journey.restart()
-  expect(await journey.page.evaluate(() => window.desktop.appSettings())).toMatchObject({
-    value: { settings: { revision: 1, showReasoning: true } },
-  })
+  await journey.control('button', '偏好设置').click()
+  await switchedOn().waitFor()
 
   expect(await journey.page.evaluate(() => window.desktop.runtimeCheck())).toMatchObject({
     value: { verified: true, message: '真实 App Server 握手与空历史查询通过；未调用模型。' },

@@ -72,6 +72,7 @@ test('a change made on settings that were just changed elsewhere is dropped, and
   await settled(journey, 'switch', '允许智能体联网搜索', false)
   await settled(journey, 'switch', '显示思考过程', false)
   expect(await journey.page.getByRole('alert').count()).toBe(0)
+  await journey.picture('conflict')
   await journey.control('switch', '显示思考过程').click()
   await settled(journey, 'switch', '显示思考过程')
 })

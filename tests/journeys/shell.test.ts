@@ -9,6 +9,7 @@ test('the rail leads from page to page without the address ever changing', async
   const address = () => page.evaluate(() => [location.href, history.length])
   const atFirst = await address()
   await signIn(page, journey.services.trial)
+  await page.locator('.sidebar-user-entry img').waitFor()
   await journey.picture('home')
 
   for (const name of ['云盘', '协作', '计划', '新建任务']) {

@@ -32,7 +32,7 @@ export function AvatarLibrary({ store, currentSrc }: { store: AvatarPickerStore;
           <b>{chosen?.name ?? (currentSrc ? '当前头像' : '随机分配')}</b>
           <small>{chosen ? '就是这位？确认后就跟你走啦' : '还可以随时换个伙伴'}</small>
         </div>
-        <Button variant="secondary" disabled={locked} onClick={() => store.chooseAtRandom()}>
+        <Button disabled={locked} onClick={() => store.chooseAtRandom()}>
           <Icon name={Shuffle} size={14} />
           随机挑一个
         </Button>
@@ -88,7 +88,7 @@ function UploadRow({ store }: { store: AvatarPickerStore }) {
 
   return (
     <div className="vrd-avatar-upload">
-      <Button variant="secondary" disabled={running === 'saving'} onClick={() => chooser.current?.click()}>
+      <Button disabled={running === 'saving'} onClick={() => chooser.current?.click()}>
         <Icon name={running === 'reading' ? 'LoaderCircle' : 'Upload'} spin={running === 'reading'} size={14} />
         上传图片
       </Button>

@@ -65,7 +65,7 @@ export function AvatarPicker({
               返回头像库
             </Button>
           )}
-          <Button variant="secondary" disabled={saving} onClick={onClose}>
+          <Button disabled={saving} onClick={onClose}>
             {cancelLabel}
           </Button>
           <Button variant="primary" loading={saving} disabled={!canConfirm(state)} onClick={confirm}>

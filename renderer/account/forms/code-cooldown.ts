@@ -3,7 +3,7 @@ export const defaultCooldownSeconds = 60
 /** The wait before another SMS code may be asked for. It counts to a deadline, since hidden pages get fewer ticks. */
 export class CodeCooldown {
   private deadline = 0
-  private ticker: ReturnType<typeof setInterval> | undefined
+  private ticker?: ReturnType<typeof setInterval>
 
   constructor(private readonly show: (secondsLeft: number) => void) {}
 

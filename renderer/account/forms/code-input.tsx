@@ -20,7 +20,7 @@ export function CodeInput({ sendLabel, canSend, onSend, ...attributes }: CodeInp
   return (
     <div className="vrd-code-input">
       <Input ref={input} inputMode="numeric" autoComplete="one-time-code" {...attributes} />
-      <Button variant="secondary" disabled={!canSend || attributes.disabled} onClick={send}>
+      <Button disabled={!canSend || attributes.disabled} onClick={send}>
         {sendLabel}
       </Button>
     </div>

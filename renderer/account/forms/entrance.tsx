@@ -6,14 +6,15 @@ interface EntranceProps {
   brand: string
   heading: ReactNode
   tagline: string
+  lang?: string
   /** What stands on the card. */
   children: ReactNode
 }
 
 /** The frame of the pages before sign-in: the brand panel, and beside or below it one card. */
-export function Entrance({ picture, brand, heading, tagline, children }: EntranceProps) {
+export function Entrance({ picture, brand, heading, tagline, lang, children }: EntranceProps) {
   return (
-    <div className="vrd-sign-in">
+    <div className="vrd-sign-in" lang={lang}>
       <div className="vrd-brand-panel">
         <img src={picture.src} alt={picture.alt} width={picture.size} height={picture.size} draggable={false} />
         <small>{brand}</small>

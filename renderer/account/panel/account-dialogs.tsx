@@ -97,9 +97,7 @@ function FormDialog({ store, locked, title, description, onSave, children }: For
           {children}
           {error && <InlineError>{error}</InlineError>}
           <DialogFooter>
-            <Button variant="secondary" onClick={() => store.closeDialog()}>
-              取消
-            </Button>
+            <Button onClick={() => store.closeDialog()}>取消</Button>
             <Button type="submit" variant="primary" loading={saving} disabled={locked}>
               {saving ? '正在保存…' : '保存'}
             </Button>

@@ -37,7 +37,7 @@ interface AccountPanelState extends AccountFields {
 /** Changes to the signed-in account. It belongs to one revision, as does the query cache that it is given. */
 export class AccountPanelStore extends Store<AccountPanelState> {
   private readonly cooldown = new CodeCooldown(secondsLeft => this.set({ secondsLeft }))
-  private noticeTimer: ReturnType<typeof setTimeout> | undefined
+  private noticeTimer?: ReturnType<typeof setTimeout>
   private shown = false
 
   constructor(

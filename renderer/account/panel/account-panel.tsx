@@ -1,8 +1,15 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { isAvatarId } from '../../../common/account/index.ts'
-import { membershipDisplayName, useOwnAvatar, useOwnedStore, useStore, useUserProfile } from '../../base/index.ts'
+import {
+  membershipDisplayName,
+  shownNickname,
+  useOwnAvatar,
+  useOwnedStore,
+  useStore,
+  useUserProfile,
+} from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
-import { Avatar, Button, Icon, Notice, NoticeFooter, Section, SettingRow } from '../../ui/index.ts'
+import { Avatar, Button, Icon, Notice, RetryNotice, Section, SettingRow } from '../../ui/index.ts'
 import { AvatarPicker } from '../avatar/avatar-picker.tsx'
 import { NicknameDialog, PasswordDialog } from './account-dialogs.tsx'
 import { maskPhone, versionLabel } from './account-labels.ts'
@@ -41,12 +48,12 @@ export function AccountPanel({ revision, nickname, version, channel, busy, onLog
       <ProfileSection store={store} locked={locked} nickname={nickname} avatarSrc={avatarSrc} />
       <Section heading="安全与认证">
         <SettingRow label="密码与登录">
-          <Button variant="secondary" disabled={locked || !profile?.phone} onClick={() => store.openDialog('password')}>
+          <Button disabled={locked || !profile?.phone} onClick={() => store.openDialog('password')}>
             修改密码
           </Button>
         </SettingRow>
         <SettingRow label="登录状态">
-          <Button variant="secondary" disabled={locked} onClick={() => onLogout()}>
+          <Button disabled={locked} onClick={() => onLogout()}>
             退出登录
           </Button>
         </SettingRow>
@@ -76,14 +83,9 @@ function AccountProblem({ store }: { store: AccountPanelStore }) {
   if (error && !dialog) return <Notice role="alert">{error}</Notice>
   if (data || !isError) return null
   return (
-    <Notice role="alert">
+    <RetryNotice retryLabel="重新加载" onRetry={refetch}>
       账户资料暂时无法读取。
-      <NoticeFooter>
-        <Button variant="secondary" size="sm" onClick={() => refetch()}>
-          重新加载
-        </Button>
-      </NoticeFooter>
-    </Notice>
+    </RetryNotice>
   )
 }
 
@@ -97,21 +99,21 @@ interface ProfileSectionProps {
 function ProfileSection({ store, locked, nickname, avatarSrc }: ProfileSectionProps) {
   const { translate } = useMessages('shell')
   const profile = useUserProfile().data
-  const name = profile?.nickname || nickname || 'Virelo 用户'
+  const name = shownNickname(profile, nickname)
   return (
     <Section heading="个人档案">
       <div className="vrd-setting">
         <span role="img" aria-label={avatarSrc ? '当前头像' : '默认头像'} className="vrd-account-avatar">
           <Avatar name={name} src={avatarSrc} size={64} />
         </span>
-        <Button variant="secondary" disabled={locked} onClick={() => store.openDialog('avatar')}>
+        <Button disabled={locked} onClick={() => store.openDialog('avatar')}>
           更换头像
         </Button>
       </div>
       <SettingRow label="用户昵称">
         <div className="vrd-account-nickname">
           <span>{name}</span>
-          <Button variant="secondary" disabled={locked || !profile} onClick={() => store.openDialog('name', name)}>
+          <Button disabled={locked || !profile} onClick={() => store.openDialog('name', name)}>
             编辑资料
           </Button>
         </div>

@@ -53,14 +53,14 @@ export class PasswordRecoveryStore extends Store<PasswordRecoveryState> {
 
   private async send(request: PasswordRecoveryRequest): Promise<void> {
     this.set({ running: request.action })
-    const result = await askDesktop(() => this.desktop.passwordRecovery(request), '账户服务暂时无法连接，请稍后重试。')
+    const answer = await askDesktop(() => this.desktop.passwordRecovery(request), '账户服务暂时无法连接，请稍后重试。')
     if (!this.shown) return
-    if (!result.ok) return this.set({ running: undefined, error: result.message })
+    if (!answer.ok) return this.set({ running: undefined, error: answer.message })
 
-    const answer = result.value
-    this.set({ running: undefined, message: answer.message })
-    if (request.action === 'sms') this.cooldown.begin('cooldown' in answer ? answer.cooldown : defaultCooldownSeconds)
-    else if ('reset' in answer && answer.reset) this.set({ ...emptyNewPassword, done: true })
+    const receipt = answer.value
+    this.set({ running: undefined, message: receipt.message })
+    if (request.action === 'sms') this.cooldown.begin('cooldown' in receipt ? receipt.cooldown : defaultCooldownSeconds)
+    else if ('reset' in receipt && receipt.reset) this.set({ ...emptyNewPassword, done: true })
   }
 }
 

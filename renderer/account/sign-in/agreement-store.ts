@@ -19,7 +19,7 @@ export class AgreementStore extends Store<{ agreement?: LegalDocument; error?: s
 
   async load(): Promise<void> {
     this.set({ error: undefined })
-    const result = await askDesktop(() => this.desktop.registrationDocument(this.key), '协议暂不可用，请重试。')
-    this.set(result.ok ? { agreement: result.value } : { error: result.message })
+    const answer = await askDesktop(() => this.desktop.registrationDocument(this.key), '协议暂不可用，请重试。')
+    this.set(answer.ok ? { agreement: answer.value } : { error: answer.message })
   }
 }

@@ -1,16 +1,7 @@
 import { useRef } from 'react'
 import type { LegalDocumentKey } from '../../../common/account/index.ts'
 import { useOwnedStore } from '../../base/index.ts'
-import {
-  Button,
-  CloseButton,
-  Dialog,
-  DialogContent,
-  DialogTitle,
-  Markdown,
-  Notice,
-  NoticeFooter,
-} from '../../ui/index.ts'
+import { CloseButton, Dialog, DialogContent, DialogTitle, Markdown, RetryNotice } from '../../ui/index.ts'
 import { AgreementStore } from './agreement-store.ts'
 
 const titles: Record<LegalDocumentKey, string> = { 'user-service': '用户服务协议', privacy: '隐私政策' }
@@ -22,8 +13,7 @@ export function AgreementViewer({ documentKey, onClose }: { documentKey: LegalDo
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent
-        size="lg"
-        className="vrd-agreement-viewer"
+        size="document"
         aria-label="注册协议"
         showCloseButton={false}
         onOpenAutoFocus={() => page.current?.focus()}
@@ -37,17 +27,12 @@ export function AgreementViewer({ documentKey, onClose }: { documentKey: LegalDo
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll only what has the focus. */}
         <article ref={page} tabIndex={0}>
           {agreement && <Markdown text={agreement.content} link={(_href, text) => text} image={() => null} />}
-          {!agreement && !error && <small role="status">正在读取协议…</small>}
-          {error && (
-            <Notice role="alert">
-              {error}
-              <NoticeFooter>
-                <Button variant="secondary" size="sm" onClick={() => store.load()}>
-                  重试
-                </Button>
-              </NoticeFooter>
-            </Notice>
+          {!agreement && !error && (
+            <small role="status" className="vrd-when-slow">
+              正在读取协议…
+            </small>
           )}
+          {error && <RetryNotice onRetry={() => store.load()}>{error}</RetryNotice>}
         </article>
       </DialogContent>
     </Dialog>

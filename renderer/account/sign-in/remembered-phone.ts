@@ -1,3 +1,5 @@
+import { storeLocally } from '../../base/index.ts'
+
 const enabledKey = 'vir_remember_phone_enabled'
 const phoneKey = 'vir_remember_phone'
 
@@ -10,11 +12,6 @@ export function rememberedPhone(): string {
 }
 
 export function storePhoneChoice(remember: boolean, phone: string): void {
-  try {
-    localStorage.removeItem(phoneKey)
-    localStorage.setItem(enabledKey, remember ? '1' : '0')
-    if (remember) localStorage.setItem(phoneKey, phone)
-  } catch {
-    // The sign-in has succeeded; a full storage only means typing the number again next time.
-  }
+  storeLocally(enabledKey, remember ? '1' : '0')
+  storeLocally(phoneKey, remember ? phone : undefined)
 }

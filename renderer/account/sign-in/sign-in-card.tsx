@@ -12,7 +12,7 @@ import { SignInStore } from './sign-in-store.ts'
 import './sign-in.css'
 
 export function SignInCard() {
-  const { translate } = useMessages('auth')
+  const { translate, language } = useMessages('auth')
   const [state, store] = useOwnedStore(() => new SignInStore(window.desktop, windowNavigation.router))
   const { busy, pending, avatarChoice } = state
   const registering = state.mode === 'registration'
@@ -25,6 +25,7 @@ export function SignInCard() {
       brand={translate('brand')}
       heading={<Hero />}
       tagline={translate('heroDesc')}
+      lang={language}
     >
       <header>
         <h2>{title}</h2>

@@ -1,6 +1,6 @@
 import { useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
-import { Button, type ButtonProps, Notice, NoticeFooter } from '../../ui/index.ts'
+import { Button, Notice, NoticeFooter } from '../../ui/index.ts'
 import { hasDiagnosticNumber } from './sign-in-rules.ts'
 import type { SignInStatus } from './sign-in-state.ts'
 import type { SignInStore } from './sign-in-store.ts'
@@ -31,19 +31,25 @@ export function SignInStatusBox({ store }: { store: SignInStore }) {
       <NoticeFooter>
         {state.pending && !needsUpdate && (
           <>
-            <Action disabled={state.busy} onClick={() => store.recoverPendingSignIn('retry')}>
+            <Button size="sm" disabled={state.busy} onClick={() => store.recoverPendingSignIn('retry')}>
               重试完成登录
-            </Action>
-            <Action onClick={() => store.recoverPendingSignIn('pause')}>取消并重新登录</Action>
+            </Button>
+            <Button size="sm" onClick={() => store.recoverPendingSignIn('pause')}>
+              取消并重新登录
+            </Button>
           </>
         )}
-        {agreementsError && <Action onClick={() => store.loadAgreements()}>重试</Action>}
-        {hasDiagnosticNumber(text) && <Action onClick={() => store.copyDiagnostics()}>复制诊断信息</Action>}
+        {agreementsError && (
+          <Button size="sm" onClick={() => store.loadAgreements()}>
+            重试
+          </Button>
+        )}
+        {hasDiagnosticNumber(text) && (
+          <Button size="sm" onClick={() => store.copyDiagnostics()}>
+            复制诊断信息
+          </Button>
+        )}
       </NoticeFooter>
     </Notice>
   )
-}
-
-function Action(props: ButtonProps) {
-  return <Button variant="secondary" size="sm" {...props} />
 }

@@ -9,6 +9,7 @@ import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import {
   askDesktop,
   DesktopRequestClient,
+  endAll,
   type Navigation,
   type RouteLocation,
   raiseWindowEvent,
@@ -36,7 +37,7 @@ export class SignInStore extends Store<SignInState> {
   private readonly cooldown = new CodeCooldown(secondsLeft => this.set({ secondsLeft }))
   private shown = false
   private connectionRetryable = false
-  private qaRunId: string | undefined
+  private qaRunId?: string
   private latestRecovery = 0
   private latestAgreementsLoad = 0
 
@@ -52,14 +53,14 @@ export class SignInStore extends Store<SignInState> {
     this.followRoute()
     void this.readPendingAuthentication()
     void this.loadAgreements()
-    const stopFollowing = this.router.subscribe(() => this.followRoute())
-    const stopListening = this.desktop.onAccountRestored(() => void this.finishIfRestored())
-    return () => {
-      this.shown = false
-      stopFollowing()
-      stopListening()
-      this.cooldown.end()
-    }
+    return endAll(
+      this.router.subscribe(() => this.followRoute()),
+      this.desktop.onAccountRestored(() => void this.finishIfRestored()),
+      () => {
+        this.shown = false
+        this.cooldown.end()
+      },
+    )
   }
 
   edit(fields: Partial<SignInFields>): void {
@@ -79,9 +80,9 @@ export class SignInStore extends Store<SignInState> {
   async loadAgreements(): Promise<void> {
     const load = ++this.latestAgreementsLoad
     this.set({ versions: undefined, agreementsError: undefined, consent: false })
-    const result = await askDesktop(() => this.desktop.registrationAgreements(), '注册协议暂不可用，请重试。')
+    const answer = await askDesktop(this.desktop.registrationAgreements, '注册协议暂不可用，请重试。')
     if (load !== this.latestAgreementsLoad) return
-    this.set(result.ok ? { versions: result.value } : { agreementsError: result.message })
+    this.set(answer.ok ? { versions: answer.value } : { agreementsError: answer.message })
   }
 
   async sendRegistrationCode(): Promise<void> {
@@ -111,12 +112,12 @@ export class SignInStore extends Store<SignInState> {
     if (this.state.busy && action === 'retry') return
     const recovery = ++this.latestRecovery
     this.set({ busy: true })
-    const result = await askDesktop(() => this.desktop.recoverAccount(action))
+    const answer = await askDesktop(() => this.desktop.recoverAccount(action))
     if (recovery !== this.latestRecovery) return
     this.set({ busy: false })
-    if (!result.ok) return this.showError({ text: result.message }, result.code)
+    if (!answer.ok) return this.showError({ text: answer.message }, answer.code)
 
-    const account = result.value
+    const account = answer.value
     this.set({ pending: account.pendingAuthentication === true })
     if (account.status === 'signed-in') this.finishSignIn(account.revision)
     else if (action === 'pause') this.set({ status: undefined })
@@ -128,7 +129,7 @@ export class SignInStore extends Store<SignInState> {
   }
 
   async copyDiagnostics(): Promise<void> {
-    const events = await askDesktop(() => this.desktop.authDiagnostics())
+    const events = await askDesktop(this.desktop.authDiagnostics)
     if (events.ok) await askDesktop(() => this.desktop.copyText(JSON.stringify(events.value, null, 2)))
   }
 
@@ -203,7 +204,7 @@ export class SignInStore extends Store<SignInState> {
   }
 
   private async readAccount(): Promise<AccountState | undefined> {
-    const snapshot = await askDesktop(() => this.desktop.snapshot())
+    const snapshot = await askDesktop(this.desktop.snapshot)
     return snapshot.ok && this.shown ? snapshot.value.account : undefined
   }
 

@@ -12,7 +12,7 @@ export function SignInUpdatePanel() {
         <progress aria-label="新版下载进度" max={100} value={state.update.progress ?? 0} />
       )}
       <NoticeFooter>
-        <Button variant="secondary" size="sm" loading={working} onClick={() => store.runUpdateAction()}>
+        <Button size="sm" loading={working} onClick={() => store.runUpdateAction()}>
           {actionLabel}
         </Button>
         {offersDownloadPage && (

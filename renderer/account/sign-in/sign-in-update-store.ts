@@ -65,22 +65,22 @@ export class SignInUpdateStore extends Store<SignInUpdateState> {
     const news = ++this.news
     const ready = this.state.update?.phase === 'ready'
     this.set({ calling: true, error: undefined })
-    const result = await askDesktop(
+    const answer = await askDesktop(
       () => (ready ? this.desktop.installUpdate() : this.desktop.checkUpdates()),
       '更新操作未完成，请重试。',
     )
-    if (!result.ok) this.set({ error: result.message })
-    else if (news === this.news) this.set({ update: result.value })
+    if (!answer.ok) this.set({ error: answer.message })
+    else if (news === this.news) this.set({ update: answer.value })
     this.set({ calling: false })
   }
 
   async openDownloadPage(): Promise<void> {
-    const result = await askDesktop(() => this.desktop.openDownloadPage(), '无法打开下载页面，请稍后重试。')
-    if (!result.ok) this.set({ error: result.message })
+    const answer = await askDesktop(this.desktop.openDownloadPage, '无法打开下载页面，请稍后重试。')
+    if (!answer.ok) this.set({ error: answer.message })
   }
 
   private async readFirstState(): Promise<void> {
-    const snapshot = await askDesktop(() => this.desktop.snapshot())
+    const snapshot = await askDesktop(this.desktop.snapshot)
     if (snapshot.ok && this.news === 0) this.set({ update: snapshot.value.update })
   }
 }

@@ -46,8 +46,9 @@ export async function fetchOwnAvatar(signal: AbortSignal): Promise<Blob | null> 
     const { principal } = v.parse(bootstrapSchema, answer)
     if (!principal?.avatar_path) return null
     const path = normalizeServicePath(principal.avatar_path)
-    if (!/^[\w-]+$/.test(principal.id) || path !== `/api/v1/collaboration/principals/${principal.id}/avatar`)
+    if (!/^[\w-]+$/.test(principal.id) || path !== `/api/v1/collaboration/principals/${principal.id}/avatar`) {
       throw error
+    }
     return loadCollaborationAvatar(path, signal)
   }
 }

@@ -3,4 +3,4 @@ export { type MembershipTierKey, membershipDisplayName, membershipTierKey } from
 export { useAvatarSubscription } from './use-avatar-subscription.ts'
 export { useObjectUrl } from './use-object-url.ts'
 export { ownAvatarKey, useOwnAvatar } from './use-own-avatar.ts'
-export { parseUserProfile, type UserProfile, userProfileKey, useUserProfile } from './user-profile.ts'
+export { parseUserProfile, shownNickname, type UserProfile, userProfileKey, useUserProfile } from './user-profile.ts'

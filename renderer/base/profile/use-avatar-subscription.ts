@@ -1,10 +1,12 @@
+import { focusManager, onlineManager } from '@tanstack/react-query'
 import { useEffect, useSyncExternalStore } from 'react'
 import { newId } from '../../../lib/pure/clock.ts'
 import { signedInRevision } from '../requests/account-revision.ts'
+import { endAll } from '../store.ts'
 
 /** Has the main process watch an avatar while it is on screen. Answers whether that is so now. */
 export function useAvatarSubscription(path: string, onScreen: boolean): boolean {
-  const present = useSyncExternalStore(onPresenceChange, () => !document.hidden && navigator.onLine)
+  const present = useSyncExternalStore(onPresenceChange, isPresent)
   const active = onScreen && present && path !== ''
   useEffect(() => (active ? subscribeToAvatar(path) : undefined), [active, path])
   return active
@@ -24,11 +26,11 @@ function subscribeToAvatar(path: string): () => void {
   }
 }
 
+/** A machine that never had a network says "offline" although its own services answer. Only losing one counts. */
+function isPresent(): boolean {
+  return focusManager.isFocused() && (navigator.onLine || onlineManager.isOnline())
+}
+
 function onPresenceChange(listener: () => void): () => void {
-  const listening = new AbortController()
-  const { signal } = listening
-  document.addEventListener('visibilitychange', listener, { signal })
-  window.addEventListener('online', listener, { signal })
-  window.addEventListener('offline', listener, { signal })
-  return () => listening.abort()
+  return endAll(focusManager.subscribe(listener), onlineManager.subscribe(listener))
 }

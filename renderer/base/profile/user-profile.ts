@@ -33,3 +33,8 @@ export function useUserProfile(enabled = true): UseQueryResult<UserProfile> {
     enabled,
   })
 }
+
+/** The account's own nickname stands in until the profile has been read. */
+export function shownNickname(profile: UserProfile | undefined, accountNickname: string | undefined): string {
+  return profile?.nickname || accountNickname || 'Virelo 用户'
+}

@@ -16,17 +16,17 @@ export async function uploadResourceInChunks(
 ): Promise<UploadReply> {
   await checkRevision(revision)
   signal?.throwIfAborted()
-  const { token } = await transfer({ kind: 'begin', name: file.name, size: file.size, folderId }, revision)
+  const { token } = await sendResourceTransfer({ kind: 'begin', name: file.name, size: file.size, folderId }, revision)
   if (!token) throw new Error('上传未初始化。')
 
   // After a finished upload the token is gone and this fails; after anything else it discards the partial file.
-  const discard = () => transfer({ kind: 'cancel', token }, revision).catch(() => {})
+  const discard = () => sendResourceTransfer({ kind: 'cancel', token }, revision).catch(() => {})
   signal?.addEventListener('abort', discard, { once: true })
   try {
     await sendSlices(file, token, revision, signal)
     signal?.throwIfAborted()
     raiseWindowEvent('vrd:resource-progress', { name: file.name, phase: '正在上传，等待服务器确认', percent: 100 })
-    const { reply } = await transfer({ kind: 'upload', token }, revision)
+    const { reply } = await sendResourceTransfer({ kind: 'upload', token }, revision)
     signal?.throwIfAborted()
     if (!reply) throw new Error('上传结果未确认，请刷新资源库核对后再重试。')
     return reply
@@ -45,7 +45,7 @@ async function sendSlices(file: File, token: string, revision: number, signal?: 
   for (let offset = 0; offset < file.size; offset += sliceBytes) {
     signal?.throwIfAborted()
     const bytes = new Uint8Array(await file.slice(offset, offset + sliceBytes).arrayBuffer())
-    await transfer({ kind: 'chunk', token, offset, bytes }, revision)
+    await sendResourceTransfer({ kind: 'chunk', token, offset, bytes }, revision)
     const percent = Math.round(((offset + bytes.length) / file.size) * 100)
     raiseWindowEvent('vrd:resource-progress', { name: file.name, phase: '准备上传', percent })
   }
@@ -57,7 +57,7 @@ async function checkRevision(revision: number): Promise<void> {
   if (snapshot.value.account.revision !== revision) throw new Error(accountChangedMessage)
 }
 
-async function transfer(step: ResourceTransferStep, revision: number): Promise<ResourceTransferAnswer> {
+async function sendResourceTransfer(step: ResourceTransferStep, revision: number): Promise<ResourceTransferAnswer> {
   const result = await window.desktop.resourceTransfer({ ...step, revision })
   if (result.ok) return result.value
   if (isSessionFailure(result.code)) raiseWindowEvent('vrd:account-changed')

@@ -33,7 +33,7 @@ export function AccountEntry({ signedIn, nickname, collapsed, current, updateAva
 
   const entry = (
     <RowButton
-      className="sidebar-user-entry"
+      className="vrd-account-entry sidebar-user-entry"
       mark={
         <span className="vrd-rail-avatar">
           <Avatar name={summary.name} src={summary.avatarSrc} />

@@ -1,5 +1,5 @@
-import { type ReactNode, type Ref, useState } from 'react'
-import { useGuardedNavigate } from '../../base/index.ts'
+import { type ComponentProps, type Ref, useState } from 'react'
+import { storeLocally, useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { classNames, Icon, type IconName, RowButton } from '../../ui/index.ts'
 import { AccountEntry } from './account-entry.tsx'
@@ -22,12 +22,14 @@ interface NavigationRailProps {
   nickname?: string
   updateAvailable: boolean
   workspaceAvailable: boolean
+  /** The edition without accounts, where there is nothing to sign in to. */
+  localOnly?: boolean
   /** Receives the place for the project and session sidebar. */
   workspaceHostRef?: Ref<HTMLDivElement>
 }
 
 export function NavigationRail(props: NavigationRailProps) {
-  const { activeView, signedIn, updateAvailable } = props
+  const { activeView, signedIn, updateAvailable, workspaceAvailable, localOnly } = props
   const { translate, language } = useMessages('shell')
   const navigate = useGuardedNavigate()
   const [collapsed, setCollapsed] = useState(() => localStorage.getItem(collapsedKey) === '1')
@@ -35,17 +37,17 @@ export function NavigationRail(props: NavigationRailProps) {
 
   function toggle() {
     setCollapsed(!collapsed)
-    localStorage.setItem(collapsedKey, collapsed ? '0' : '1')
+    storeLocally(collapsedKey, collapsed ? '0' : '1')
   }
 
-  const item = (view: string, icon: IconName, label: string, value?: ReactNode) => (
+  const item = (view: string, icon: IconName, label: string, more?: ComponentProps<typeof RowButton>) => (
     <RowButton
       key={view}
       mark={<Icon name={icon} />}
-      value={value}
       current={activeView === view}
       title={collapsed ? label : undefined}
       onClick={() => navigate(`/${view}`)}
+      {...more}
     >
       {label}
     </RowButton>
@@ -81,20 +83,28 @@ export function NavigationRail(props: NavigationRailProps) {
         </RowButton>
         {item('home', 'SquarePen', translate('newTask'))}
         {railItems.map(({ key, icon }) =>
-          item(key, icon, translate(`nav.${key}`), key === 'collaboration' && unreadBadge),
+          item(key, icon, translate(`nav.${key}`), { value: key === 'collaboration' && unreadBadge }),
         )}
       </div>
-      <div className="vrd-projects" ref={props.workspaceHostRef} hidden={collapsed || !props.workspaceAvailable} />
+      <div className="vrd-projects" ref={props.workspaceHostRef} hidden={collapsed || !workspaceAvailable} />
       {/* Every start is signed out for a moment, until the account is restored. */}
       <div className={classNames('vrd-rail-footer', !signedIn && 'vrd-when-slow')}>
-        {!signedIn && item('updates', 'RefreshCw', '版本更新', updateAvailable && <UpdateDot />)}
-        <AccountEntry
-          signedIn={signedIn}
-          nickname={props.nickname}
-          collapsed={collapsed}
-          current={activeView === 'settings' || activeView === 'billing'}
-          updateAvailable={updateAvailable}
-        />
+        {!signedIn && item('updates', 'RefreshCw', '版本更新', { value: updateAvailable && <UpdateDot /> })}
+        {!signedIn &&
+          workspaceAvailable &&
+          item('settings', 'Settings', translate('accountMenu.preferences'), {
+            // Popovers that hang on the account entry hang here where there is none.
+            className: classNames(localOnly && 'sidebar-user-entry'),
+          })}
+        {!localOnly && (
+          <AccountEntry
+            signedIn={signedIn}
+            nickname={props.nickname}
+            collapsed={collapsed}
+            current={signedIn && (activeView === 'settings' || activeView === 'billing')}
+            updateAvailable={updateAvailable}
+          />
+        )}
       </div>
     </nav>
   )

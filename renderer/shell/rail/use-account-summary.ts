@@ -7,6 +7,7 @@ import {
   membershipDisplayName,
   membershipTierKey,
   onWindowEvent,
+  shownNickname,
   useOwnAvatar,
   userProfileKey,
   useUserProfile,
@@ -37,7 +38,7 @@ export function useAccountSummary(signedIn: boolean, nickname: string | undefine
 
   if (!signedIn) return { name: '登录 Virelo', avatarSrc: '', plan: { label: '未登录', tier: 'free' }, refresh() {} }
   return {
-    name: profile?.nickname || nickname || 'Virelo 用户',
+    name: shownNickname(profile, nickname),
     avatarSrc: avatar.src,
     plan: isPending
       ? undefined

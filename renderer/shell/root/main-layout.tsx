@@ -36,6 +36,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           activeView={railViews.get(page) ?? page}
           signedIn={signedIn}
           nickname={account.nickname}
+          localOnly={account.localOnly}
           workspaceAvailable={isWorkspaceAvailable(account)}
           updateAvailable={updateFoundPhases.includes(snapshot.update.phase)}
         />

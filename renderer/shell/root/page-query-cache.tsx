@@ -4,7 +4,7 @@ import { ownAvatarPath } from '../../../common/collaboration/index.ts'
 import { ownAvatarKey } from '../../base/index.ts'
 
 // The browser's idea of being offline says nothing of a service in the same building.
-const queries = { retry: 1, refetchOnWindowFocus: false, networkMode: 'offlineFirst' } as const
+const queries = { retry: 1, refetchOnWindowFocus: false, networkMode: 'always', refetchOnReconnect: true } as const
 
 /** The service reads of one account revision. */
 export function PageQueryCache({ revision, children }: { revision: number; children: ReactNode }) {
@@ -15,8 +15,9 @@ export function PageQueryCache({ revision, children }: { revision: number; child
     () =>
       window.desktop.onAvatarsChanged(change => {
         if (change.revision !== revision) return
-        for (const queryKey of change.paths.flatMap(avatarKeys))
+        for (const queryKey of change.paths.flatMap(avatarKeys)) {
           void client.invalidateQueries({ queryKey, exact: true })
+        }
       }),
     [client, revision],
   )

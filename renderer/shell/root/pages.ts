@@ -15,6 +15,7 @@ const appPageTitles = new Map([
 
 const pagesWithOwnHeader = ['home', 'workspace', 'library', 'literature', 'collaboration', 'plans']
 const pagesWithoutAccount = ['login', 'reset-password', 'updates']
+const workspacePages = ['home', 'workspace', 'plans', 'settings', 'account']
 
 /** The first segment of a route's path. */
 export type AppPage = string
@@ -39,7 +40,12 @@ export function isWorkspaceAvailable(account: AccountState): boolean {
   return account.status === 'signed-in' || account.localDevelopment === true || account.localOnly === true
 }
 
-/** Whether the page is closed to this account until it signs in. */
+export function isOpenTo(page: AppPage, account: AccountState): boolean {
+  if (account.status === 'signed-in' || pagesWithoutAccount.includes(page)) return true
+  return isWorkspaceAvailable(account) && workspacePages.includes(page)
+}
+
+/** Whether the sign-in takes the page's place. Whoever has a workspace is never sent there. */
 export function needsSignIn(page: AppPage, account: AccountState): boolean {
-  return account.status === 'signed-out' && !isWorkspaceAvailable(account) && !pagesWithoutAccount.includes(page)
+  return account.status === 'signed-out' && !isWorkspaceAvailable(account) && !isOpenTo(page, account)
 }

@@ -3,7 +3,7 @@ import { useStore } from '../../base/index.ts'
 import { EmptyState } from '../../ui/index.ts'
 import { SettingsShell } from '../settings/settings-shell.tsx'
 import { FeaturePlaceholder } from './feature-placeholder.tsx'
-import { type AppPage, isSettingsPage } from './pages.ts'
+import { type AppPage, isOpenTo, isSettingsPage } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 
 export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot: AppSnapshot; page: AppPage }) {
@@ -11,7 +11,7 @@ export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot
   const { account, version, channel } = snapshot
   const signedIn = account.status === 'signed-in'
 
-  if (!signedIn && (isSettingsPage(page) || page === 'billing')) {
+  if (!isOpenTo(page, account) && (isSettingsPage(page) || page === 'billing')) {
     return (
       <EmptyState icon="UserRound" heading="正在恢复 Virelo 登录">
         <p>可以重试恢复登录，或重新登录 VL 账户。</p>
@@ -22,6 +22,7 @@ export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot
     return (
       <SettingsShell
         revision={account.revision ?? 0}
+        signedIn={signedIn}
         nickname={account.nickname}
         version={version}
         channel={channel}
@@ -44,7 +45,7 @@ export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot
   return (
     <FeaturePlaceholder
       page={feature}
-      signedIn={signedIn}
+      account={account}
       onAskStatus={() => root.runDesktopAction(() => window.desktop.accessFeature(feature))}
     />
   )

@@ -37,13 +37,14 @@ interface NoticesProps {
 function ThirdPartyNoticesDialog({ onClose, ...notices }: NoticesProps & { onClose: () => void }) {
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className="vrd-third-party-notices" showCloseButton={false}>
-        <header>
+      <DialogContent size="document" className="vrd-third-party-notices" showCloseButton={false}>
+        <div className="vrd-bar">
           <DialogTitle>第三方开源组件</DialogTitle>
+          <span className="vrd-spacer" />
           <Button aria-label="关闭开源声明" onClick={onClose}>
             关闭
           </Button>
-        </header>
+        </div>
         <div>
           <Notices {...notices} />
         </div>

@@ -7,7 +7,7 @@ import {
   reasoningEfforts,
   systemDefaultModel,
 } from '../../composer/index.ts'
-import { Button, Notice, Section, Segmented, SettingRow, Switch } from '../../ui/index.ts'
+import { RetryNotice, Section, Segmented, SettingRow, Switch } from '../../ui/index.ts'
 import { AppSettingsStore } from './app-settings-store.ts'
 import { SubagentLimitRow, WaitTimeRow } from './number-rows.tsx'
 
@@ -52,12 +52,9 @@ export function AppSettingsForm({ revision, busy }: { revision: number; busy: bo
         {saving ? '正在保存…' : held?.warning}
       </p>
       {failure && (
-        <Notice role="alert" className="vrd-settings-failure">
-          <span>{failure.message}</span>
-          <Button size="sm" disabled={saving} onClick={() => store.retry()}>
-            重试
-          </Button>
-        </Notice>
+        <RetryNotice className="vrd-settings-failure" disabled={saving} onRetry={() => store.retry()}>
+          {failure.message}
+        </RetryNotice>
       )}
     </div>
   )
@@ -67,7 +64,7 @@ interface Form {
   settings: AppSettingsRecord
   isRead: boolean
   saving: boolean
-  save: (patch: AppSettingsPatch) => void
+  save: (patch: AppSettingsPatch) => Promise<void>
 }
 
 type SwitchKey = {

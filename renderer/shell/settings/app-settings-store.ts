@@ -39,11 +39,14 @@ export class AppSettingsStore extends Store<AppSettingsState> {
     const answer = await askDesktop(() => this.desktop.appSettings(update), '设置未保存，请重试。')
     if (!fence.holds) return
 
-    if (answer.ok) this.accept(answer.value)
-    else if (answer.code === 'SETTINGS_CONFLICT') {
+    if (answer.ok) {
+      this.accept(answer.value)
+    } else if (answer.code === 'SETTINGS_CONFLICT') {
       this.set({ failure: { message: answer.message } })
       await this.read()
-    } else if (answer.code !== 'CANCELLED') this.set({ failure: { message: answer.message, patch } })
+    } else if (answer.code !== 'CANCELLED') {
+      this.set({ failure: { message: answer.message, patch } })
+    }
     this.set({ saving: false })
   }
 

@@ -5,17 +5,17 @@ import { Input, isEnter, SettingRow } from '../../ui/index.ts'
 interface NumberRowProps {
   stored: number
   saving: boolean
-  onSave: (value: number) => void
+  onSave: (value: number) => Promise<void>
 }
 
 export function SubagentLimitRow({ stored, saving, onSave }: NumberRowProps) {
   const label = '最多同时运行的子智能体数量'
-  const [{ text, refused }, setDraft] = useDraft(stored)
+  const { text, refused, setDraft, save } = useDraft({ stored, saving, onSave })
 
   function commit() {
     const limit = Number(text)
-    setDraft({ text, refused: !isSubagentLimit(limit) })
-    if (isSubagentLimit(limit) && limit !== stored) onSave(limit)
+    if (isSubagentLimit(limit)) void save(limit)
+    else setDraft({ text, refused: true })
   }
 
   return (
@@ -31,7 +31,7 @@ export function SubagentLimitRow({ stored, saving, onSave }: NumberRowProps) {
         max={subagentLimits.max}
         readOnly={saving}
         value={text}
-        onChange={event => setDraft({ text: event.target.value, refused })}
+        onChange={event => setDraft({ text: event.target.value, refused: false })}
         onBlur={commit}
       />
     </SettingRow>
@@ -39,13 +39,13 @@ export function SubagentLimitRow({ stored, saving, onSave }: NumberRowProps) {
 }
 
 export function WaitTimeRow({ stored, saving, onSave }: NumberRowProps) {
-  const [{ text, refused }, setDraft] = useDraft(stored)
+  const { text, refused, setDraft, save } = useDraft({ stored, saving, onSave })
   const typed = Number(text)
   const seconds = isHitlTimeout(typed) ? typed : stored
 
   function commit() {
-    setDraft({ text: String(seconds), refused: !isHitlTimeout(typed) })
-    if (seconds !== stored) onSave(seconds)
+    if (isHitlTimeout(typed)) void save(typed)
+    else setDraft({ text: String(stored), refused: true })
   }
 
   const shared: ComponentProps<'input'> = {
@@ -80,14 +80,20 @@ function NumberField(attributes: ComponentProps<'input'>) {
   )
 }
 
-/** What was typed, until the stored value changes. */
-function useDraft(stored: number) {
-  const fresh = { text: String(stored), refused: false }
-  const [draft, setDraft] = useState(fresh)
+/** What was typed, until the stored value changes or its save has ended: a number that was dropped must not stay. */
+function useDraft({ stored, saving, onSave }: NumberRowProps) {
+  const [draft, setDraft] = useState<{ text: string; refused: boolean }>()
   const [filledFrom, setFilledFrom] = useState(stored)
   if (filledFrom !== stored) {
     setFilledFrom(stored)
-    setDraft(fresh)
+    setDraft(undefined)
   }
-  return [draft, setDraft] as const
+
+  async function save(value: number) {
+    if (saving) return
+    if (value !== stored) await onSave(value)
+    setDraft(newest => (newest === draft ? undefined : newest))
+  }
+
+  return { text: String(stored), refused: false, ...draft, setDraft, save }
 }

@@ -8,6 +8,8 @@ const sections = [
 
 interface SettingsShellProps {
   revision: number
+  /** Without an account there is only the configuration. */
+  signedIn: boolean
   nickname?: string
   version: string
   channel: string
@@ -15,13 +17,13 @@ interface SettingsShellProps {
   onLogout: (clearBrowserData: boolean) => void
 }
 
-export function SettingsShell({ onLogout, ...props }: SettingsShellProps) {
+export function SettingsShell({ signedIn, onLogout, ...props }: SettingsShellProps) {
   const section = useSection()
   return (
     // Keyed, so that each section begins at its top.
     <div key={section} className="vrd-page">
       <div>
-        {section === 'account' ? (
+        {signedIn && section === 'account' ? (
           <AccountPanel {...props} onLogout={() => onLogout(false)} />
         ) : (
           <Configuration {...props} />

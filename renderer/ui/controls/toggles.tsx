@@ -1,39 +1,44 @@
-import type { ComponentProps } from 'react'
+import type { ComponentProps, KeyboardEvent, MouseEvent, PropsWithChildren } from 'react'
 import { classNames } from '../class-names.ts'
 import { Icon } from '../display/icon.tsx'
 
-interface ToggleProps<Checked> extends Omit<ComponentProps<'button'>, 'onClick' | 'children'> {
+interface ToggleProps<Checked> extends Omit<ComponentProps<'button'>, 'children'> {
   checked: Checked
   onCheckedChange?: (checked: boolean) => void
 }
 
-export function Checkbox({ checked, onCheckedChange, ...attributes }: ToggleProps<boolean | 'mixed'>) {
+export function Checkbox({ onKeyDown, ...props }: ToggleProps<boolean | 'mixed'>) {
+  // As on a native check box, Enter submits the form. A button would take the tick back instead.
+  function submitOnEnter(event: KeyboardEvent<HTMLButtonElement>) {
+    onKeyDown?.(event)
+    if (event.key !== 'Enter' || event.defaultPrevented) return
+    event.preventDefault()
+    event.currentTarget.form?.querySelector<HTMLElement>('[type=submit]')?.click()
+  }
+
   return (
-    // biome-ignore lint/a11y/useSemanticElements: an input can't hold the check mark.
-    <button
-      type="button"
-      role="checkbox"
-      data-slot="checkbox"
-      aria-checked={checked}
-      onClick={() => onCheckedChange?.(checked !== true)}
-      {...attributes}
-    >
+    <Toggle role="checkbox" data-slot="checkbox" onKeyDown={submitOnEnter} {...props}>
       <Icon name="Check" size={14} data-slot="checkbox-indicator" />
-    </button>
+    </Toggle>
   )
 }
 
-export function Switch({ checked, onCheckedChange, ...attributes }: ToggleProps<boolean>) {
-  return (
-    <button
-      type="button"
-      role="switch"
-      data-slot="switch"
-      aria-checked={checked}
-      onClick={() => onCheckedChange?.(!checked)}
-      {...attributes}
-    />
-  )
+export function Switch(props: ToggleProps<boolean>) {
+  return <Toggle data-slot="switch" {...props} />
+}
+
+function Toggle({
+  checked,
+  onCheckedChange,
+  onClick,
+  ...attributes
+}: ToggleProps<boolean | 'mixed'> & PropsWithChildren) {
+  function toggle(event: MouseEvent<HTMLButtonElement>) {
+    onClick?.(event)
+    if (!event.defaultPrevented) onCheckedChange?.(checked !== true)
+  }
+
+  return <button type="button" role="switch" aria-checked={checked} onClick={toggle} {...attributes} />
 }
 
 interface SegmentedProps<Value> extends Omit<ComponentProps<'fieldset'>, 'onChange' | 'children'> {

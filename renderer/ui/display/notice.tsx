@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
 import { classNames } from '../class-names.ts'
-import { CloseButton } from '../controls/button.tsx'
+import { Button, CloseButton } from '../controls/button.tsx'
 import { Icon, type IconSource, type Tone } from './icon.tsx'
 
 interface NoticeProps extends ComponentProps<'div'> {
@@ -48,4 +48,29 @@ export function Notice({
 
 export function NoticeFooter({ className, ...attributes }: ComponentProps<'div'>) {
   return <div className={classNames('vrd-notice-footer', className)} {...attributes} />
+}
+
+interface RetryNoticeProps extends ComponentProps<'div'> {
+  onRetry: () => void
+  retryLabel?: string
+  disabled?: boolean
+}
+
+/** A failure, with the button that tries again next to its words. */
+export function RetryNotice({
+  onRetry,
+  retryLabel = '重试',
+  disabled,
+  className,
+  children,
+  ...props
+}: RetryNoticeProps) {
+  return (
+    <Notice className={classNames('vrd-retry-notice', className)} {...props} role="alert">
+      <span>{children}</span>
+      <Button size="sm" disabled={disabled} onClick={() => onRetry()}>
+        {retryLabel}
+      </Button>
+    </Notice>
+  )
 }

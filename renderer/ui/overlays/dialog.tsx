@@ -52,8 +52,8 @@ function Content({ isAlert, ...props }: ContentProps & { isAlert?: boolean }) {
 }
 
 interface DialogContentProps extends ContentProps {
-  /** `lg` holds a bar, panes and a footer. */
-  size?: 'default' | 'lg'
+  /** `lg` holds a bar, panes and a footer; `document` a bar and one long text. */
+  size?: 'default' | 'lg' | 'document'
   showCloseButton?: boolean
 }
 

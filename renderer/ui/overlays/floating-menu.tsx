@@ -136,7 +136,9 @@ function useFollowing(
   useEffect(() => {
     if (!open) return
     const sizes = new ResizeObserver(() => resized())
-    for (const element of [trigger.current, panel.current]) if (element) sizes.observe(element)
+    for (const element of [trigger.current, panel.current]) {
+      if (element) sizes.observe(element)
+    }
     const listeners = new AbortController()
     window.addEventListener('resize', () => resized(), { signal: listeners.signal })
     document.addEventListener('scroll', event => scrolled(event), { capture: true, signal: listeners.signal })
