@@ -30,23 +30,30 @@ export async function confinementOf(policy: SandboxPolicy, around: Surroundings)
   if (policy.type === 'readOnly') return { areas: [], network: false }
   const roots = [
     around.cwd,
-    ...policy.writableRoots.map(root => resolve(around.cwd, root)),
+    ...policy.writableRoots,
     ...(policy.excludeSlashTmp ? [] : ['/tmp']),
     ...(policy.excludeTmpdirEnvVar || !around.temporaryFolder ? [] : [around.temporaryFolder]),
   ]
-  const [writable, guarded] = await Promise.all([existing(roots), existing(around.guardedFolders)])
-  const areas = [...new Set([...writable, ...guarded])]
-    .map(path => ({ path, writable: !guarded.includes(path) }))
-    .sort((a, b) => a.path.length - b.path.length)
+  const guarded = await existing(around.guardedFolders)
+  const areas = guarded.map(path => ({ path, writable: false })).sort(outerFirst)
+  for (const root of roots.map(path => resolve(around.cwd, path)).sort((a, b) => a.length - b.length)) {
+    // A root inside a writable folder adds nothing, and a command may have put a link to anywhere in its place.
+    const path = mayWrite({ areas }, root) ? undefined : await unlessMissing(realpath(root))
+    if (!path || areas.some(area => area.path === path)) continue
+    areas.push({ path, writable: true })
+    areas.sort(outerFirst)
+  }
   return { areas, network: policy.networkAccess }
 }
+
+const outerFirst = (a: Area, b: Area) => a.path.length - b.path.length
 
 async function existing(paths: string[]): Promise<string[]> {
   const real = await Promise.all(paths.map(path => unlessMissing(realpath(path))))
   return real.filter(path => path !== undefined)
 }
 
-export function mayWrite({ areas }: Confinement, realPath: string): boolean {
+export function mayWrite({ areas }: Pick<Confinement, 'areas'>, realPath: string): boolean {
   return areas.findLast(area => isInside(area.path, realPath))?.writable ?? false
 }
 
@@ -60,5 +67,5 @@ export function mountsOf(confinement: Confinement): Area[] {
     for (let path = dirname(area.path); !mounts.has(path) && mayWrite(confinement, path); path = dirname(path))
       mounts.set(path, { path, writable: true })
   }
-  return [...mounts.values()].sort((a, b) => a.path.length - b.path.length)
+  return [...mounts.values()].sort(outerFirst)
 }

@@ -4,7 +4,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { type AddressInfo, createServer, type ListenOptions } from 'node:net'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { aSession, call, hang, resultsOf } from '../../tests/support/runtime/index.ts'
+import { aSession, aWorkplace, call, hang, resultsOf, TestThread } from '../../tests/support/runtime/index.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { aSleeper } from '../commands/sleeper.fixture.ts'
 import { fullAccess, patchOf, patiently, projectOnly, readOnly, runCommand } from '../tools/tool-calls.fixture.ts'
@@ -59,6 +59,17 @@ test('the project and the temporary folders are writable, unless the policy take
   expect(await writable({ excludeSlashTmp: true, excludeTmpdirEnvVar: true })).toBe('011')
   expect(await writable({ excludeSlashTmp: true, excludeTmpdirEnvVar: true, writableRoots: [own] })).toBe('001')
   expect((await runCommand(session, probe, readOnly))?.slice(-3)).toBe('111')
+})
+
+test('a temporary folder that a command has made into a link opens nothing to the next command', async () => {
+  const outside = await temporaryFolder()
+  const { folder, startRuntime, model } = await aWorkplace()
+  const client = await startRuntime({ env: { TMPDIR: join(folder, 'scratch') } })
+  const session = { model, thread: await TestThread.start(client, { cwd: folder }) }
+
+  expect(await runCommand(session, `ln -s ${outside} $TMPDIR`, projectOnly)).toContain('Exit code: 0')
+  await runCommand(session, `touch ${outside}/new`, projectOnly)
+  expect(await readdir(outside)).toEqual([])
 })
 
 test('the home can be neither written nor put aside, though it lies in a writable folder', async () => {
