@@ -235,3 +235,26 @@ test('after a kill the sub-agent and its waiting task have ended, and a copy has
     { status: 'interrupted', rootTurnId: (await copy.turns())[0]?.id },
   ])
 })
+
+test("in a copy, the client's summary and the model's own results name the copied sub-agent", async () => {
+  const tree = await aTree({
+    root: [[spawn('qc'), collaborate('wait')], call('get_subagent_summary', {})],
+    children: [],
+  })
+  const { client, thread } = tree
+  await thread.send('Delegate')
+  const child = await tree.nextChild()
+  const summaryOf = (threadId: string | undefined) => [
+    { type: 'inputText', text: JSON.stringify({ data: [{ threadId }] }) },
+  ]
+  const request = await client.nextRequest('item/tool/call')
+  request.answer({ success: true, contentItems: summaryOf(child.id) })
+  await thread.end()
+
+  const copyId = (await client.request('thread/fork', { threadId: thread.id, operationId: 'copy' })).thread.id
+  const [copied] = (await client.request('thread/list', { ancestorThreadId: copyId })).data
+  const copy = new TestThread(client, copyId)
+  expect(await copy.items('dynamicToolCall')).toMatchObject([{ contentItems: summaryOf(copied?.id) }])
+  await copy.run('Go on')
+  expect(resultsOf(tree.rootRequest()).join()).not.toContain(child.id)
+})

@@ -42,14 +42,17 @@ export class Copies {
       )
   }
 
-  /** Makes what a copied thread says of another agent name that agent's copy. */
+  /**
+   * Makes what a copied thread says of another agent name that agent's copy. Only the opening quote is matched: a
+   * tool's result is JSON inside JSON, where a backslash stands before the closing one.
+   */
   replaceThreadId(inThreadId: string, before: string, after: string): void {
     for (const [table, column] of [
       ['thread_items', 'item'],
       ['thread_conversation', 'entry'],
     ])
       this.database.run(
-        `UPDATE ${table} SET ${column} = replace(${column}, '"' || :before || '"', '"' || :after || '"')
+        `UPDATE ${table} SET ${column} = replace(${column}, '"' || :before, '"' || :after)
          WHERE thread_id = :inThreadId AND instr(${column}, :before)`,
         { inThreadId, before, after },
       )
