@@ -63,7 +63,7 @@ test('a turn that died in a call goes on only when the user asks, and never repe
   const { client, thread, model, startRuntime } = await aSession()
   model.script(call('run_command', { command: 'true', outside_sandbox: true }))
   const turnId = await thread.send('Install it')
-  await client.nextRequest('item/commandExecution/requestApproval')
+  const approval = await client.nextRequest('item/commandExecution/requestApproval')
   await client.kill()
 
   const resumed = await thread.resumeIn(await startRuntime())
@@ -71,6 +71,10 @@ test('a turn that died in a call goes on only when the user asks, and never repe
     state: 'blocked',
     reason: 'TOOL_RESULT_OR_APPROVAL_UNCONFIRMED',
   })
+  // The client still shows the command as running, and prefers what it shows to the history.
+  expect(resumed.client.all('item/completed')).toMatchObject([
+    { turnId, item: { id: approval.params.itemId, status: 'interrupted' } },
+  ])
   expect(await recover(resumed, turnId, 'resumeAfterStop', 1)).toEqual({ state: 'superseded' })
   expect(await recover(resumed, turnId, 'resumeAfterStop', 3)).toEqual({ state: 'running' })
   await resumed.end()
