@@ -70,6 +70,16 @@ export class Database {
     }
   }
 
+  /** For what may be lost in a power cut: it doesn't wait for the disk, and the next other commit takes it along. */
+  withoutSync(write: () => void): void {
+    this.sqlite.exec('PRAGMA main.synchronous = NORMAL')
+    try {
+      write()
+    } finally {
+      this.sqlite.exec('PRAGMA main.synchronous = FULL')
+    }
+  }
+
   /** Deleted rows are overwritten in the files, but stay readable in the logs until these are emptied. */
   emptyLogs(): void {
     this.sqlite.exec('PRAGMA wal_checkpoint(TRUNCATE)')
@@ -83,7 +93,7 @@ export class Database {
   private async switchToWriteAheadLog(name: string): Promise<void> {
     for (let waitedMs = 0; ; waitedMs += firstOpenRetryMs) {
       try {
-        this.sqlite.exec(`PRAGMA ${name}.journal_mode = WAL; PRAGMA ${name}.synchronous = NORMAL`)
+        this.sqlite.exec(`PRAGMA ${name}.journal_mode = WAL; PRAGMA ${name}.synchronous = FULL`)
         return
       } catch (error) {
         if (!messageOf(error).includes('locked') || waitedMs >= busyTimeoutMs) throw error

@@ -98,7 +98,8 @@ export class LiveItem<Type extends ItemType> implements OpenItem<Type> {
   private save(): RuntimeItem {
     const output = this.output === undefined ? {} : { aggregatedOutput: this.output }
     const item = newItem(this.id, this.type, this.status, { ...this.fields, ...output })
-    this.core.store.items.save(this.turn, item)
+    const { database, items } = this.core.store
+    database.withoutSync(() => items.save(this.turn, item))
     this.savedAtMs = performance.now()
     return item
   }
