@@ -7,7 +7,7 @@ import { Sandbox } from './sandbox/sandbox.ts'
 import { skillsExtension } from './skills/skills-extension.ts'
 import { viewImageTool } from './tools/view-image.ts'
 
-/** Their tools and instructions reach the model in this order. Making one must cost nothing: the handshake waits. */
+/** Their tools and instructions reach the model in this order. Making one must cost nothing: requests wait for it. */
 export function createExtensions(host: ExtensionHost): Extension[] {
   const sandbox = new Sandbox(host)
   return [

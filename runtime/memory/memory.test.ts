@@ -9,12 +9,15 @@ import { callTool, patiently, readOnly } from '../tools/tool-calls.fixture.ts'
 
 const memoryLines = [
   'features.memories=true',
+  'memories.version="v2"',
+  'memories.dual_write=false',
   'memories.generate_memories=true',
   'memories.use_memories=true',
   'memories.dedicated_tools=true',
   'memories.extract_model="extract"',
   'memories.consolidation_model="consolidate"',
   'memories.consolidation_reasoning_effort="low"',
+  'memories.consolidation_sandbox="memory_only"',
   'memories.min_rollout_idle_hours=6',
   'memories.max_rollouts_per_startup=2',
 ]

@@ -8,6 +8,7 @@ import { callTool, fullAccess, patchOf, projectOnly, readOnly, runCommand } from
 
 const askedForCommand = 'item/commandExecution/requestApproval'
 const askedForPatch = 'item/fileChange/requestApproval'
+const notGranted = 'Unsupported or inactive desktop interaction; permission not granted'
 const toParent = JSON.stringify({ code: 'PARENT_INTERACTION_REQUIRED', message: 'Report this to your parent.' })
 
 describe.each([
@@ -29,7 +30,7 @@ describe.each([
     { answer: { result: { decision: 'decline' } }, item: 'declined', turn: 'completed', told: /did not approve/ },
     { answer: { result: { decision: 'cancel' } }, item: 'declined', turn: 'interrupted' },
     { answer: { result: { decision: 'yes' } }, item: 'declined', turn: 'completed' },
-    { answer: { error: { code: -32601, message: 'permission not granted' } }, item: 'declined', turn: 'completed' },
+    { answer: { error: { code: -32601, message: notGranted } }, item: 'declined', turn: 'completed' },
     {
       answer: { error: { code: -32000, message: toParent } },
       item: 'declined',

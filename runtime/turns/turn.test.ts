@@ -87,16 +87,11 @@ test("a thread that moves to a user's own endpoint takes neither effort nor reas
   await thread.run('Begin')
   expect(model.lastRequest.body.input.map(item => item.type)).toContain('custom_tool_call_output')
 
-  const direct = await startRuntime({
-    lines: [
-      `model_providers.vrd={base_url="${model.url}"}`,
-      'model_providers.vrd.http_headers={Authorization="Bearer proxy-token"}',
-      'model_reasoning_effort=false',
-    ],
-  })
+  const direct = await startRuntime({ direct: true })
   await (await thread.resumeIn(direct)).run('Go on', { model: 'own-model' })
 
-  const { headers, body } = model.lastRequest
+  const { url, headers, body } = model.lastRequest
+  expect(url).toBe('/responses')
   expect(headers.authorization).toBe('Bearer proxy-token')
   expect(body.model).toBe('own-model')
   expect(body).not.toHaveProperty('reasoning')

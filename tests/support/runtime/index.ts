@@ -1,3 +1,4 @@
+export * from './desktop-launch.ts'
 export * from './home-files.ts'
 export * from './runtime-client.ts'
 export * from './test-model.ts'

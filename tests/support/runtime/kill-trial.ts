@@ -3,11 +3,12 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { RuntimeItem } from '../../../common/runtime/index.ts'
 import { seededRandom } from '../random.ts'
+import { gatewayLaunch } from './desktop-launch.ts'
 import { query, readRollout } from './home-files.ts'
 import { RuntimeClient } from './runtime-client.ts'
 import { newSleeper } from './sleeper.ts'
 import { call, type ModelRequest, type Step, say, TestModel, textsOf, think } from './test-model.ts'
-import { gatewayLaunch, TestThread, textInput } from './test-thread.ts'
+import { TestThread, textInput } from './test-thread.ts'
 
 /** About as many as a whole turn sends. */
 const messagesPerTurn = 36

@@ -6,7 +6,8 @@ import type { TurnKey } from '../../../runtime/store/turns.ts'
 import { defaultSettings } from '../../../runtime/threads/settings.ts'
 import { timeOrderedId } from '../../../runtime/time-ordered-id.ts'
 import { newItem } from '../../../runtime/turns/live-item.ts'
-import { testModelId, textInput } from './test-thread.ts'
+import { testModelId } from './desktop-launch.ts'
+import { textInput } from './test-thread.ts'
 
 export const itemsPerOldTurn = 25
 

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as delay } from 'node:timers/promises'
+import { gatewayLaunch } from './desktop-launch.ts'
 import { RuntimeClient } from './runtime-client.ts'
 import { call, say, TestModel, think } from './test-model.ts'
-import { gatewayLaunch, TestThread } from './test-thread.ts'
+import { TestThread } from './test-thread.ts'
 
 const sessionsPerProcess = 3
 const messagesPerAnswer = 20

@@ -7,30 +7,8 @@ import {
   type RuntimeItem,
   type RuntimeTurn,
 } from '../../../common/runtime/index.ts'
+import { testModelId } from './desktop-launch.ts'
 import type { RuntimeClient } from './runtime-client.ts'
-import type { TestModel } from './test-model.ts'
-
-export const testModelId = 'test-model'
-
-/** The lines and variables with which the desktop starts a session's runtime on the gateway. */
-export function gatewayLaunch(model: TestModel) {
-  return {
-    lines: [
-      'model_provider="vrd"',
-      `model="${testModelId}"`,
-      'model_providers.vrd={name="VRD model service",base_url="https://gateway.invalid/api/model/v1",env_key="VRD_MODEL_API_KEY",wire_api="responses"}',
-      'compact_prompt="Write the hand-off summary."',
-      'features.code_mode={enabled=true,input_format="json"}',
-      'tools.update_plan.enabled=true',
-      'model_reasoning_effort="high"',
-      'model_reasoning_summary="auto"',
-      'shell_environment_policy.exclude=["VRD_MODEL_API_KEY","VRD_BLOCKING_HITL","VIRELO_RETIRED_DYNAMIC_TOOLS"]',
-      `model_providers.vrd.base_url="${model.url}"`,
-      'otel.exporter="none"',
-    ],
-    env: { VRD_MODEL_API_KEY: 'test-key', VRD_BLOCKING_HITL: '1' },
-  }
-}
 
 export const textInput = (text: string): InputPart[] => [{ type: 'text', text, text_elements: [] }]
 
@@ -39,8 +17,14 @@ export const delegationConfig = (maxChildren: number) => ({
   'features.multi_agent_v2': {
     enabled: true,
     max_concurrent_threads_per_session: maxChildren + 1,
+    max_spawn_depth: 1,
+    expose_spawn_agent_model_overrides: false,
+    non_code_mode_only: true,
+    tool_namespace: 'collaboration',
     multi_agent_mode_hint_text: 'Delegate only when asked.',
   },
+  'features.agent_message_board': false,
+  'agents.max_depth': 1,
 })
 
 type TurnOptions = Partial<RequestParams<'turn/start'>>

@@ -3,13 +3,16 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { RequestParams } from '../../../common/runtime/index.ts'
 import { temporaryFolder } from '../temporary-folder.ts'
+import { directLaunch, gatewayLaunch, testModelId } from './desktop-launch.ts'
 import { type Launch, RuntimeClient } from './runtime-client.ts'
 import { TestModel } from './test-model.ts'
-import { gatewayLaunch, TestThread, testModelId } from './test-thread.ts'
+import { TestThread } from './test-thread.ts'
 
 export interface RuntimeOptions extends Partial<Launch> {
   /** The members of the test model's entry in the model catalogue. */
   catalogEntry?: object
+  /** On a user's own endpoint instead of the gateway. */
+  direct?: boolean
 }
 
 /** A home, a project folder and a model. They, and every runtime that is started here, end with the test. */
@@ -20,8 +23,8 @@ export async function aWorkplace() {
   const model = await TestModel.start()
   onTestFinished(() => model.close())
 
-  async function startRuntime({ catalogEntry, ...options }: RuntimeOptions = {}): Promise<RuntimeClient> {
-    const { lines, env } = gatewayLaunch(model)
+  async function startRuntime({ catalogEntry, direct, ...options }: RuntimeOptions = {}): Promise<RuntimeClient> {
+    const { lines, env } = (direct ? directLaunch : gatewayLaunch)(model)
     if (catalogEntry) {
       const path = join(root, 'catalog.json')
       await writeFile(path, JSON.stringify({ models: [{ slug: testModelId, ...catalogEntry }] }))
