@@ -24,6 +24,8 @@ export interface Launch {
   env?: Record<string, string>
   /** A program, with its arguments, that starts the runtime in its turn. */
   launcher?: string[]
+  /** Sees every message, those to the runtime as '>' and those from it as '<'. */
+  watch?: (direction: '>' | '<', message: Message) => void
 }
 
 export interface Message {
@@ -52,11 +54,13 @@ export class RuntimeClient {
   readonly child: ChildProcessWithoutNullStreams
   private readonly pending = new Map<Message['id'], Deferred<unknown>>()
   private readonly taken = new WeakSet<Message>()
+  private readonly watch: Launch['watch']
   private arrival = deferred()
   private lastId = 0
   private failure: Error | undefined
 
-  constructor({ home, lines = [], env = {}, launcher = [] }: Launch) {
+  constructor({ home, lines = [], env = {}, launcher = [], watch }: Launch) {
+    this.watch = watch
     const [program = runtimeProgram, ...args] = [...launcher, runtimeProgram, 'app-server', '--stdio']
     this.child = spawn(program, [...args, ...lines.flatMap(line => ['-c', line])], {
       env: { PATH: process.env.PATH, HOME: home, DIVUR_HOME: home, ...env },
@@ -101,6 +105,7 @@ export class RuntimeClient {
   }
 
   send(message: Message): void {
+    this.watch?.('>', message)
     this.child.stdin.write(`${JSON.stringify(message)}\n`)
   }
 
@@ -181,6 +186,7 @@ export class RuntimeClient {
   }
 
   private receive(message: Message): void {
+    this.watch?.('<', message)
     this.messages.push(message)
     if (!message.method) {
       const answer = this.pending.get(message.id)
