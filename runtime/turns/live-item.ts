@@ -37,7 +37,7 @@ export class LiveItem<Type extends ItemType> implements OpenItem<Type> {
   readonly id: string
   private status: ItemStatus = 'inProgress'
   private output: string | undefined
-  private savedAtMs = 0
+  private nextSave: NodeJS.Timeout | undefined
   private readonly gatherers = new Map<string, DeltaGatherer>()
 
   constructor(
@@ -92,15 +92,17 @@ export class LiveItem<Type extends ItemType> implements OpenItem<Type> {
 
   private sendDelta({ method, ...position }: DeltaChannel, delta: string): void {
     this.core.connection.notify(method, { ...this.turn, itemId: this.id, delta, ...position })
-    if (performance.now() - this.savedAtMs >= checkpointMs) this.save()
+    // By a timer, not with a later piece: a stream or a command may stay silent for an hour after this one.
+    this.nextSave ??= setTimeout(() => this.save(), checkpointMs).unref()
   }
 
   private save(): RuntimeItem {
+    clearTimeout(this.nextSave)
+    this.nextSave = undefined
     const output = this.output === undefined ? {} : { aggregatedOutput: this.output }
     const item = newItem(this.id, this.type, this.status, { ...this.fields, ...output })
     const { database, items } = this.core.store
     database.withoutSync(() => items.save(this.turn, item))
-    this.savedAtMs = performance.now()
     return item
   }
 }

@@ -9,11 +9,12 @@ import {
   refuse,
   resultsOf,
   say,
-  type TestThread,
+  TestThread,
   textDelta,
   textInput,
   textsOf,
 } from '../../tests/support/runtime/index.ts'
+import { patiently } from '../tools/tool-calls.fixture.ts'
 
 function recover(thread: TestThread, turnId: string, action: RequestParams<'turn/recover'>['action'], generation = 1) {
   return thread.client.request('turn/recover', { threadId: thread.id, turnId, generation, action })
@@ -126,4 +127,19 @@ test('a failed turn is taken up only by hand, and none that another has followed
   expect(await recover(thread, latest.id, 'resume')).toEqual({ state: 'stopped' })
   expect(await recover(thread, latest.id, 'resumeAfterStop')).toEqual({ state: 'running' })
   expect(await thread.end()).toMatchObject({ id: latest.id, status: 'completed', error: null })
+})
+
+test.each([
+  ['an answer', [textDelta('Reading the counts'), hang], { text: 'Reading the counts' }],
+  [
+    'a command',
+    call('run_command', { command: 'echo 1 of 9; sleep 600', wait_ms: 600_000 }),
+    { aggregatedOutput: '1 of 9\n' },
+  ],
+])('what %s gave before it fell silent is stored while the silence lasts', async (_name, answer, soFar) => {
+  const { thread, model, startRuntime } = await aSession()
+  const elsewhere = new TestThread(await startRuntime(), thread.id)
+  model.script(answer)
+  await thread.send('Analyse')
+  await expect.poll(async () => (await elsewhere.items()).at(-1), patiently).toMatchObject(soFar)
 })
