@@ -31,8 +31,9 @@ export class AgentTree {
   spawn(root: StoredThread, taskName: string, displayName: string, input: InputPart[]): StoredThread {
     const { store, clock, connection } = this.core
     const agentPath = `${rootPath}/${taskName}`
-    if (store.threads.childrenOf(root.id).some(child => child.agentPath === agentPath))
+    if (store.threads.childrenOf(root.id).some(child => child.agentPath === agentPath)) {
       throw new Error(`There already is an agent ${taskName}. Give it a follow-up task, or choose another name.`)
+    }
     this.refuseBeyondLimit(root)
     const child = store.threads.create(
       {
@@ -115,8 +116,9 @@ export class AgentTree {
 
   private refuseBeyondLimit(root: StoredThread): void {
     const limit = root.settings.delegation?.maxChildren ?? 0
-    if (this.core.store.threads.childrenOf(root.id).filter(child => this.runner.find(child.id)).length >= limit)
+    if (this.core.store.threads.childrenOf(root.id).filter(child => this.runner.find(child.id)).length >= limit) {
       throw new Error(`At most ${limit} agents may work at once. Wait for one to finish.`)
+    }
   }
 
   /** A sub-agent never has other rights than its root has now, whatever it had at its last task. */

@@ -16,8 +16,9 @@ export class Terminals {
 
   async start(facts: Omit<TerminalFacts, 'processId'>, launch: Launch): Promise<Terminal> {
     const running = this.running(facts.threadId).map(terminal => terminal.facts.processId)
-    if (running.length >= runningLimitPerThread)
+    if (running.length >= runningLimitPerThread) {
       throw new Error(`Too many commands are still running (${running.join(', ')}). Stop one or wait for it first.`)
+    }
     await this.codeHost.ensureRunning()
     const processId = `p${++this.started}`
     const terminal = new Terminal({ ...facts, processId }, `${this.markOf(facts.threadId)}${processId}/`)

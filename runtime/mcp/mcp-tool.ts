@@ -47,8 +47,9 @@ async function call(
   const { name, host_approval } = server.settings
   const item = context.startItem('mcpToolCall', { server: name, tool, arguments: input, result: null, error: null })
   try {
-    if (host_approval)
+    if (host_approval) {
       await requireApproval(context, name, { tool_name: tool, tool_params: input, tool_call_id: item.id })
+    }
     const result = await server.call(tool, input, context.signal)
     const output = outputOf(result)
     item.complete(result.isError ? 'failed' : 'completed', { result: storedResultOf(result, output.text) })

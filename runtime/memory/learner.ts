@@ -40,8 +40,9 @@ export class Learner {
         if (transcript) learned++
         await this.extract(state, thread, transcript, signal).catch(error => this.logFailure('extract', error))
       }
-      if (this.mayGoOn(state, signal))
+      if (this.mayGoOn(state, signal)) {
         await this.consolidate(signal).catch(error => this.logFailure('consolidate', error))
+      }
     } finally {
       this.store.releaseLearning(owner)
     }

@@ -47,8 +47,9 @@ export function saveMemoryTool(store: MemoryStore, epoch: number): Tool {
     parameters: oneText('text', 'One or two sentences that will be understood without this conversation.'),
     async run(input, { thread }) {
       const { text } = readArguments(saveSchema, input)
-      if (!store.addNote(epoch, { text, cwd: thread.cwd }))
+      if (!store.addNote(epoch, { text, cwd: thread.cwd })) {
         throw new Error('Not saved: the user has just switched off or cleared the memory.')
+      }
       return { text: 'Saved.' }
     },
   }

@@ -121,8 +121,9 @@ test('every change raises the epoch, and a repeated action changes nothing, in w
   for (const repeated of [
     { operation: 'enable', clientActionId: 'settings-1-0-on' },
     { operation: 'reset', clientActionId: 'reset' },
-  ] as const)
+  ] as const) {
     expect(await other.request('memory/control', repeated)).toEqual({ state: access(3, false) })
+  }
 })
 
 test('a damaged memory is reported to the settings and does not stop the work', async () => {

@@ -59,8 +59,9 @@ export function usedTokens(entries: Entry[]): number {
 }
 
 export function estimateTokens(entry: Entry): number {
-  if ('parts' in entry)
+  if ('parts' in entry) {
     return entry.parts.reduce((sum, part) => sum + (part.type === 'text' ? tokensIn(part.text) : tokensPerPicture), 0)
+  }
   if ('text' in entry) return tokensIn(entry.text)
   return entry.type === 'call' ? tokensIn(entry.input) : 0
 }

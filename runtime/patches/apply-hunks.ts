@@ -67,14 +67,16 @@ function locate(path: string, lines: Line[], hunk: Hunk, from: number): number {
 
   const first = Math.max(anchor ?? from, hunk.atEndOfFile ? lines.length - wanted.length : 0)
   const [place, second] = placesOf(lines, wanted, first)
-  if (place === undefined)
+  if (place === undefined) {
     throw new PatchError(`${path}: these lines were not found. Read the file again.\n${wanted.join('\n')}`)
+  }
   // In a table of data many rows look alike, and changing the wrong one would go unnoticed.
-  if (second !== undefined && anchor === undefined)
+  if (second !== undefined && anchor === undefined) {
     throw new PatchError(
       `${path}: these lines stand both at line ${place + 1} and at line ${second + 1}. ` +
         `Add context lines, or name a line above them after "@@".\n${wanted.join('\n')}`,
     )
+  }
   return place
 }
 

@@ -51,8 +51,9 @@ function sectionsOf(lines: string[]): Section[] {
     const current = sections.at(-1)
     if (verb && path) sections.push({ verb, path, body: [] })
     else if (current) current.body.push(line)
-    else if (line.trim())
+    else if (line.trim()) {
       throw new PatchError(`Expected "*** Add File:", "*** Update File:" or "*** Delete File:", but found: ${line}`)
+    }
   }
   return sections.map(section => ({ ...section, body: section.body.slice(0, section.body.findLastIndex(Boolean) + 1) }))
 }
@@ -70,8 +71,9 @@ function parseSection({ verb, path, body }: Section): FileEdit {
 }
 
 function addedLine(path: string, line: string): string {
-  if (line && !line.startsWith('+'))
+  if (line && !line.startsWith('+')) {
     throw new PatchError(`${path}: every line of a new file must begin with "+", but found: ${line}`)
+  }
   return `${line.slice(1)}\n`
 }
 

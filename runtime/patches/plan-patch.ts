@@ -66,10 +66,11 @@ class Draft {
     const entry = await this.entryPath(name)
     const path = moveTo || this.planned.has(entry) ? entry : await followLinks(entry)
     const { text: original, mode } = await this.read(path)
-    if (original === undefined)
+    if (original === undefined) {
       throw new PatchError(
         `${path} is not a plain UTF-8 text file of at most ${textLimitBytes / MiB} MiB. Use a command.`,
       )
+    }
     const { text, diff } = applyHunks(name, original, hunks)
     const target = moveTo ? await this.entryPath(moveTo) : path
     if (target === path) {
@@ -83,8 +84,9 @@ class Draft {
 
   private async create(path: string, text: string, mode?: number): Promise<void> {
     const planned = this.planned.get(path)
-    if (planned ? planned.after : await statusOf(path))
+    if (planned ? planned.after : await statusOf(path)) {
       throw new PatchError(`${path} already exists. Update it, or delete it earlier in the same patch to replace it.`)
+    }
     const nested = this.files().find(file => file.after && (isInside(file.path, path) || isInside(path, file.path)))
     if (nested) throw new PatchError(`${path} and ${nested.path} cannot both be files.`)
     this.set(path, { text, mode: mode ?? (planned?.before?.isFile() ? modeOf(planned.before) : undefined) })

@@ -50,8 +50,9 @@ export async function writePlan(files: PlannedFile[]): Promise<void> {
 
 async function stage({ file, target, temporary }: StagedFile): Promise<void> {
   // An approval may have taken days.
-  if (fingerprintOf(await statusOf(target)) !== fingerprintOf(file.before))
+  if (fingerprintOf(await statusOf(target)) !== fingerprintOf(file.before)) {
     throw new PatchError(`${file.path} has changed since the patch was checked. Read it again.`)
+  }
   if (!file.after) return
   const handle = await open(temporary, 'wx')
   try {

@@ -64,8 +64,9 @@ export function mayWrite({ areas }: Pick<Confinement, 'areas'>, realPath: string
 export function mountsOf(confinement: Confinement): Area[] {
   const mounts = new Map(confinement.areas.map(area => [area.path, area]))
   for (const area of confinement.areas) {
-    for (let path = dirname(area.path); !mounts.has(path) && mayWrite(confinement, path); path = dirname(path))
+    for (let path = dirname(area.path); !mounts.has(path) && mayWrite(confinement, path); path = dirname(path)) {
       mounts.set(path, { path, writable: true })
+    }
   }
   return [...mounts.values()].sort(outerFirst)
 }

@@ -54,8 +54,9 @@ export async function readSkills(found: FoundSkills): Promise<Omit<SkillListing,
 async function readSkill({ path, scope }: SkillFile): Promise<SkillRecord> {
   const start = await readBounded(createReadStream(path, { end: frontMatterLimitBytes - 1 }), frontMatterLimitBytes)
   const yaml = start.toString().match(frontMatter)?.[1]
-  if (yaml === undefined)
+  if (yaml === undefined) {
     throw new Error('The file must begin with its name and description between two lines of "---".')
+  }
   const { parse } = await import('yaml')
   const result = v.safeParse(metadataSchema, parse(yaml, { logLevel: 'error' }))
   if (!result.success) throw new Error(describeIssues(result.issues))

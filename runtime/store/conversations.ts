@@ -29,13 +29,14 @@ export class Conversations {
 
   append({ threadId, turnId }: TurnKey, entries: Entry[]): void {
     this.database.transaction(() => {
-      for (const entry of entries)
+      for (const entry of entries) {
         this.database.run(
           `INSERT INTO thread_conversation
            SELECT :threadId, coalesce(max(ordinal), 0) + 1, :turnId, :type, :entry
            FROM thread_conversation WHERE thread_id = :threadId`,
           { threadId, turnId, type: entry.type, entry: JSON.stringify(entry) },
         )
+      }
     })
   }
 

@@ -34,12 +34,13 @@ export class Copies {
 
   /** Turns and items keep their ids: the client's own records of the source, which it copies too, go by them. */
   copyHistory(sourceId: string, copyId: string, turnIds: string[]): void {
-    for (const { table, turn, columns } of historyTables)
+    for (const { table, turn, columns } of historyTables) {
       this.database.run(
         `INSERT INTO ${table} (thread_id, ${columns}) SELECT :copyId, ${columns} FROM ${table}
          WHERE thread_id = :sourceId AND ${turn} IN (SELECT value FROM json_each(:turnIds)) ORDER BY rowid`,
         { sourceId, copyId, turnIds: JSON.stringify(turnIds) },
       )
+    }
   }
 
   /**
@@ -50,11 +51,12 @@ export class Copies {
     for (const [table, column] of [
       ['thread_items', 'item'],
       ['thread_conversation', 'entry'],
-    ])
+    ]) {
       this.database.run(
         `UPDATE ${table} SET ${column} = replace(${column}, '"' || :before, '"' || :after)
          WHERE thread_id = :inThreadId AND instr(${column}, :before)`,
         { inThreadId, before, after },
       )
+    }
   }
 }

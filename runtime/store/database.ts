@@ -27,8 +27,9 @@ export class Database {
     database.run('ATTACH :path AS state', { path: privateFile(join(home, stateFile)) })
     sqlite.exec('PRAGMA secure_delete = ON')
     for (const name of ['main', 'state']) await database.switchToWriteAheadLog(name)
-    if (database.versionOf('main') < schemaVersion || database.versionOf('state') < schemaVersion)
+    if (database.versionOf('main') < schemaVersion || database.versionOf('state') < schemaVersion) {
       database.transaction(() => sqlite.exec(schema))
+    }
     return database
   }
 

@@ -53,11 +53,12 @@ export class Projects {
          VALUES (:id, :name, :roots, (SELECT count(*) FROM projects), :idempotencyKey, :now)`,
         { id, name, roots: JSON.stringify(roots), idempotencyKey, now },
       )
-      for (const threadId of threadIds)
+      for (const threadId of threadIds) {
         this.database.run('UPDATE threads SET project_id = :id WHERE :threadId IN (id, parent_thread_id)', {
           id,
           threadId,
         })
+      }
       return this.read(id)
     })
   }
@@ -80,8 +81,9 @@ export class Projects {
         .all<{ id: string }>('SELECT id FROM projects WHERE id != :projectId ORDER BY position', { projectId })
         .map(row => row.id)
       order.splice(beforeProjectId ? order.indexOf(beforeProjectId) : order.length, 0, projectId)
-      for (const [position, id] of order.entries())
+      for (const [position, id] of order.entries()) {
         this.database.run('UPDATE projects SET position = :position WHERE id = :id', { id, position })
+      }
     })
   }
 }

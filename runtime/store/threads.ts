@@ -94,13 +94,14 @@ export class Threads {
           now: this.clock.now(),
         },
       )
-      for (const [position, tool] of tools.entries())
+      for (const [position, tool] of tools.entries()) {
         this.database.run('INSERT INTO thread_dynamic_tools VALUES (:id, :position, :name, :definition)', {
           id,
           position,
           name: tool.name,
           definition: JSON.stringify(tool),
         })
+      }
     })
     return this.read(id)
   }

@@ -94,8 +94,9 @@ test('a thread without a turn looks unused to the desktop in every way, until it
   await thread.run('Second')
   expect(row()).toEqual([{ ...fixed, has_user_event: 1, tokens_used: 200, first_user_message: 'First' }])
   expect(rowCounts()).toEqual([2, 4, 1])
-  for (const path of [record.path, join(home, 'state_5.sqlite'), join(home, 'thread_history_1.sqlite-wal')])
+  for (const path of [record.path, join(home, 'state_5.sqlite'), join(home, 'thread_history_1.sqlite-wal')]) {
     expect(statSync(path).mode & 0o777).toBe(0o600)
+  }
 })
 
 test('another process lists threads by their last activity, filters, renames and archives them', async () => {

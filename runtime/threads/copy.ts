@@ -41,8 +41,9 @@ export function copyThread(core: Core, params: ForkParams): StoredThread {
 
 function reserve({ store, clock }: Core, { operationId, threadId: sourceThreadId }: ForkParams) {
   const known = store.copies.readReceipt(operationId)
-  if (known.sourceThreadId && known.sourceThreadId !== sourceThreadId)
+  if (known.sourceThreadId && known.sourceThreadId !== sourceThreadId) {
     throw new RpcError(`operation ${operationId} copies another thread`)
+  }
   if (known.status === 'failed') throw new RpcError(`operation ${operationId} has failed`)
   const status = known.status === 'notFound' ? 'prepared' : known.status
   const receipt = { operationId, sourceThreadId, threadId: known.threadId ?? timeOrderedId(clock.now()), status }
@@ -66,8 +67,9 @@ function membersOf({ threads, turns }: Store, params: ForkParams, copyId: string
   const members = [{ sourceId: source.id, copy: root, turns: rootTurns }, ...children].filter(
     member => member.turns.length > 0,
   )
-  if (members.some(member => member.turns.some(({ record }) => record.status === 'inProgress')))
+  if (members.some(member => member.turns.some(({ record }) => record.status === 'inProgress'))) {
     throw new RpcError(`a turn is still running in thread ${source.id}`)
+  }
   return members
 }
 

@@ -49,8 +49,9 @@ async function callClient(
       whole: true,
     }
   } catch (error) {
-    if (!context.signal.aborted)
+    if (!context.signal.aborted) {
       item.complete('failed', { success: false, contentItems: [{ type: 'inputText', text: messageOf(error) }] })
+    }
     throw error
   }
 }

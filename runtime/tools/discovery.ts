@@ -21,8 +21,9 @@ export function discoveryTool({ connection }: Core, turn: ActiveTurn, deferred: 
     for (const item of [
       { type: 'tool_search_call', ...common, arguments: { query } },
       { type: 'tool_search_output', ...common, tools: declare(found) },
-    ])
+    ]) {
       connection.notify('rawResponseItem/completed', { ...turn.key, item })
+    }
   }
 
   return {

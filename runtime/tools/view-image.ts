@@ -36,8 +36,9 @@ export const viewImageTool: Tool = {
     const metadata = await sharp(bytes)
       .metadata()
       .catch(() => undefined)
-    if (!metadata || !formats.includes(metadata.format))
+    if (!metadata || !formats.includes(metadata.format)) {
       throw new Error(`${path} is not a PNG, JPEG, GIF or WebP picture that can be read.`)
+    }
     context.startItem('imageView', { path, show: call.show }).complete('completed')
     return {
       text: `${path}, ${metadata.width} × ${metadata.height} pixels`,

@@ -50,8 +50,9 @@ export class AgentLoop {
   async step(): Promise<boolean> {
     const toolbox = await Toolbox.gather(this.core, this.turn, this.facts)
     const conversation = this.turn.conversation()
-    if (usedTokens(conversation) >= this.facts.model.compactAtTokens && canCompact(conversation))
+    if (usedTokens(conversation) >= this.facts.model.compactAtTokens && canCompact(conversation)) {
       await compact(this.core, this.turn, this.prompt(toolbox))
+    }
     await this.takeMail()
     const answer = await this.askWithinWindow(toolbox)
     this.record(answer)

@@ -11,7 +11,7 @@ const checkpointMs = 500
 /** A command may print faster than anyone can read. Its finished item has the whole tail. */
 const outputDeltaLength = 16_000
 
-export type DeltaChannel =
+type DeltaChannel =
   | { method: 'item/agentMessage/delta' | 'item/commandExecution/outputDelta' }
   | { method: 'item/reasoning/summaryTextDelta'; summaryIndex: number }
   | { method: 'item/reasoning/textDelta'; contentIndex: number }

@@ -19,8 +19,9 @@ export function turnRequests(core: Core, runner: TurnRunner, loaded: LoadedThrea
 
   /** After the answer, because only then does the client wait for the end of this turn. */
   function repeatEnd({ threadId, record }: StoredTurn): void {
-    if (record.status !== 'inProgress')
+    if (record.status !== 'inProgress') {
       setImmediate(() => connection.notify('turn/completed', { threadId, turn: record }))
+    }
   }
 
   return {

@@ -55,8 +55,9 @@ export class Toolbox {
   }
 
   private find({ name, namespace }: Call): Tool {
-    if (isRetired(this.core, name, namespace))
+    if (isRetired(this.core, name, namespace)) {
       throw new Error(`The tool ${name} has been retired. Don't call it again.`)
+    }
     const named = this.tools.filter(tool => tool.name === name)
     // Models sometimes leave the namespace out.
     const tool = named.find(candidate => candidate.namespace?.name === namespace) ?? (namespace ? undefined : named[0])

@@ -19,7 +19,7 @@ const graceMs = 1000
 const interruptedNote = 'The previous turn was interrupted before its work was finished.'
 const recoveredNote = 'This turn was cut off and is now taken up again. Go on with the task from where you stopped.'
 
-export interface UserMessage {
+interface UserMessage {
   clientId: string | null
   input: InputPart[]
 }
@@ -154,8 +154,9 @@ export class TurnRunner {
   }
 
   private turnErrorOf(thrown: unknown): TurnError {
-    if (thrown instanceof ModelFailure)
+    if (thrown instanceof ModelFailure) {
       return { message: thrown.message, divurErrorInfo: thrown.kind, additionalDetails: thrown.details }
+    }
     this.core.log('turn-failed', { error: thrown })
     return { message: messageOf(thrown), divurErrorInfo: 'other', additionalDetails: null }
   }

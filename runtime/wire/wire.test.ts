@@ -69,8 +69,9 @@ test('what is no request is refused with its code, and the next request is serve
     ['thread/read', { threadId: 7 }, -32602],
     ['thread/start', { sandbox: 'anything-goes' }, -32602],
     ['thread/list', { cursor: 'made up' }, -32600],
-  ] as const)
+  ] as const) {
     await expect(client.requestUnchecked(method, params), method).rejects.toMatchObject({ code })
+  }
 
   const line = Buffer.from(
     '{"id":"a","method":"project/create","params":{"name":"蛋白","roots":[],"idempotencyKey":"k"}}\n',

@@ -90,12 +90,13 @@ async function firstToken(place: Place): Promise<Figure[]> {
   }
 
   const samples = { first: [] as number[], later: [] as number[] }
-  for (let round = 0; round < 9; round++)
+  for (let round = 0; round < 9; round++) {
     await withRuntime(place, async client => {
       const thread = await TestThread.start(client, { cwd: place.cwd })
       samples.first.push(await measure(thread))
       for (let turn = 0; turn < 3; turn++) samples.later.push(await measure(thread))
     })
+  }
   return [
     { name: 'first token, first turn of a process', value: median(samples.first), unit: 'ms', goal: { atMost: 5 } },
     { name: 'first token, later turns', value: median(samples.later), unit: 'ms', goal: { atMost: 5 } },

@@ -27,8 +27,9 @@ export class Keyboard {
   private flush(): void {
     clearTimeout(this.retry)
     try {
-      while (!this.closed && this.waiting.length > 0)
+      while (!this.closed && this.waiting.length > 0) {
         this.waiting = this.waiting.subarray(writeSync(this.descriptor, this.waiting))
+      }
     } catch (error) {
       // Any other failure means that the program has left the terminal, which its exit will tell.
       if (hasErrorCode(error, 'EAGAIN')) this.retry = setTimeout(() => this.flush(), retryMs).unref()

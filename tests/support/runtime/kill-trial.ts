@@ -86,12 +86,13 @@ class Lane {
     const { input } = request.body
     const results = input.slice(input.findLastIndex(item => item.role === 'user')).filter(item => item.output).length
     const { command } = this.sleeper
-    if (results === 0)
+    if (results === 0) {
       return [
         think('Plan.'),
         say('Starting', '.'),
         call('run_command', { command: `setsid ${command} & ${command}`, wait_ms: 60 }),
       ]
+    }
     if (results === 1) return [say('Next', '.'), call('run_command', { command: 'seq 2000; sleep 0.02; seq 5' })]
     return [think('Sum up.'), say('All ', 'done.')]
   }
@@ -112,13 +113,15 @@ class Lane {
     const stored = new Map(items.map(item => [item.id, item]))
     for (const [id, item] of this.told) {
       if (!stored.has(id)) this.fault(`a ${item.type} that the client was told of is missing`)
-      else if (item.status !== 'inProgress' && !isDeepStrictEqual(stored.get(id), item))
+      else if (item.status !== 'inProgress' && !isDeepStrictEqual(stored.get(id), item)) {
         this.fault(`a ${item.type} changed`)
+      }
     }
     const messageIds = items.flatMap(item => (item.type === 'userMessage' ? [item.clientId] : []))
     if (new Set(messageIds).size < messageIds.length) this.fault('a message stands twice')
-    if ([...items, ...(await thread.turns())].some(({ status }) => status === 'inProgress'))
+    if ([...items, ...(await thread.turns())].some(({ status }) => status === 'inProgress')) {
       this.fault('something still runs')
+    }
     if (this.unconfirmed) {
       const receipt = await thread.client.request('turn/receipt', {
         threadId: thread.id,
@@ -159,8 +162,9 @@ class Lane {
     await client.kill()
     if (client.all('turn/started').length > client.all('turn/completed').length) this.cutTurns++
     this.result.kills++
-    for (const method of ['item/started', 'item/completed'] as const)
+    for (const method of ['item/started', 'item/completed'] as const) {
       for (const { item } of client.all(method)) this.told.set(item.id, item)
+    }
   }
 
   /** As the desktop does, it sends a message that it got no answer to again under the same id. */

@@ -29,8 +29,9 @@ export function copyNativePackages(folder) {
   return Object.entries(wantedFiles()).map(([name, wanted]) => {
     const source = join('node_modules', name)
     if (!existsSync(source)) throw new Error(`The runtime needs the package ${name}. Try: npm ci`)
-    for (const file of filesIn(source).filter(file => file === 'package.json' || wanted.test(file)))
+    for (const file of filesIn(source).filter(file => file === 'package.json' || wanted.test(file))) {
       cpSync(join(source, file), join(folder, source, file), { dereference: true })
+    }
     return source
   })
 }
