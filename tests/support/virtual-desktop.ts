@@ -26,7 +26,7 @@ const busConfiguration = (folder: string) => `<busconfig>
 export async function startVirtualDesktop({ bus = false } = {}): Promise<VirtualDesktop> {
   const folder = await mkdtemp(join(tmpdir(), 'desktop-'))
   const env = { ...process.env, XDG_CONFIG_HOME: folder, XDG_DATA_HOME: folder } as NodeJS.ProcessEnv
-  delete env.WAYLAND_DISPLAY
+  for (const name of ['WAYLAND_DISPLAY', 'LANG', 'LC_ALL', 'LC_CTYPE']) delete env[name]
   const programs: ChildProcess[] = []
 
   /** Answers the first line that the program prints, which it does when it is ready. */

@@ -60,7 +60,7 @@ export class Linux implements OperatingSystem {
     return {
       // Under Wayland nobody can hide another program's window, so X11 is preferred there too.
       flags: this.env.DISPLAY ? ['--ozone-platform=x11'] : [],
-      env: { PATH: idleTools + delimiter + (this.env.PATH ?? '') },
+      env: { PATH: idleTools + delimiter + (this.env.PATH ?? ''), ...utf8Locale(this.env) },
     }
   }
 
@@ -111,4 +111,9 @@ export class Linux implements OperatingSystem {
     this.buses.add(bus)
     return bus
   }
+}
+
+/** In any other locale Chromium drops every file whose name isn't ASCII. */
+function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') ? {} : { LC_ALL: 'C.UTF-8' }
 }
