@@ -1,10 +1,11 @@
 // Chromium takes longest to start, so this file loads no more than it needs to start it.
 
 import { join } from 'node:path'
-import { appDataFolder, startShell } from '../shell/index.ts'
+import { appDataFolder, type ShellOptions, startShell } from '../shell/index.ts'
 import { appDisplayName, builtVariant } from './core/app-identity.ts'
 import { locateAppPaths } from './core/app-paths.ts'
 import { guardConsolePipes } from './core/lifecycle/console-guard.ts'
+import { requireWritableFolder } from './core/lifecycle/writable-folder.ts'
 import { reportStartupFailure } from './core/log.ts'
 import { appHost, appScheme } from './core/window/app-address.ts'
 
@@ -17,7 +18,7 @@ const paths = locateAppPaths(builtVariant, {
   env: process.env,
 })
 
-const shell = await startShell({
+const options: ShellOptions = {
   name: appDisplayName(builtVariant),
   scheme: appScheme,
   host: appHost,
@@ -25,14 +26,19 @@ const shell = await startShell({
   backgroundColor: '#eff3f2',
   userDataFolder: paths.userData,
   chromium: process.env.VIRELO_CHROMIUM,
-}).catch(error => {
-  reportStartupFailure(error)
-  process.exit(1)
-})
+}
 
-if (shell) {
-  const { runDesktop } = await import('./startup/run-desktop.ts')
-  void runDesktop(shell, paths)
-} else {
-  console.info('Virelo Desktop is running already, and was asked to show its window.')
+try {
+  await requireWritableFolder(paths.userData)
+  const shell = await startShell(options)
+  if (shell) {
+    const { runDesktop } = await import('./startup/run-desktop.ts')
+    void runDesktop(shell, paths)
+  } else {
+    console.info('Virelo Desktop is running already, and was asked to show its window.')
+  }
+} catch (error) {
+  reportStartupFailure(error)
+  const { endRefusedStart } = await import('./startup/refused-start.ts')
+  void endRefusedStart(options, error)
 }

@@ -8,7 +8,6 @@ export class DesktopState {
   /** Set before the services begin to stop, so that no request starts meanwhile. */
   quitting = false
   updating = false
-  startupFailed = false
   restoringAccount = !isEnterpriseEdition
   localStoragePreparing = !developmentProfile
   localStorageProgress = initialStorageProgress

@@ -1,3 +1,5 @@
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { developmentProfile } from '../../common/build.ts'
 import {
   type BuildInfo,
@@ -7,13 +9,13 @@ import {
   LocalStorage,
   logEvent,
   runStorageRecovery,
+  stopDesktop,
   stripUpdateArguments,
 } from '../core/index.ts'
-import { createUserDataFolder } from './folder-steps.ts'
 
 /** Makes the one sealer that every service is given. It keeps them waiting until `openLocalData` has run. */
 export async function expectLocalStorage(core: DesktopCore) {
-  await createUserDataFolder(core)
+  await mkdir(core.paths.userData, { recursive: true, mode: 0o700 })
   const localStorage = new LocalStorage(core.paths.userData, core.shell.legacySecrets)
   core.shutdown.events.on('begin', () => localStorage.stop())
   const sealer = developmentProfile ? createDevelopmentSealer(developmentProfile.data) : localStorage.sealer
@@ -40,10 +42,12 @@ export async function openLocalData(made: DesktopCore & { localStorage: LocalSto
 }
 
 /** Nothing was opened, so there is nothing to ask the page or the user about. */
-async function leaveUnopened({ shell, state, presence, shutdown }: DesktopCore, choice: 'restart' | 'exit') {
-  state.quitting = true
-  presence.setPhase('quitting')
-  await shutdown.shutdownServices().catch(() => logEvent('storage-recovery-shutdown-incomplete'))
-  if (choice === 'restart') shell.app.relaunch(stripUpdateArguments(process.argv.slice(2)))
-  shell.app.quit()
+async function leaveUnopened(core: DesktopCore, choice: 'restart' | 'exit'): Promise<void> {
+  await stopDesktop(core).catch(() => logEvent('storage-recovery-shutdown-incomplete'))
+  if (choice === 'restart') core.shell.app.relaunch(stripUpdateArguments(process.argv.slice(2)))
+  core.shell.app.quit()
+}
+
+export function removeObsoleteFiles({ paths }: DesktopCore): Promise<void> {
+  return rm(join(paths.userData, 'service.json'), { force: true })
 }

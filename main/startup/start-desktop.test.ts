@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { runApplication } from '../core/index.ts'
+import { runApplication, setObservationSink } from '../core/index.ts'
 import { shutdownOrder } from '../core/lifecycle/shutdown-order.ts'
 import { anInstalledDesktop } from './start-desktop.fixture.ts'
 import { startDesktop, startup } from './start-desktop.ts'
@@ -19,9 +19,9 @@ async function aDesktop() {
   return desktop
 }
 
-test('the list keeps the order of all 62 steps, and the shutdown has its 37', () => {
+test('the list keeps the order of all 61 steps, and the shutdown has its 37', () => {
   expect(startup.names).toEqual(startupOrder.filter(step => startup.names.includes(step)))
-  expect([startupOrder.length, shutdownOrder.length]).toEqual([62, 37])
+  expect([startupOrder.length, shutdownOrder.length]).toEqual([61, 37])
 })
 
 test('the window comes up while every sealed file still waits, and can ask for little until they open', async () => {
@@ -88,4 +88,56 @@ test('after a failed start not even a page that is up is asked', async () => {
 
   await expect.poll(() => desktop.shell.ending?.code).toBe(1)
   expect(desktop.shell.messages.pushed('vrd:confirm-close')).toEqual([])
+})
+
+test('a start that fails while a quit waits for the page ends all the same', async () => {
+  const desktop = await aDesktop()
+
+  await runApplication(desktop, async () => {
+    await startDesktop(desktop)
+    desktop.shell.app.quit()
+    throw new Error('the last step failed')
+  })
+
+  expect(desktop.shell.ending?.code).toBe(1)
+})
+
+test('a signal during the migration leaves the file as it was, and is neither a start nor a failure', async () => {
+  const desktop = await aDesktop()
+  const { shell, paths } = desktop
+  const credential = join(paths.userData, 'account.encrypted')
+  await mkdir(paths.userData)
+  await writeFile(credential, 'old')
+  vi.spyOn(shell.legacySecrets, 'decrypt').mockImplementation(async () => {
+    shell.shutDownSystem()
+    return { text: 'token' }
+  })
+  vi.clearAllMocks()
+
+  await runApplication(desktop, () => startDesktop(desktop))
+
+  await expect.poll(() => shell.ending?.code).toBe(0)
+  expect(await readFile(credential, 'utf8')).toBe('old')
+  expect(shell.dialogs.messageBoxes.shown).toEqual([])
+  expect(console.info).not.toHaveBeenCalled()
+  expect(console.error).not.toHaveBeenCalled()
+})
+
+test('only a run that never shut down is observed as a crash by the next', async () => {
+  const folder = await temporaryFolder()
+  const observed: string[] = []
+  setObservationSink(event => observed.push(event.event_name))
+  onTestFinished(() => setObservationSink(undefined))
+  async function start() {
+    const desktop = await anInstalledDesktop(folder)
+    onTestFinished(() => desktop.shutdown.shutdownServices())
+    await startDesktop(desktop)
+    return desktop
+  }
+
+  await (await start()).shutdown.shutdownServices()
+  await start()
+  await start()
+
+  expect(observed).toEqual(['app.start', 'app.start', 'app.unclean_exit_detected', 'app.start'])
 })

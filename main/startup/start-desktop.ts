@@ -21,9 +21,9 @@ import {
 import { makeModelSettings, verifyRuntime } from './agent-steps.ts'
 import { makeAvatarSync } from './collaboration-steps.ts'
 import { followDevelopmentServer, requireHandshakeInDevelopment } from './development-steps.ts'
-import { removeObsoleteFiles } from './folder-steps.ts'
+import { startDiagnostics } from './diagnostics-steps.ts'
 import { openLinkChannels } from './link-steps.ts'
-import { expectLocalStorage, openLocalData } from './local-data-steps.ts'
+import { expectLocalStorage, openLocalData, removeObsoleteFiles } from './local-data-steps.ts'
 import { startNotifiers } from './notifier-steps.ts'
 import { registerSnapshot } from './snapshot.ts'
 import { StepList } from './step-list.ts'
@@ -44,6 +44,7 @@ export const startup = new StepList<DesktopCore>()
   .step('obsolete-files', removeObsoleteFiles)
   .step('model-settings', makeModelSettings)
   .step('app-settings', makeAppSettings)
+  .step('diagnostics', startDiagnostics)
   .step('settings-channels', registerSettingsChannel)
   .step('mcp-channels', registerMcpPathChannels)
   .step('suspend-and-resume', followResume)
@@ -69,6 +70,7 @@ export const startup = new StepList<DesktopCore>()
 
 export async function startDesktop(core: DesktopCore): Promise<void> {
   const timings = await startup.run(core, () => core.state.quitting)
+  if (core.state.quitting) return
   const slowSteps = timings.filter(({ durationMs }) => durationMs >= 1)
   const stepsMs = Object.fromEntries(slowSteps.map(({ step, durationMs }) => [step, Math.round(durationMs)]))
   console.info(JSON.stringify({ event: 'desktop-started', stepsMs }))

@@ -43,7 +43,6 @@ export const startupOrder = [
   'file-drag-out',
   'single-task-guard',
   'app-protocol',
-  'permissions',
   'snapshot',
   'account-channels',
   'sandbox',

@@ -38,3 +38,11 @@ test('nothing is made any more once the application is quitting', async () => {
 
   expect(later).not.toHaveBeenCalled()
 })
+
+test.each([
+  [new AbortController(), 'What a step makes needs a name'],
+  [{ folder: '/other' }, 'There is a "folder" already'],
+])('what step %# answers is not mixed among the services', async (result, message) => {
+  const list = new StepList<{ folder: string }>().step('build-info', () => result)
+  await expect(list.run({ folder: '/data' }, () => false)).rejects.toThrow(`${message} (in step build-info)`)
+})

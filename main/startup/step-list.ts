@@ -1,3 +1,4 @@
+import { isRecord } from '../../lib/pure/records.ts'
 import type { StartupStep } from './startup-order.ts'
 
 export interface StepTiming {
@@ -33,7 +34,7 @@ export class StepList<Ground extends object, Made extends object = Ground> {
       if (shouldEnd()) break
       const start = performance.now()
       try {
-        Object.assign(made, await run(made))
+        takeOver(made, await run(made))
       } catch (cause) {
         throw new Error(`${cause instanceof Error ? cause.message : 'unknown'} (in step ${name})`, { cause })
       }
@@ -41,4 +42,15 @@ export class StepList<Ground extends object, Made extends object = Ground> {
     }
     return timings
   }
+}
+
+/** A step that answers a bare service would spill its fields among the others, and one of them may replace a service. */
+function takeOver(made: object, result: unknown): void {
+  if (result === undefined) return
+  if (!isRecord(result) || Object.getPrototypeOf(result) !== Object.prototype) {
+    throw new Error('What a step makes needs a name')
+  }
+  const taken = Object.keys(result).find(name => name in made)
+  if (taken) throw new Error(`There is a "${taken}" already`)
+  Object.assign(made, result)
 }

@@ -6,7 +6,7 @@ import type { Account } from './account-steps.ts'
 
 type Ground = Account & { sealer: Sealer }
 
-export function makeAppSettings({ shell, paths, sealer, account, accountSwitch }: Ground) {
+export function makeAppSettings({ shell, paths, sealer, account, accountSwitch, shutdown }: Ground) {
   const appSettings = new AppSettings({
     root: join(paths.userData, 'app-settings'),
     sealer,
@@ -14,6 +14,8 @@ export function makeAppSettings({ shell, paths, sealer, account, accountSwitch }
     confirmPermission: permission => confirmDefaultPermission(shell.dialogs, permission),
   })
   accountSwitch.steps.enrol('reset-settings', () => appSettings.reset())
+  // The drafts are the last of the stores to be waited for, and the settings go with them.
+  shutdown.add('drafts', () => appSettings.flush())
   return { appSettings }
 }
 

@@ -112,6 +112,17 @@ describe('the root', () => {
     await page.getByRole('heading', { name: '此模块正在接入' }).waitFor()
   })
 
+  test('lets the application quit when nothing can be drawn any more', async () => {
+    const { fake, page } = await aWindow(restoring)
+    const progress = { phase: 'restoring', completed: 3, total: 8 } as const
+    fake.push('vrd:local-storage-progress', Object.assign(progress, { completed: { not: 'a number' } }))
+    await page.getByRole('heading', { name: '应用界面暂时无法显示' }).waitFor()
+
+    fake.push('vrd:confirm-close', 7)
+
+    await expect.poll(() => fake.sent('vrd:close-response')).toEqual([[7, true]])
+  })
+
   test('tells of the local data in place of the account, with a bar only while it moves', async () => {
     const { fake, page } = await aWindow(restoring)
     fake.push('vrd:local-storage-progress', { phase: 'restoring', group: 'drafts', completed: 3, total: 8 })

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Journey, prepareJourney, startJourney } from '../support/journey.ts'
+import { findTrayIcon, playPanel } from '../support/panel.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 
 async function presence({ page }: Journey) {
@@ -41,6 +42,32 @@ test('start, see the first page, close, bring back, quit', async () => {
   expect(journey.installation.output).toContain('is running already')
 
   await journey.quit()
+})
+
+test('with a tray: closing hides the window, and the icon brings it back, leads to the settings and quits', async () => {
+  const journey = await prepareJourney({ bus: true })
+  const panel = await playPanel(journey.installation.desktop.env)
+  await journey.start()
+  await signIn(journey.page, journey.services.trial)
+  const icon = await findTrayIcon(panel)
+  async function closeToTray() {
+    await journey.closeWindow()
+    await expect.poll(() => presence(journey)).toMatchObject({ phase: 'running', visible: false })
+  }
+
+  await closeToTray()
+  await icon.click()
+  await expect.poll(() => presence(journey)).toMatchObject({ visible: true, minimized: false, focused: true })
+
+  await closeToTray()
+  await icon.choose('设置')
+  await reasoningSwitch(journey, false).click()
+  await reasoningSwitch(journey, true).waitFor()
+
+  await closeToTray()
+  await journey.quit(() => icon.choose('退出 Virelo'))
+  await journey.start()
+  await findTheSetting(journey)
 })
 
 test('quitting while a request is running asks first, and loses nothing', async () => {

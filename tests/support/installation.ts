@@ -11,6 +11,8 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtual-desktop.ts'
 export interface InstallationOptions {
   edition?: Edition
   serviceOrigin?: string
+  /** In the installation's own folder unless given. */
+  userData?: string
   /** A session bus, for a test that plays the desktop's tray or notifications. */
   bus?: boolean
   env?: NodeJS.ProcessEnv
@@ -36,7 +38,7 @@ export class Installation {
     readonly chromium: string,
     private readonly options: InstallationOptions,
   ) {
-    this.userData = join(folder, 'user-data')
+    this.userData = options.userData ?? join(folder, 'user-data')
   }
 
   static async create(options: InstallationOptions = {}): Promise<Installation> {

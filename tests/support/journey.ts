@@ -73,9 +73,16 @@ export class Journey {
 
   /** Looks for the window anew, as is needed after the page or Chromium has died. */
   async findWindow(): Promise<void> {
+    await this.findBrowser(this.installation.userData)
+    await vi.waitFor(() => this.page, patience)
+    await this.page.locator('main').first().waitFor()
+  }
+
+  /** Looks for the Chromium that runs on this folder, whether or not it has a window. */
+  async findBrowser(userData: string): Promise<void> {
     await this.context?.browser()?.close()
     const attach = () =>
-      attachToChromium(this.installation.userData).catch(cause => {
+      attachToChromium(userData).catch(cause => {
         throw new Error(`The application has no browser. It printed:\n${this.installation.output}`, { cause })
       })
     const context = await vi.waitFor(attach, patience)
@@ -83,8 +90,6 @@ export class Journey {
     context.on('weberror', event => this.problems.push(`uncaught: ${event.error().stack}`))
     context.on('console', message => message.type() === 'error' && this.problems.push(`console: ${message.text()}`))
     this.context = context
-    await vi.waitFor(() => this.page, patience)
-    await this.page.locator('main').first().waitFor()
   }
 
   /** Finds a control as a screen reader names it. */
@@ -119,7 +124,7 @@ export class Journey {
   async picture(name: string, page = this.page): Promise<void> {
     const path = join('out/tour', basename(expect.getState().testPath ?? '', '.test.ts'), name)
     await page.screenshot({ path: `${path}.png`, animations: 'disabled' })
-    if (page !== this.page) return
+    if (page === this.findDialog()) return
     const session = await page.context().newCDPSession(page)
     const metrics = { ...narrowWindow, deviceScaleFactor: 1, mobile: false }
     await session.send('Emulation.setDeviceMetricsOverride', metrics)
@@ -148,8 +153,8 @@ export class Journey {
     return ending
   }
 
-  async quit(): Promise<void> {
-    await this.askToQuit()
+  async quit(ask = () => this.askToQuit()): Promise<void> {
+    await ask()
     const [ending] = await Promise.all([this.exited(), this.quitDespiteReads()])
     expect(ending, this.installation.output).toBe(0)
   }

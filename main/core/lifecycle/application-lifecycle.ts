@@ -1,8 +1,8 @@
 import type { DesktopCore } from '../desktop-core.ts'
 import { reportStartupFailure } from '../log.ts'
-import { endWithSystem, handleBeforeQuit } from './quit.ts'
+import { endWithSystem, handleBeforeQuit, logShutdownFailure, stopDesktop } from './quit.ts'
 
-/** Ties the application's events to the desktop, then starts it. A start that fails ends in an orderly quit. */
+/** Ties the application's events to the desktop, then starts it. A start that fails ends in order, asking nobody. */
 export async function runApplication(core: DesktopCore, startDesktop: () => Promise<unknown>): Promise<void> {
   const { shell, state, presence } = core
   shell.app.events.on('before-quit', event => handleBeforeQuit(core, event))
@@ -20,8 +20,7 @@ export async function runApplication(core: DesktopCore, startDesktop: () => Prom
     // A quit in the middle of the start takes away what the running step waited for.
     if (state.quitting) return
     reportStartupFailure(error)
-    state.startupFailed = true
-    shell.app.events.on('will-quit', () => shell.app.exit(1))
-    shell.app.quit()
+    await stopDesktop(core).catch(logShutdownFailure)
+    shell.app.exit(1)
   }
 }

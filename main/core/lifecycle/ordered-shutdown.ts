@@ -7,6 +7,11 @@ export class OrderedShutdown {
   readonly events = new Emitter<{ begin: [] }>()
   private readonly actions: { step: ShutdownStep; stop: () => unknown }[] = []
   private outcome: Promise<void> | undefined
+  private running = false
+
+  get isRunning(): boolean {
+    return this.running
+  }
 
   add(step: ShutdownStep, stop: () => unknown): void {
     this.actions.push({ step, stop })
@@ -24,6 +29,7 @@ export class OrderedShutdown {
 
   private async stopAll(): Promise<void> {
     this.events.emit('begin')
+    this.running = true
     const failures: Error[] = []
     for (const step of shutdownOrder) {
       for (const { stop } of this.actions.filter(action => action.step === step)) {
@@ -34,6 +40,7 @@ export class OrderedShutdown {
         }
       }
     }
+    this.running = false
     if (failures.length > 0) throw new AggregateError(failures, 'DESKTOP_SHUTDOWN_INCOMPLETE')
   }
 }

@@ -115,6 +115,24 @@ test('a step that fails is told to the user once, and the rest still ends in ord
   expect(outcome()).toEqual(endedInOrder)
 })
 
+test.each([
+  ['a slow step finish', 3000, endedInOrder],
+  ['a step that hangs have four seconds', 60_000, { ...endedInOrder, flushed: 0 }],
+])('a second quit while the services stop lets %s', async (_, stepMs, expected) => {
+  const { shell, shutdown, answerCloseRequest, outcome } = await aDesktop()
+  shutdown.add('tray', () => new Promise(resolve => setTimeout(resolve, stepMs)))
+  shell.app.quit()
+  answerCloseRequest(true)
+  await settle()
+
+  shell.app.quit()
+  await settle(2999)
+  expect(outcome().ended).toBeUndefined()
+
+  await settle(1001)
+  expect(outcome()).toEqual(expected)
+})
+
 test('a failure while asking leaves the application running', async () => {
   const { shell, runningWork, answerCloseRequest, outcome } = await aDesktop()
   runningWork.add('office', () => Promise.reject(new Error('gone')))

@@ -3,39 +3,50 @@ import type { Preventable } from '../../../shell/index.ts'
 import type { DesktopCore } from '../desktop-core.ts'
 import { logEvent } from '../log.ts'
 
-const systemShutdownLimitMs = 4000
+const hurriedShutdownLimitMs = 4000
+
+type FinalPhase = 'quitting' | 'osEnding'
 
 /** The first quit is held back for the questions and the ordered shutdown, which then quits again. */
 export function handleBeforeQuit(core: DesktopCore, event: Preventable): void {
   const { shell, state, presence, shutdown } = core
+  if (shutdown.isRunning) {
+    // An impatient second quit must not cut off what the stores are still writing.
+    event.preventDefault()
+    limitShutdown(core)
+    return
+  }
   if (state.quitting) return
   event.preventDefault()
   // A quit that joins a pending one would report its failure a second time.
   if (presence.presence().phase !== 'running') return
   presence
-    .requestQuit({
-      confirm: () => confirmQuit(core),
-      stop() {
-        state.quitting = true
-        return shutdown.shutdownServices()
-      },
-      finish: () => shell.app.quit(),
-    })
+    .requestQuit({ confirm: () => confirmQuit(core), stop: () => stopDesktop(core), finish: () => shell.app.quit() })
     .catch(error => reportFailedQuit(core, error))
 }
 
-/** The system waits for nobody: no questions, and the services get a few seconds. */
-export async function endWithSystem({ shell, state, presence, shutdown }: DesktopCore): Promise<void> {
+/** Closes the gate and stops every service, without a question. The caller ends the process. */
+export function stopDesktop({ state, presence, shutdown }: DesktopCore, phase: FinalPhase = 'quitting'): Promise<void> {
   state.quitting = true
-  presence.setPhase('osEnding')
-  const limit = setTimeout(() => shell.app.exit(0), systemShutdownLimitMs)
-  await shutdown.shutdownServices().catch(logFailure)
-  clearTimeout(limit)
-  shell.app.quit()
+  if (presence.presence().phase !== phase) presence.setPhase(phase)
+  return shutdown.shutdownServices()
 }
 
-async function confirmQuit({ shell, state, mainWindow, closeConfirmation, runningWork }: DesktopCore) {
-  if (state.startupFailed) return true
+/** The system waits for nobody: no questions, and the services get a few seconds. */
+export async function endWithSystem(core: DesktopCore): Promise<void> {
+  const stopped = stopDesktop(core, 'osEnding')
+  limitShutdown(core)
+  await stopped.catch(logShutdownFailure)
+  core.shell.app.quit()
+}
+
+function limitShutdown({ shell, shutdown }: DesktopCore): void {
+  const limit = setTimeout(() => shell.app.exit(0), hurriedShutdownLimitMs)
+  const lift = () => clearTimeout(limit)
+  shutdown.shutdownServices().then(lift, lift)
+}
+
+async function confirmQuit({ shell, mainWindow, closeConfirmation, runningWork }: DesktopCore): Promise<boolean> {
   if (!(await closeConfirmation.confirmCloseWithWindow())) return false
   const labels = await runningWork.labels()
   if (labels.length === 0 || !mainWindow.current) return true
@@ -50,7 +61,7 @@ async function confirmQuit({ shell, state, mainWindow, closeConfirmation, runnin
 }
 
 async function reportFailedQuit({ shell, state }: DesktopCore, error: unknown): Promise<void> {
-  logFailure(error)
+  logShutdownFailure(error)
   if (!state.quitting) return
   await shell.dialogs
     .showMessageBox({
@@ -59,11 +70,11 @@ async function reportFailedQuit({ shell, state }: DesktopCore, error: unknown): 
       detail: '已保存的历史仍保留。重新打开应用后，请核对任务状态。',
       buttons: ['退出 Virelo'],
     })
-    .catch(logFailure)
+    .catch(logShutdownFailure)
   shell.app.quit()
 }
 
-function logFailure(error: unknown): void {
+export function logShutdownFailure(error: unknown): void {
   const steps = error instanceof AggregateError ? error.errors.map(failure => failure.message) : undefined
   logEvent('desktop-shutdown-failed', { code: toDesktopError(error).code, steps })
 }

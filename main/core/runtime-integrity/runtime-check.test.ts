@@ -29,7 +29,7 @@ test('the runtime that ships passes, one check at a time, and leaves nothing beh
   })
   expect(second).toMatchObject({ reason: { code: 'BUSY' } })
   expect(homes.map(existsSync)).toEqual([false])
-  expect(check.isRunning).toBe(false)
+  expect(await check.run()).toMatchObject({ verified: true })
 })
 
 test('a runtime that fails verification is never started', async () => {

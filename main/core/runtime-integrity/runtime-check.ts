@@ -24,10 +24,6 @@ export class RuntimeCheck {
 
   constructor(private readonly neighbours: RuntimeCheckNeighbours) {}
 
-  get isRunning(): boolean {
-    return this.running !== undefined
-  }
-
   async run(): Promise<RuntimeStatus> {
     if (this.running) throw new DesktopError('BUSY', '运行时检查正在进行。')
     const stopping = new AbortController()

@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { toDesktopError } from '../../../common/errors/index.ts'
 import { type AppSettingsPatch, defaultAppSettings } from '../../../common/settings/index.ts'
+import { deferred } from '../../../lib/pure/deferred.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { FakeShell } from '../../../shell/fake-shell.fixture.ts'
 import { folderContents, unreadableCopies } from '../../../tests/support/folder-contents.ts'
@@ -133,4 +135,23 @@ test.for([
   expect([await settings.read(), await restart().read()]).toEqual([saved, saved])
   await disk.repair()
   expect((await update(1, { showReasoning: false })).settings.revision).toBe(2)
+})
+
+test('a flush waits for the write that has begun, but not for the user’s answer to a question', async () => {
+  const { root, sealer, boxes, settings, update } = await someSettings()
+  const [sealing, { encrypt }] = [deferred(), sealer]
+  sealer.encrypt = text => {
+    sealing.resolve()
+    return encrypt(text)
+  }
+  const asking = update(0, { defaultExecutionPermission: 'full' })
+  await vi.waitUntil(() => boxes.isOpen)
+  await settings.flush()
+
+  boxes.answer('允许完全访问')
+  await sealing.promise
+  await settings.flush()
+
+  expect(existsSync(join(root, sha256Hex('ada'), 'settings.encrypted'))).toBe(true)
+  await asking
 })

@@ -90,6 +90,11 @@ export class AppSettings {
     })
   }
 
+  /** Waits for a write that has begun, but not for an update that still asks the user. */
+  async flush(): Promise<void> {
+    await this.cached?.store.flush()
+  }
+
   /** For whoever has changed the account. */
   reset(): void {
     this.cached = undefined

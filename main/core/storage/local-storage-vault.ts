@@ -3,7 +3,7 @@ import { initialStorageProgress, type LocalStorageProgress } from '../../../comm
 import { logEvent } from '../log.ts'
 import { backUpLegacyFile } from './legacy-backup.ts'
 import { isLegacyReadError } from './legacy-secret-reader.ts'
-import { readPrivateFile, writePrivateFile } from './private-files.ts'
+import { isSealedFile, readPrivateFile, writePrivateFile } from './private-files.ts'
 import { sealedFile } from './sealed-file.ts'
 import { listSealedFiles, storageGroupOf } from './sealed-locations.ts'
 import { unreadableStorage } from './storage-errors.ts'
@@ -67,19 +67,19 @@ export class LocalStorageVault {
    * is sealed, or a wrong key would go on to vouch for itself. Answers false when there is nothing to try the key on.
    */
   private async proveKey(files: string[]): Promise<boolean> {
-    const verdict = await this.tryKeyOn(files)
-    if (verdict !== 'opens-none') return verdict === 'opens'
-    if ((await this.tryKeyOn(await listSealedFiles(this.options.root, 'all'))) === 'opens') return true
-    throw unreadableStorage()
+    if (files.length === 0) return false
+    if ((await this.tryKeyOn(files)) === 'opens') return true
+    const verdict = await this.tryKeyOn(await listSealedFiles(this.options.root, 'all'))
+    if (verdict === 'opens-none') throw unreadableStorage()
+    return verdict === 'opens'
   }
 
   private async tryKeyOn(files: string[]): Promise<'opens' | 'opens-none' | 'nothing-sealed'> {
     let metSealedFile = false
     for (const path of files) {
       this.options.signal.throwIfAborted()
-      const bytes = await readPrivateFile(path)
-      if (!sealedFile.hasMagic(bytes)) continue
-      if (sealedFile.unseal(this.key, bytes) !== undefined) return 'opens'
+      if (!(await isSealedFile(path))) continue
+      if (sealedFile.unseal(this.key, await readPrivateFile(path)) !== undefined) return 'opens'
       metSealedFile = true
     }
     return metSealedFile ? 'opens-none' : 'nothing-sealed'

@@ -123,6 +123,7 @@ describe('a damaged file', () => {
     ['is empty', () => '', settings],
     ['is all zeros', (bytes: Buffer) => Buffer.alloc(bytes.length), settings],
     ['is the only one that the start opens', (bytes: Buffer) => bytes.subarray(0, 20), 'telemetry/queue.encrypted'],
+    ['is the only one that the start opens, and empty', () => '', 'telemetry/queue.encrypted'],
   ])('that %s is reported and left alone when another one opens', async (_, damage, soundFile) => {
     const profile = await aProfile()
     await profile.seal('account.encrypted', soundFile)

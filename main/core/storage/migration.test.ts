@@ -6,7 +6,7 @@ import { sha256Hex } from '../../../lib/sha256.ts'
 import { folderContents } from '../../../tests/support/folder-contents.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { legacyBytes } from './legacy-secrets.fixture.ts'
-import { aProfile, unreadableKey } from './profile.fixture.ts'
+import { aProfile, keyFile, unreadableKey } from './profile.fixture.ts'
 
 const account = 'account.encrypted'
 const backupOf = (path: string) => `secure-storage-legacy-backup/${path}`
@@ -77,6 +77,17 @@ test('no backup is written through a link', async () => {
   await expect(profile.start()).rejects.toMatchObject(unreadableKey)
 
   expect(await folderContents(outside)).toEqual({})
+})
+
+test('nothing is migrated under a key that opens none of the sealed files', async () => {
+  const profile = await aProfile()
+  await profile.seal('telemetry/queue.encrypted')
+  await profile.put(account, legacyBytes('token'))
+  await profile.put(keyFile, Buffer.alloc(32))
+
+  await expect(profile.start()).rejects.toMatchObject(unreadableKey)
+
+  expect(await profile.get(account)).toEqual(legacyBytes('token'))
 })
 
 test('a file that changes while the secret store reads it is left alone', async () => {

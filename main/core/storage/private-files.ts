@@ -4,6 +4,7 @@ import { dirname } from 'node:path'
 import { newId } from '../../../lib/pure/clock.ts'
 import { syncDirectory } from '../../../lib/sync-directory.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
+import { sealedFile } from './sealed-file.ts'
 import { unreadableStorage } from './storage-errors.ts'
 
 export const privateFileMode = 0o600
@@ -39,10 +40,12 @@ export function readPrivateFile(path: string): Promise<Buffer> {
   return withRegularFile(path, file => file.readFile())
 }
 
-export function readPrivateFileStart(path: string, length: number): Promise<Buffer> {
+/** Reads only the first bytes: an attachment may have a hundred megabytes. */
+export function isSealedFile(path: string): Promise<boolean> {
+  const { length } = sealedFile.magic
   return withRegularFile(path, async file => {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0)
-    return buffer.subarray(0, bytesRead)
+    return sealedFile.hasMagic(buffer.subarray(0, bytesRead))
   })
 }
 

@@ -7,7 +7,6 @@ export interface StorageFailure {
   /** The system asks for permission once in the life of a process, so only a new one can try again. */
   restart: boolean
   message: string
-  /** What the user can do about a disk that is full, read-only or closed to them. */
   advice?: string
 }
 
@@ -44,6 +43,11 @@ const diskCodes = ['DISK_FULL', 'DISK_READ_ONLY', 'FILE_ACCESS_DENIED']
 
 export function describeStorageFailure(thrown: unknown): StorageFailure {
   if (thrown instanceof DesktopError) return { code: thrown.code, ...(descriptions[thrown.code] ?? dataFailure) }
+  return { code: 'LOCAL_STORAGE_UNAVAILABLE', ...dataFailure, advice: findDiskAdvice(thrown) }
+}
+
+/** What the user can do about a disk that is full, read-only or closed to them. */
+export function findDiskAdvice(thrown: unknown): string | undefined {
   const { code, message } = toDesktopError(thrown)
-  return { code: 'LOCAL_STORAGE_UNAVAILABLE', ...dataFailure, advice: diskCodes.includes(code) ? message : undefined }
+  return diskCodes.includes(code) ? message : undefined
 }

@@ -4,12 +4,12 @@ import { unlessMissing } from '../../../lib/system-error.ts'
 import {
   createPrivateFile,
   ensurePrivateDirectory,
+  isSealedFile,
   privateFileMode,
   readPrivateFile,
-  readPrivateFileStart,
   restrictMode,
 } from './private-files.ts'
-import { keyBytes, sealedFile } from './sealed-file.ts'
+import { keyBytes } from './sealed-file.ts'
 import { listSealedFiles } from './sealed-locations.ts'
 import { unreadableStorage } from './storage-errors.ts'
 
@@ -39,7 +39,7 @@ function findKey(path: string): Promise<Buffer | undefined> {
 async function holdsSealedData(root: string, signal: AbortSignal): Promise<boolean> {
   for (const path of await listSealedFiles(root, 'all')) {
     signal.throwIfAborted()
-    if (sealedFile.hasMagic(await readPrivateFileStart(path, sealedFile.magic.length))) return true
+    if (await isSealedFile(path)) return true
   }
   return false
 }

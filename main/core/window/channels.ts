@@ -1,4 +1,4 @@
-import { DesktopError } from '../../../common/errors/index.ts'
+import { invalidInput } from '../../../common/errors/index.ts'
 import type { RegisterHandler } from '../bridge/channel-types.ts'
 import type { PresenceCoordinator } from './presence-coordinator.ts'
 import type { WindowPreferences } from './window-preferences.ts'
@@ -14,7 +14,7 @@ export function registerWindowChannels(services: {
 
   registerHandler('vrd:window-preferences', patch => {
     if (patch === undefined) return windowPreferences.snapshot()
-    if (patch?.closeAction !== 'background') throw new DesktopError('INVALID_INPUT', '无效的窗口设置。')
+    if (patch?.closeAction !== 'background') throw invalidInput('无效的窗口设置。')
     return windowPreferences.update({ closeAction: 'background' })
   })
 }

@@ -3,6 +3,7 @@ import { builtVariant, windowTitle } from '../app-identity.ts'
 import type { Push } from '../bridge/channel-types.ts'
 import type { DesktopCore } from '../desktop-core.ts'
 import { endWithSystem } from '../lifecycle/quit.ts'
+import { findWebLink } from '../system/links.ts'
 
 const presenceEvents = ['show', 'hide', 'minimize', 'restore', 'focus', 'blur'] as const
 const fullScreenEvents = ['enter-full-screen', 'leave-full-screen', 'dom-ready'] as const
@@ -52,12 +53,12 @@ function followSessionEnd(window: MainWindow, core: DesktopCore): void {
 }
 
 function linkMenu({ system, clipboard }: Shell, address: string): MenuItem[] | undefined {
-  const url = URL.canParse(address) ? new URL(address) : undefined
-  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return undefined
+  const link = findWebLink(address)
+  if (!link) return undefined
   // The menu is gone by then, and the user sees that nothing happened.
   const ignore = () => {}
   return [
-    { label: '在系统浏览器打开', click: () => void system.openExternal(url.href).catch(ignore) },
-    { label: '复制链接', click: () => void clipboard.writeText(url.href).catch(ignore) },
+    { label: '在系统浏览器打开', click: () => void system.openExternal(link).catch(ignore) },
+    { label: '复制链接', click: () => void clipboard.writeText(link).catch(ignore) },
   ]
 }

@@ -13,12 +13,10 @@ const sectionPaths = new Map<DesktopSection, string>([
 /** Turns what the tray, a notification or another page asks for into guarded navigations. */
 export function followNavigationRequests(
   desktop: DesktopApi,
-  { navigate, requestLeave }: Navigation,
+  { navigate }: Navigation,
   currentRevision: () => number | undefined,
 ): Unsubscribe {
   return endAll(
-    desktop.onCloseRequested(requestLeave),
-
     desktop.onDesktopNavigate(section => {
       const path = sectionPaths.get(section)
       if (path) void navigate(path, section === 'tasks' ? { state: { desktopTaskStatus: Date.now() } } : {})

@@ -185,6 +185,7 @@ describe('a request to show something', () => {
 test('the window stays open when a draft can’t be saved, and says why', async () => {
   const { fake, root, navigation } = await aRoot()
   navigation.registerSwitchGuard(() => Promise.reject(new Error('disk full')))
+  fake.desktop.onCloseRequested(navigation.requestLeave)
   fake.push('vrd:confirm-close', 4)
   await settle()
   expect(fake.sent('vrd:close-response')).toEqual([[4, false]])

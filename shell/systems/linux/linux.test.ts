@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { playPanel } from '../../../tests/support/panel.ts'
 import { startVirtualDesktop, type VirtualDesktop } from '../../../tests/support/virtual-desktop.ts'
 import { eventually } from '../../tests/waiting.fixture.ts'
 import type { Method } from './dbus/bus.ts'
@@ -38,15 +39,8 @@ test.each(['no services', 'no bus'])('a desktop with %s has neither tray nor fil
 })
 
 describe('the tray', () => {
-  async function aPanel() {
-    const items: string[] = []
-    const bus = await playService(desktop.env, 'org.kde.StatusNotifierWatcher')
-    bus.offer('/StatusNotifierWatcher', { RegisterStatusNotifierItem: ([name]) => void items.push(String(name)) })
-    return { bus, items }
-  }
-
   test('shows its icon, tip and menu, and tells clicks', async () => {
-    const { items } = await aPanel()
+    const { items } = await playPanel(desktop.env)
     const tray = await linux.createTray('Example', icon)
     const [name = ''] = items
     const clicks: string[] = []
@@ -80,11 +74,11 @@ describe('the tray', () => {
   })
 
   test('counts as gone with the panel, and returns with it', async () => {
-    const panel = await aPanel()
+    const panel = await playPanel(desktop.env)
     const tray = await linux.createTray('Example', icon)
     panel.bus.close()
     await eventually(() => expect(tray?.isDestroyed()).toBe(true))
-    const { items } = await aPanel()
+    const { items } = await playPanel(desktop.env)
     await eventually(() => expect([tray?.isDestroyed(), items.length]).toEqual([false, 1]))
   })
 })

@@ -1,0 +1,21 @@
+import { join } from 'node:path'
+import { developmentProfile, isEnterpriseEdition } from '../../common/build.ts'
+import { type DesktopCore, recordObservation, UncleanExitMarker } from '../core/index.ts'
+
+export async function startDiagnostics({ paths, shutdown }: DesktopCore): Promise<void> {
+  if (isEnterpriseEdition || developmentProfile?.accountModel === false) return
+  const marker = new UncleanExitMarker(join(paths.userData, 'observability'))
+  // The marker serves statistics only, so its failures hold up neither the start nor the end.
+  const followsCrash = marker.start().catch(() => false)
+  shutdown.add('unclean-exit-marker', () => followsCrash.then(() => marker.finish()).catch(() => {}))
+
+  if (await followsCrash) {
+    recordObservation({
+      event_name: 'app.unclean_exit_detected',
+      level: 'error',
+      result: 'failed',
+      error_code: 'APP_UNCLEAN_EXIT',
+    })
+  }
+  recordObservation({ event_name: 'app.start', result: 'success' })
+}
