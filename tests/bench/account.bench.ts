@@ -1,8 +1,10 @@
 import { once } from 'node:events'
 import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import type { Page } from 'playwright-core'
+import { WebSocket } from 'ws'
 import { deferred } from '../../lib/pure/deferred.ts'
 import { attachToChromium } from '../support/driven-chromium.ts'
 import { Installation } from '../support/installation.ts'
@@ -28,8 +30,9 @@ const bench: Bench = async function* () {
     await first.context().browser()?.close()
     yield* idleCost(installation, services)
 
+    yield await requestOverhead(installation, services)
+
     const page = await attachToWindow(installation)
-    yield await requestOverhead(page, services)
     yield await changeDelay(page, services)
     await page.context().browser()?.close()
   } finally {
@@ -52,18 +55,20 @@ async function attachToWindow(installation: Installation): Promise<Page> {
 }
 
 /** The rounds alternate, so that whatever else the machine does weighs on all three alike. */
-async function requestOverhead(page: Page, services: TestServices): Promise<Figure> {
+async function requestOverhead(installation: Installation, services: TestServices): Promise<Figure> {
+  const socket = await connectToWindow(installation)
   const bareClient = startBareClient(services)
   const samples = { whole: [] as number[], bare: [] as number[], empty: [] as number[] }
   for (let round = -rounds; round < rounds; round++) {
     bareClient.postMessage(requestsPerRound)
     const [bare] = await once(bareClient, 'message')
-    const { whole, empty } = await page.evaluate(timeInWindow, { path, count: requestsPerRound })
+    const { whole, empty } = await evaluate(socket, `(${timeInWindow})('${path}', ${requestsPerRound})`)
     if (round < 0) continue
     samples.bare.push(...bare)
     samples.whole.push(...whole)
     samples.empty.push(...empty)
   }
+  socket.close()
   await bareClient.terminate()
   const [whole, bare, empty] = [median(samples.whole), median(samples.bare), median(samples.empty)]
   const parts = `${whole.toFixed(2)} ms against ${bare.toFixed(2)} + ${empty.toFixed(2)}`
@@ -71,8 +76,25 @@ async function requestOverhead(page: Page, services: TestServices): Promise<Figu
   return { name, value: whole - bare - empty, unit: 'ms', goal: { atMost: 1 } }
 }
 
+/** The driver is told of every frame on the bridge, and would keep the services, which run in this process, waiting. */
+async function connectToWindow({ userData }: Installation): Promise<WebSocket> {
+  const [port] = (await readFile(join(userData, 'chromium/DevToolsActivePort'), 'utf8')).split('\n')
+  const targets: Record<string, string>[] = await (await fetch(`http://127.0.0.1:${port}/json`)).json()
+  const socket = new WebSocket(targets.find(({ url }) => url?.endsWith('/index.html'))?.webSocketDebuggerUrl ?? '')
+  await once(socket, 'open')
+  return socket
+}
+
+async function evaluate(socket: WebSocket, expression: string) {
+  const params = { expression, awaitPromise: true, returnByValue: true }
+  socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
+  const { result, exceptionDetails } = JSON.parse(String((await once(socket, 'message'))[0])).result
+  if (exceptionDetails) throw new Error(result.description)
+  return result.value
+}
+
 /** Runs in the page, and makes the two calls that the window's request layer makes. */
-async function timeInWindow({ path, count }: { path: string; count: number }) {
+async function timeInWindow(path: string, count: number) {
   const { desktop } = window
   const durations = { whole: [] as number[], empty: [] as number[] }
   for (let done = 0; done < count; done++) {
