@@ -1,5 +1,19 @@
 export const ownAvatarPath = '/api/auth/avatar'
 
+export function friendAvatarPath(principalId: string | undefined, friendshipId: string | undefined): string {
+  return principalAvatarPath(principalId, 'friendship_id', friendshipId)
+}
+
+export function groupMemberAvatarPath(principalId: string | undefined, groupId: string | undefined): string {
+  return principalAvatarPath(principalId, 'group_id', groupId)
+}
+
+/** Somebody else's picture is seen through a tie to them. Without one there is no path. */
+function principalAvatarPath(principalId: string | undefined, tie: string, tieId: string | undefined): string {
+  if (!principalId || !tieId) return ''
+  return `/api/v1/collaboration/principals/${encodeURIComponent(principalId)}/avatar?${tie}=${encodeURIComponent(tieId)}`
+}
+
 export interface AvatarReadRequest {
   path: string
   revision: number

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { friendAvatarPath, groupMemberAvatarPath } from '../../../common/collaboration/index.ts'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { readAvatarChanges } from './avatar-changes.ts'
 import { AvatarDownloadLimiter } from './avatar-download-limiter.ts'
@@ -10,12 +11,15 @@ const owner = `principal_${hex}`
 const principal = `/api/v1/collaboration/principals/${owner}/avatar`
 const group = `/api/v1/collaboration/research-groups/group_${hex}/avatar`
 
-test.each(['/api/auth/avatar', group, principal, `${principal}?group_id=group_${hex}`])(
-  '%s is an avatar path',
-  path => {
-    expect([normalizeAvatarPath(path), normalizeAvatarPath(path.slice('/api'.length))]).toEqual([path, path])
-  },
-)
+test.each([
+  '/api/auth/avatar',
+  group,
+  principal,
+  groupMemberAvatarPath(owner, `group_${hex}`),
+  friendAvatarPath(owner, `friendship_${hex}`),
+])('%s is an avatar path', path => {
+  expect([normalizeAvatarPath(path), normalizeAvatarPath(path.slice('/api'.length))]).toEqual([path, path])
+})
 
 test.each([
   '/auth/me',
@@ -26,6 +30,7 @@ test.each([
   `${principal}?group_id=friendship_${hex}`,
   `${principal}?group_id=group_${hex}&v=1`,
   `${principal}/../../../../../auth/me`,
+  friendAvatarPath(owner, undefined),
   ['/auth/avatar'],
 ])('%j is none', path => {
   expect(() => normalizeAvatarPath(path)).toThrow('Invalid avatar')

@@ -94,6 +94,8 @@ export class RootStore extends Store<RootState> {
   }
 
   private async refreshNotices(): Promise<void> {
+    // The desktop would refuse. The account's restore follows the local data, and asks again.
+    if (this.state.snapshot?.localStoragePreparing) return
     const account = this.accountFence()
     const answer = await askDesktop(this.desktop.refreshNotices)
     if (answer.ok && account.holds) this.patch({ notices: answer.value })
