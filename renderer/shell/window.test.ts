@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest'
 import type { AccountState } from '../../common/account/index.ts'
 import { accessibilityProblems } from '../../tests/support/accessibility.ts'
 import { headlessWindows } from '../../tests/support/headless-window.ts'
+import { aReply } from '../base/page.fixture.ts'
 import { aSettingsResult, restoring, StandingDesktop, signedIn, signedOut } from './desktop.fixture.ts'
 
 const openWindow = headlessWindows()
@@ -173,6 +174,21 @@ describe('the rail', () => {
     say(0)
     await raise(page, 'vir:collaboration-unread-changed')
     await page.getByLabel('条未读消息').waitFor({ state: 'detached' })
+  })
+
+  test('reads the own picture again when it has changed for this account', async () => {
+    const noPicture = aReply({ detail: { code: 'AVATAR_NOT_SET' } }, { status: 404 })
+    const fake = new StandingDesktop().answer('vrd:avatar-read', () => noPicture)
+    const page = await openWindow(fake)
+    const reads = () => fake.asked('vrd:avatar-read').length
+    await expect.poll(reads, { timeout: 15_000 }).toBe(1)
+
+    fake.push('vrd:avatars-changed', { revision: 0, paths: ['/api/auth/avatar'] })
+    fake.push('vrd:desktop-navigate', 'settings')
+    await page.getByRole('switch', { name: '通知声音', disabled: false }).waitFor()
+    expect(reads()).toBe(1)
+    fake.push('vrd:avatars-changed', { revision: 1, paths: ['/api/auth/avatar'] })
+    await expect.poll(reads, { timeout: 15_000 }).toBe(2)
   })
 
   test('keeps nothing of the last account', async () => {
