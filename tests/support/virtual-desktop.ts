@@ -1,9 +1,10 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { promisify } from 'node:util'
 
 export interface VirtualDesktop {
   /** This process's environment, leading to the virtual desktop and to nothing of the user's own. */
@@ -51,6 +52,8 @@ export async function startVirtualDesktop({ bus = false } = {}): Promise<Virtual
 
   try {
     env.DISPLAY = `:${await start('Xvfb', '-displayfd', '1', '-screen', '0', '1440x1000x24', '-nolisten', 'tcp', '-noreset')}`
+    // The first key changes the screen's keyboard, and a window manager misses its shortcuts while it takes that in.
+    await promisify(execFile)('xdotool', ['key', 'shift'], { env })
     await start('openbox', '--sm-disable', '--startup', 'echo ready')
     const configuration = join(folder, 'bus.conf')
     await writeFile(configuration, busConfiguration(folder))
