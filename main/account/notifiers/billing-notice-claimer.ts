@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { NotificationPreferences } from '../../../common/settings/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { BackgroundRequests, type BusinessAccess, backgroundOwners } from '../business/background-requests.ts'
 import { NotificationSettingsCache } from './notification-settings-cache.ts'
 
@@ -14,7 +15,7 @@ interface BillingNoticeClaimerOptions extends BusinessAccess {
 
 interface Claims {
   requests: BackgroundRequests
-  nextAt: number
+  pause?: Cooldown
   isRunning: boolean
 }
 
@@ -36,9 +37,8 @@ export class BillingNoticeClaimer {
   reconcile(): void {
     if (this.closed) return
     const claims = this.followAccount()
-    const now = this.options.clock.now()
-    if (!claims || claims.isRunning || now < claims.nextAt || !this.options.supported()) return
-    claims.nextAt = now + claimIntervalMs
+    if (!claims || claims.isRunning || claims.pause?.isRunning || !this.options.supported()) return
+    claims.pause = new Cooldown(this.options.clock, claimIntervalMs)
     claims.isRunning = true
     this.deliver(claims.requests)
       // Nobody waits for a claim, and the next one follows shortly.
@@ -65,7 +65,7 @@ export class BillingNoticeClaimer {
     this.settings.reset()
     if (revision === undefined) return undefined
     const requests = new BackgroundRequests(this.options, backgroundOwners.billingClaimer, revision)
-    this.claims = { requests, nextAt: 0, isRunning: false }
+    this.claims = { requests, isRunning: false }
     return this.claims
   }
 

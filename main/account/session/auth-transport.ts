@@ -3,6 +3,7 @@ import type { AuthDiagnosticEvent, AuthRouteKind, TransportDiagnostics } from '.
 import type { ServiceEnvironment } from '../../../common/build.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { isRecord, isTextBetween } from '../../../lib/pure/records.ts'
 import { Ring } from '../../../lib/pure/ring.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
@@ -57,7 +58,7 @@ export function isToken(value: unknown): value is string {
 /** Sends the account routes, and turns whatever comes back into an object or a failure that a user can read. */
 export class AuthTransport {
   private readonly events = new Ring<AuthDiagnosticEvent>(200)
-  private readonly retryAt = new Map<AuthRouteKind, number>()
+  private readonly backOffs = new Map<AuthRouteKind, Cooldown>()
 
   constructor(private readonly options: AuthTransportOptions) {}
 
@@ -77,7 +78,7 @@ export class AuthTransport {
     }
     try {
       if (kind !== 'legal' && version?.compare(minimumClientVersion) === -1) throw authFailure('UPDATE_REQUIRED')
-      if (this.options.clock.now() < (this.retryAt.get(kind) ?? 0)) throw authFailure('RATE_LIMITED')
+      if (this.backOffs.get(kind)?.isRunning) throw authFailure('RATE_LIMITED')
       const read = (answer: ServiceAnswer) => this.read(kind, answer, attempt)
       const value = await this.options.connection.exchange(`/api${path}`, call, read, token)
       attempt.succeed()
@@ -118,8 +119,9 @@ export class AuthTransport {
   }
 
   private backOff(kind: AuthRouteKind, answer: ServiceAnswer): void {
-    const now = this.options.clock.now()
-    this.retryAt.set(kind, now + Math.max(shortestBackOffMs, answer.retryAfterMs(now) ?? defaultBackOffMs))
+    const { clock } = this.options
+    const durationMs = Math.max(shortestBackOffMs, answer.retryAfterMs(clock.now()) ?? defaultBackOffMs)
+    this.backOffs.set(kind, new Cooldown(clock, durationMs))
   }
 
   /** The statuses that say everything by themselves. */

@@ -7,6 +7,7 @@ import type {
 import type { ServiceEnvironment } from '../../../common/build.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import type { AccountClient } from '../session/account-client.ts'
 import { type AuthTransport, isToken } from '../session/auth-transport.ts'
 import { isQaToken } from './qa-token.ts'
@@ -29,7 +30,7 @@ const smsCooldownSeconds = 60
 /** Takes what the user types to sign in, register or recover a password. A second request is refused, never queued. */
 export class SignInDesk {
   private readonly running = new Set<Errand>()
-  private smsAvailableAt = 0
+  private smsCooldown: Cooldown | undefined
 
   constructor(private readonly options: SignInDeskOptions) {}
 
@@ -81,7 +82,7 @@ export class SignInDesk {
   }
 
   private get isSmsBlocked(): boolean {
-    return this.running.has('sms') || this.options.clock.now() < this.smsAvailableAt
+    return this.running.has('sms') || this.smsCooldown?.isRunning === true
   }
 
   private refuseWhileSigningIn(): void {
@@ -101,7 +102,7 @@ export class SignInDesk {
   private async sendCode(route: string, phone: string): Promise<SmsCodeReceipt> {
     const { status } = await this.post(route, { phone })
     if (status !== 'submitted') throw new DesktopError('INVALID_SERVICE', '验证码请求尚未确认，请稍后重试。')
-    this.smsAvailableAt = this.options.clock.now() + smsCooldownSeconds * 1000
+    this.smsCooldown = new Cooldown(this.options.clock, smsCooldownSeconds * 1000)
     return { message: '验证码请求已提交，请留意手机短信。', cooldown: smsCooldownSeconds }
   }
 
