@@ -1,7 +1,7 @@
 // Chromium takes longest to start, so this file loads no more than it needs to start it.
 
 import { join } from 'node:path'
-import { appDataFolder, type ShellOptions, startShell } from '../shell/index.ts'
+import { appDataFolder, type Shell, type ShellOptions, startShell } from '../shell/index.ts'
 import { appDisplayName, builtVariant } from './core/app-identity.ts'
 import { locateAppPaths } from './core/app-paths.ts'
 import { guardConsolePipes } from './core/lifecycle/console-guard.ts'
@@ -31,14 +31,20 @@ const options: ShellOptions = {
 try {
   await requireWritableFolder(paths.userData)
   const shell = await startShell(options)
-  if (shell) {
-    const { runDesktop } = await import('./startup/run-desktop.ts')
-    void runDesktop(shell, paths)
-  } else {
-    console.info('Virelo Desktop is running already, and was asked to show its window.')
-  }
+  if (shell) await loadDesktop(shell)
+  else console.info('Virelo Desktop is running already, and was asked to show its window.')
 } catch (error) {
   reportStartupFailure(error)
   const { endRefusedStart } = await import('./startup/refused-start.ts')
   void endRefusedStart(options, error)
+}
+
+async function loadDesktop(shell: Shell): Promise<void> {
+  // A signal that comes meanwhile ends the shell, and services that started then would never be stopped.
+  let isEnding = false
+  shell.power.on('shutdown', () => {
+    isEnding = true
+  })
+  const { runDesktop } = await import('./startup/run-desktop.ts')
+  if (!isEnding) void runDesktop(shell, paths)
 }

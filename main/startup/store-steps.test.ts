@@ -1,6 +1,9 @@
+import { readdirSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { deferred } from '../../lib/pure/deferred.ts'
+import { SealedStore } from '../../lib/sealed-store.ts'
 import { folderContents, unreadableCopies } from '../../tests/support/folder-contents.ts'
 import { startServices } from '../../tests/support/services.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
@@ -53,6 +56,31 @@ test('drafts that are still being saved outlive a sign-out and a quit', async ()
     const files = Object.keys(await folderContents(join(paths.userData, 'business-drafts')))
     expect(files.filter(file => file.endsWith(`${ending}.encrypted`))).toHaveLength(keys.length)
   }
+})
+
+test('a quit waits for the setting that is being saved', async ({ onTestFinished }) => {
+  const { ask, revision, shutdown, paths } = await aSignedInDesktop(await startServices())
+  const { write } = SealedStore.prototype
+  const writing = deferred()
+  const spy = vi.spyOn(SealedStore.prototype, 'write').mockImplementation(function (
+    this: SealedStore<unknown>,
+    ...args
+  ) {
+    writing.resolve()
+    return write.apply(this, args)
+  })
+  onTestFinished(() => spy.mockRestore())
+  // Begun as late as can be, so that no other step's waiting covers it.
+  shutdown.add('shares', () => {
+    void ask('vrd:app-settings', { accountRevision: revision, revision: 0, patch: { showReasoning: true } })
+    return writing.promise
+  })
+  const afterTheStores = vi.fn(() => readdirSync(join(paths.userData, 'app-settings'), { recursive: true }))
+  shutdown.add('runtime-check', afterTheStores)
+
+  await shutdown.shutdownServices()
+
+  expect(afterTheStores).toHaveReturnedWith(expect.arrayContaining([expect.stringMatching(/settings\.encrypted$/)]))
 })
 
 test('a damaged credential costs one sign-in, and neither the start nor the settings', async () => {

@@ -173,3 +173,14 @@ test('a session end that is called off ends with the user’s return', async () 
 
   expect(outcome()).toEqual(stillRunning)
 })
+
+test('a yes that comes after the system has begun to end the session stops nothing by itself', async () => {
+  const { shell, answerCloseRequest, outcome } = await aDesktop()
+  shell.app.quit()
+
+  shell.window.events.emit('query-session-end')
+  answerCloseRequest(true)
+  await settle()
+
+  expect(outcome()).toEqual({ ...stillRunning, phase: 'osEnding' })
+})

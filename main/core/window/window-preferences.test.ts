@@ -1,6 +1,7 @@
 import { mkdir, rmdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { unreadableCopies } from '../../../tests/support/folder-contents.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { WindowPreferences } from './window-preferences.ts'
 
@@ -29,4 +30,17 @@ test('a failed write keeps the old value, fails the flush and does not refuse th
   await rmdir(path)
   await preferences.update({ backgroundHintSeen: true })
   expect(await new WindowPreferences(path).load()).toMatchObject({ backgroundHintSeen: true })
+})
+
+test('a file that was not understood is kept before it is replaced', async () => {
+  const folder = await temporaryFolder()
+  const path = join(folder, 'window-preferences.json')
+  await writeFile(path, '{"closeAction":')
+  const preferences = new WindowPreferences(path)
+  await preferences.load()
+
+  await preferences.update({})
+  await preferences.update({})
+
+  expect(await unreadableCopies(folder)).toEqual(['{"closeAction":'])
 })

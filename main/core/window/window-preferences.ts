@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import * as v from 'valibot'
 import type { WindowPreferencesRecord } from '../../../common/presence.ts'
+import { keepUnreadableCopy } from '../../../lib/keep-unreadable-copy.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
@@ -18,6 +19,7 @@ export class WindowPreferences {
   private readonly queue = new SerialQueue()
   private value: WindowPreferencesRecord = { closeAction: 'background', backgroundHintSeen: false }
   private lastWrite: Promise<unknown> = Promise.resolve()
+  private unreadable = false
 
   constructor(private readonly path: string) {}
 
@@ -25,6 +27,7 @@ export class WindowPreferences {
     const text = await unlessMissing(readFile(this.path, 'utf8'))
     const stored = v.safeParse(storedSchema, parseJson(text ?? ''))
     if (stored.success) this.value = { ...stored.output, closeAction: 'background' }
+    this.unreadable = text !== undefined && !stored.success
     return this.snapshot()
   }
 
@@ -36,6 +39,8 @@ export class WindowPreferences {
     const write = this.queue.run(async () => {
       const next = { ...this.value, ...patch }
       if (!v.is(preferencesSchema, next)) throw new Error('INVALID_WINDOW_PREFERENCES')
+      if (this.unreadable) await keepUnreadableCopy(this.path)
+      this.unreadable = false
       await writeAtomic(this.path, JSON.stringify(next))
       this.value = next
       return this.snapshot()

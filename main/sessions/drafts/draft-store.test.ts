@@ -65,6 +65,23 @@ test('requests made before an account switch touch nothing after it', async () =
   expect(await folderContents(root)).toEqual({})
 })
 
+test('an account switch calls off a write that is on the disk already, and a clear that waits behind it', async () => {
+  const { root, sealer, world, write, clear, stage } = await aStore()
+  await write(chat, 'kept')
+  await stage('direct-2')
+  const before = await folderContents(root)
+  // The write looks at the file that it is about to replace.
+  vi.spyOn(sealer, 'decrypt').mockImplementationOnce(async () => {
+    world.account = 'grace'
+    return '"kept"'
+  })
+
+  const requests = [write(chat, 'late'), clear('direct-2')]
+  await Promise.all(requests.map(request => refusedWith('SESSION_CHANGED', request)))
+
+  expect(await folderContents(root)).toEqual(before)
+})
+
 test.each(['write', 'clear'] as const)('before a %s, an unreadable draft and its files are copied', async kind => {
   const { root, store, read, stage, overwrite } = await aStore()
   await stage()
