@@ -10,6 +10,7 @@ import { PageNotifications } from './desktop/page-notifications.ts'
 import { createSystem } from './desktop/system.ts'
 import { DialogHost } from './dialogs/dialog-host.ts'
 import { ShellDialogs } from './dialogs/shell-dialogs.ts'
+import { createGuests } from './guests/create-guests.ts'
 import type { Shell, ShellOptions } from './interface/shell.ts'
 import { ApplicationLife, type Ending } from './life/application-life.ts'
 import type { Host } from './life/host.ts'
@@ -50,7 +51,8 @@ export function assembleShell(ground: Ground): Shell {
   const focused = () => app.events.emit('window-focus')
   const dialogHost = new DialogHost({ chromium, addresses, system, slot, focused })
   const dialogs = new ShellDialogs({ name: options.name, host: dialogHost, system, slot })
-  chromium.forEachRun(browser => savePageDownloads(browser, { folder: join(profile.folder, 'taken'), dialogs, slot }))
+  const downloadFolder = join(profile.folder, 'taken')
+  chromium.forEachRun(browser => savePageDownloads(browser, { folder: downloadFolder, dialogs, slot }))
 
   async function end(ending: Ending): Promise<void> {
     slot.window?.destroy()
@@ -67,6 +69,7 @@ export function assembleShell(ground: Ground): Shell {
     power: power.events,
     pages: server,
     messages: road,
+    guests: createGuests({ chromium, slot, windowOrigin: addresses.origin, downloadFolder, quit: () => app.quit() }),
     dialogs,
     images,
     menus: new PageMenus(slot),

@@ -1,6 +1,7 @@
 import { Emitter } from '../lib/pure/emitter.ts'
 import { blankBitmap, FakeNotification, FakePopupMenu, FakeTray } from './fake/desktop.fixture.ts'
 import { FakeDialogs } from './fake/dialogs.fixture.ts'
+import { FakeGuests } from './fake/guests.fixture.ts'
 import { FakeMessages } from './fake/messages.fixture.ts'
 import { FakeWindow } from './fake/window.fixture.ts'
 import type * as shell from './index.ts'
@@ -31,6 +32,7 @@ export class FakeShell implements shell.Shell {
 
   readonly app: ApplicationLife
   readonly power = new Emitter<shell.PowerEvents>()
+  readonly guests = new FakeGuests()
   readonly dialogs = new FakeDialogs()
   readonly messages = new FakeMessages(() => ({
     contentsId: this.createdWindow?.contentsId ?? 1,
@@ -103,6 +105,7 @@ export class FakeShell implements shell.Shell {
   createWindow(options: shell.WindowOptions): FakeWindow {
     const window = new FakeWindow(options, (name, ...args) => this.record(name, ...args))
     this.app.adopt(window)
+    for (const name of ['navigation', 'page-destroyed'] as const) window.events.on(name, () => this.guests.loseAll())
     this.createdWindow = window
     return window
   }

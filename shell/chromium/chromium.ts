@@ -21,7 +21,7 @@ export class Chromium {
   private closed = false
 
   constructor(
-    private readonly command: () => Command,
+    readonly command: () => Command,
     private readonly addresses: Addresses,
   ) {}
 

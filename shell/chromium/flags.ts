@@ -6,6 +6,9 @@ const FEATURES = [
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
 ]
 
+/** Where guests find the sites that the application serves. The name alone would lead to `::1` first. */
+export const SITE_DOMAIN = 'site.localhost'
+
 interface Launch {
   profileFolder: string
   /** Leads the application's host to the page server. */
@@ -17,7 +20,7 @@ export function launchFlags({ profileFolder, resolverRule, sandbox }: Launch): s
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder}`,
-    `--host-resolver-rules=${resolverRule}`,
+    `--host-resolver-rules=${resolverRule}, MAP *.${SITE_DOMAIN} 127.0.0.1`,
     `--enable-features=${FEATURES.join(',')}`,
     // The spare process serves only ordinary tabs, of which there are none.
     '--disable-features=SpareRendererForSitePerProcess',

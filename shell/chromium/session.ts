@@ -10,6 +10,8 @@ type Result<M extends Method> = ProtocolMapping.Commands[M]['returnType']
 export interface SessionEvents extends ProtocolMapping.Events {
   /** A target was attached below this session. */
   attached: [child: Session, waiting: boolean]
+  /** Each event of the protocol once more, for whoever passes them on. */
+  message: [method: string, params: unknown]
   ended: []
 }
 
@@ -70,6 +72,7 @@ export class Session {
   receive({ id, method, params, result, error }: IncomingMessage): void {
     if (method) {
       this.events.emit(method, ...([params] as ProtocolMapping.Events[typeof method]))
+      this.events.emit('message', method, params)
       return
     }
     const call = this.calls.get(id ?? 0)

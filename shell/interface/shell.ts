@@ -6,6 +6,7 @@ import type { Bitmap, Images } from './images.ts'
 import type { Menus } from './menus.ts'
 import type { Messages } from './messages.ts'
 import type { Pages } from './pages.ts'
+import type { Guests } from './partitions.ts'
 import type { MainWindow, WindowOptions } from './window.ts'
 
 export interface ShellOptions {
@@ -27,6 +28,7 @@ export interface Shell {
   readonly app: Application
   readonly pages: Pages
   readonly messages: Messages
+  readonly guests: Guests
   readonly dialogs: Dialogs
   readonly menus: Menus
   readonly notifications: Notifications

@@ -1,4 +1,3 @@
-import { timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -7,6 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 import type { PageHandler, PageResponse, Pages } from '../interface/pages.ts'
 import type { Addresses } from './addresses.ts'
+import { isSecret } from './is-secret.ts'
 
 type SocketTaker = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
 
@@ -97,9 +97,4 @@ function contentPolicy(socketOrigin: string): string {
     `connect-src 'self' blob: data: ${socketOrigin}`,
     "form-action 'none'",
   ].join('; ')
-}
-
-function isSecret(given: string | undefined, secret: string): boolean {
-  const [a, b] = [Buffer.from(given ?? ''), Buffer.from(secret)]
-  return a.length === b.length && timingSafeEqual(a, b)
 }

@@ -126,7 +126,7 @@ export class WindowPage {
     if (++this.missedLooks === UNRESPONSIVE_AFTER_LOOKS + 1) this.events.emit('unresponsive')
   }
 
-  private look(): void {
+  look(): void {
     if (this.pretending) return
     this.helper
       .call('look')

@@ -18,5 +18,7 @@ export const words = {
   reload: '重新载入',
   reloadQuestion: '重新载入页面？',
   unsavedChanges: '尚未保存的更改可能会丢失。',
+  siteSays: (site: string) => `${site || '此网页'} 显示`,
+  silenceSite: '阻止此网页再显示对话框',
   downloadFailed: (name: string) => `“${name}”未能保存。`,
 }

@@ -2,6 +2,7 @@
 
 import type { WindowHelper } from '../../wire/window-helper.ts'
 import { onQuitKey, stopBrowserShortcuts } from '../browser-shortcuts.ts'
+import { guestHasFocus } from '../guests/guest-focus.ts'
 import { report } from '../report.ts'
 import { guardMainFrame, stopBrowserGestures } from '../stay-in-place.ts'
 import { copyImageAt } from './clipboard.ts'
@@ -25,7 +26,7 @@ if (window === top) {
 }
 
 export default {
-  look: () => ({ focused: document.hasFocus(), width: innerWidth, height: innerHeight }),
+  look: () => ({ focused: document.hasFocus() || guestHasFocus(), width: innerWidth, height: innerHeight }),
   readText: () => navigator.clipboard.readText(),
   writeText: text => navigator.clipboard.writeText(text),
   setBadge: count => navigator.setAppBadge(count),

@@ -1,0 +1,93 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { Emitter } from '../../lib/pure/emitter.ts'
+import type { Session } from '../chromium/session.ts'
+import type { GuestDebugger, GuestDebuggerEvents } from '../interface/guests.ts'
+
+const KEY_INPUT = ['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']
+const POINTER_INPUT_WITHOUT_FOCUS = ['mouseMoved', 'mouseWheel']
+
+type Params = Record<string, unknown>
+
+/** What a debugger's commands mean for a guest, where that differs from a page in a tab. */
+interface Debuggee {
+  reload(): void
+  close(): void
+  /** Throws for an address that a guest may not be sent to. */
+  addressForChromium(url: string): string
+  lendFocus<T>(send: (hasFocus: boolean) => Promise<T>): Promise<T>
+  inTurn<T>(send: () => Promise<T>): Promise<T>
+  release(): void
+}
+
+export class ChromiumDebugger implements GuestDebugger {
+  readonly events = new Emitter<GuestDebuggerEvents>()
+  private readonly sessions = new Map<string | undefined, Session>()
+
+  constructor(
+    session: Session,
+    private readonly debuggee: Debuggee,
+  ) {
+    this.follow(session, undefined)
+    session.events.on('ended', () => this.detach())
+  }
+
+  /**
+   * The pipe is read in chunks, and the events of a chunk would overtake its answers. So each message takes one
+   * microtask and then a turn of the event loop to itself, here and in `follow`.
+   */
+  send(method: string, params: Params = {}, sessionId?: string): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      this.dispatch(method, params, sessionId).then(
+        result => setImmediate(resolve, result),
+        error => setImmediate(reject, error),
+      )
+    })
+  }
+
+  detach(): void {
+    const root = this.sessions.get(undefined)
+    if (!root) return
+    this.sessions.clear()
+    this.debuggee.release()
+    // Rejects the open calls now, and not when a page that hangs gets round to it.
+    root.end()
+    this.events.emit('detached')
+  }
+
+  private follow(session: Session, sessionId: string | undefined): void {
+    this.sessions.set(sessionId, session)
+    session.events.on('attached', child => {
+      this.follow(child, child.id)
+      child.events.on('ended', () => this.sessions.delete(child.id))
+    })
+    session.events.on('message', (method, params) => {
+      queueMicrotask(async () => {
+        await nextTurn()
+        if (this.sessions.size > 0) this.events.emit('message', method, params, sessionId)
+      })
+    })
+  }
+
+  private dispatch(method: string, params: Params, sessionId: string | undefined): Promise<unknown> {
+    const session = this.sessions.get(sessionId)
+    if (!session) throw new Error(`${method}: the debugger isn't attached there`)
+    const send = (sent = params) => session.send(method as 'Runtime.evaluate', sent as never)
+
+    // Chromium would do these two to the window.
+    if (method === 'Page.reload') return Promise.resolve(this.debuggee.reload()).then(() => ({}))
+    if (method === 'Page.close') return Promise.resolve(this.debuggee.close()).then(() => ({}))
+    if (method === 'Page.navigate')
+      return send({ ...params, url: this.debuggee.addressForChromium(String(params.url)) })
+    if (!method.startsWith('Input.')) return send()
+    return this.sendInput(method, params, send)
+  }
+
+  /** Also what needs no focus waits its turn, so that the pointer doesn't move on before its click has landed. */
+  private sendInput(method: string, { type }: Params, send: () => Promise<unknown>): Promise<unknown> {
+    if (POINTER_INPUT_WITHOUT_FOCUS.includes(String(type))) return this.debuggee.inTurn(send)
+    return this.debuggee.lendFocus(async hasFocus => {
+      if (!hasFocus && KEY_INPUT.includes(method)) throw new Error(`${method}: the guest can't get the focus now`)
+      return send()
+    })
+  }
+}

@@ -1,0 +1,19 @@
+import type { Guests } from '../interface/partitions.ts'
+import type { GuestGround, Partitions } from './partitions.ts'
+
+/** Nothing of the guests is loaded before the first partition is opened. */
+export function createGuests(ground: GuestGround): Guests {
+  let partitions: Promise<Partitions> | undefined
+  return {
+    async openPartition(options) {
+      partitions ??= import('./partitions.ts').then(({ Partitions }) => new Partitions(ground))
+      return (await partitions).open(options)
+    },
+
+    async engine() {
+      const { session } = await ground.chromium.browser()
+      const { product, userAgent } = await session.send('Browser.getVersion')
+      return { version: product.slice(product.indexOf('/') + 1), userAgent }
+    },
+  }
+}

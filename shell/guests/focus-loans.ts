@@ -1,0 +1,49 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import type { Stage } from './stage.ts'
+
+/** After so long without a key, the user has stopped typing. */
+const TYPING_PAUSE_MS = 700
+/** Input that opens a dialog or hangs its page isn't answered, and the user mustn't wait for it. */
+const LONGEST_LOAN_MS = 500
+
+/**
+ * Chromium sends keys to whatever has the focus, no matter for which guest they were meant, and a click takes the focus
+ * along. So each piece of a program's input borrows the focus, in a pause of the user's typing.
+ */
+export class FocusLoans {
+  private readonly loans = new SerialQueue()
+  private lastKey: { at: number; guestId: number | undefined } | undefined
+
+  constructor(private readonly stage: Stage) {}
+
+  /** In a guest, or else in the window's page. */
+  userTyped(guestId?: number): void {
+    this.lastKey = { at: performance.now(), guestId }
+  }
+
+  /** `send` hears whether the guest has the focus: it can't while the window shows a modal dialog. */
+  async lend<T>(guestId: number, send: (hasFocus: boolean) => Promise<T>): Promise<T> {
+    const { answer } = await this.loans.run(async () => {
+      await this.untilUserPauses(guestId)
+      const answer = send(await this.stage.call('lendFocus', guestId))
+      await Promise.race([Promise.allSettled([answer]), sleep(LONGEST_LOAN_MS, undefined, { ref: false })])
+      this.stage.post('returnFocus')
+      return { answer }
+    })
+    return answer
+  }
+
+  /** Sends after the loans that were asked for before. */
+  inTurn<T>(send: () => Promise<T>): Promise<T> {
+    return this.loans.idle().then(send)
+  }
+
+  private async untilUserPauses(guestId: number): Promise<void> {
+    while (this.lastKey && this.lastKey.guestId !== guestId) {
+      const leftMs = this.lastKey.at + TYPING_PAUSE_MS - performance.now()
+      if (leftMs <= 0) return
+      await sleep(leftMs, undefined, { ref: false })
+    }
+  }
+}

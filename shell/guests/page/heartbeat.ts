@@ -1,0 +1,24 @@
+import { Timers } from '../../../lib/timers.ts'
+
+const BEAT_MS = 2000
+const UNRESPONSIVE_AFTER_BEATS = 5
+
+interface Patient {
+  probe(): Promise<unknown>
+  /** It can't answer now, for a good reason. */
+  isExcused(): boolean
+  unresponsive(): void
+}
+
+/** Chromium notices no hang in a page that has a debugger, and every guest has one. Answers the way to stop. */
+export function watchHeartbeat({ probe, isExcused, unresponsive }: Patient): () => void {
+  let missedBeats = 0
+  const answered = () => {
+    missedBeats = 0
+  }
+  return new Timers().every(BEAT_MS, () => {
+    if (isExcused()) return answered()
+    if (missedBeats === 0) probe().then(answered, answered)
+    if (missedBeats++ === UNRESPONSIVE_AFTER_BEATS) unresponsive()
+  })
+}

@@ -1,0 +1,39 @@
+import type { Chromium } from '../chromium/chromium.ts'
+import type { Partition, PartitionOptions } from '../interface/partitions.ts'
+import type { WindowSlot } from '../window/window-slot.ts'
+import { ChromiumPartition } from './chromium-partition.ts'
+import { GuestHost } from './guest-host.ts'
+import { Rules } from './rules.ts'
+import { SiteServer } from './site-server.ts'
+
+export interface GuestGround {
+  chromium: Chromium
+  slot: WindowSlot
+  /** As Chromium knows it. */
+  windowOrigin: string
+  /** Chromium writes each download here, named by its id. */
+  downloadFolder: string
+  quit(): void
+}
+
+/** Partitions outlive the window's documents; their guests don't. */
+export class Partitions {
+  private host: GuestHost | undefined
+  private lastGuestId = 0
+
+  constructor(private readonly ground: GuestGround) {
+    ground.slot.events.on('document-gone', () => this.host?.end())
+  }
+
+  async open(options: PartitionOptions): Promise<Partition> {
+    const site = options.site && (await SiteServer.start(options.site))
+    return new ChromiumPartition({ options, site, rules: new Rules(options) }, () => this.liveHost())
+  }
+
+  private liveHost(): GuestHost {
+    if (!this.host || this.host.stage.ended.aborted) {
+      this.host = new GuestHost(this.ground.slot.livePage(), this.ground, () => ++this.lastGuestId)
+    }
+    return this.host
+  }
+}

@@ -1,0 +1,84 @@
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { pipeline } from 'node:stream/promises'
+import { SITE_DOMAIN } from '../chromium/flags.ts'
+import type { ResourceType, ServedSite, SiteResponse } from '../interface/partitions.ts'
+import { isSecret } from '../pages/is-secret.ts'
+
+const PASS_HEADER = 'x-shell-pass'
+const TYPE_HEADER = 'x-shell-resource-type'
+
+/**
+ * Serves a scheme of the application to one partition. Chromium can't be taught a scheme, so it knows
+ * `scheme://host/` as `http://host.site.localhost:port/`. Pages give that name away, so it is no secret: the server
+ * wants a pass, which is added to the partition's requests after they have left the page.
+ */
+export class SiteServer {
+  private readonly pass = randomBytes(24).toString('hex')
+  private readonly hostEnding: string
+
+  static async start(site: ServedSite): Promise<SiteServer> {
+    const server = createServer().listen(0, '127.0.0.1').unref()
+    await once(server, 'listening')
+    return new SiteServer(server, site)
+  }
+
+  private constructor(
+    private readonly server: Server,
+    private readonly site: ServedSite,
+  ) {
+    this.hostEnding = `.${SITE_DOMAIN}:${(server.address() as AddressInfo).port}`
+    server.on('request', (request, response) => void this.answer(request, response))
+  }
+
+  /** Both leave other addresses as they are. */
+  toChromium(url: string): string {
+    const [, scheme, host, rest] = split(url)
+    return scheme === this.site.scheme ? `http://${host}${this.hostEnding}${rest}` : url
+  }
+
+  fromChromium(url: string): string {
+    const [, scheme, host = '', rest] = split(url)
+    const isOurs = scheme === 'http' && host.endsWith(this.hostEnding)
+    return isOurs ? `${this.site.scheme}://${host.slice(0, -this.hostEnding.length)}${rest}` : url
+  }
+
+  /** What a request needs to be answered, or nothing when it goes elsewhere. */
+  headersFor(chromiumUrl: string, resourceType: ResourceType): Record<string, string> | undefined {
+    if (this.fromChromium(chromiumUrl) === chromiumUrl) return undefined
+    return { [PASS_HEADER]: this.pass, [TYPE_HEADER]: resourceType }
+  }
+
+  close(): void {
+    this.server.close()
+    this.server.closeAllConnections()
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const abandoned = new AbortController()
+    response.on('close', () => response.writableFinished || abandoned.abort())
+    try {
+      const { status, headers, body = '' } = await this.find(request, abandoned.signal)
+      response.writeHead(status, headers)
+      if (typeof body === 'string' || body instanceof Uint8Array) response.end(body)
+      else await pipeline(body, response)
+    } catch {
+      // The page sees its request fail, which is all that can be said after the first byte.
+      response.destroy()
+    }
+  }
+
+  private async find(request: IncomingMessage, signal: AbortSignal): Promise<SiteResponse> {
+    const sent = Object.entries(request.headers).map(([name, value]): [string, string] => [name, String(value)])
+    const { [PASS_HEADER]: pass, [TYPE_HEADER]: type, host, ...headers } = Object.fromEntries(sent)
+    if (!isSecret(pass, this.pass)) return { status: 403, body: 'Forbidden' }
+    const url = this.fromChromium(`http://${host}${request.url}`)
+    return this.site.handler({ method: request.method ?? '', url, headers, resourceType: type as ResourceType, signal })
+  }
+}
+
+function split(url: string): (string | undefined)[] {
+  return url.match(/^([^:/]+):\/\/([^/?#]*)(.*)$/s) ?? []
+}

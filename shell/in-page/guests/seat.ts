@@ -1,0 +1,83 @@
+import type { FrameSettings, PageDialogChoice, PageDialogView, Placement } from '../../wire/guest-stage.ts'
+import { element } from '../element.ts'
+import { addContentPolicy, type ControlledFrame, createFrame } from './controlled-frame.ts'
+import { PageDialog } from './page-dialog.ts'
+
+/** One guest's place in the window. */
+export class Seat {
+  readonly frame: ControlledFrame
+  private readonly box = element('div', { className: 'seat' })
+  private takesInput = false
+  private dialog: PageDialog | undefined
+  /** Chromium cancels a page's dialog as soon as this is collected. */
+  heldDialog: object | undefined
+
+  constructor(stage: ShadowRoot, { partition, contentPolicy, placement }: FrameSettings) {
+    this.frame = createFrame(partition)
+    this.frame.addEventListener('dialog', event => {
+      // The main process hears of it by itself, and answers there.
+      event.preventDefault()
+      this.heldDialog = event.dialog
+    })
+    this.place(placement)
+    this.box.append(this.frame)
+    stage.append(this.box)
+    if (contentPolicy) addContentPolicy(this.frame, contentPolicy)
+  }
+
+  get hasFocus(): boolean {
+    return (this.box.getRootNode() as ShadowRoot).activeElement === this.frame
+  }
+
+  /** A debugger's click moves the focus even into a guest that the user can't see. */
+  get hasStolenFocus(): boolean {
+    return this.box.inert && this.hasFocus
+  }
+
+  place({ x, y, width, height, visible, locked }: Placement): void {
+    Object.assign(this.box.style, { left: `${x}px`, top: `${y}px` })
+    // Without an area a page has no layout, and would lose its scroll position.
+    const hasArea = width > 0 && height > 0
+    if (hasArea) Object.assign(this.box.style, { width: `${width}px`, height: `${height}px` })
+    const isShown = this.box.classList.toggle('shown', visible && hasArea)
+    this.takesInput = isShown && !locked
+    if (!this.takesInput) this.blur()
+    this.box.inert = !this.takesInput
+  }
+
+  /** Also while hidden or locked, until `endFocusLoan`. */
+  borrowFocus(): void {
+    this.box.inert = false
+    this.frame.focus()
+  }
+
+  endFocusLoan(): void {
+    this.box.inert = !this.takesInput
+  }
+
+  blur(): void {
+    if (!this.hasFocus) return
+    this.frame.blur()
+    window.focus()
+  }
+
+  showDialog(view: PageDialogView): Promise<PageDialogChoice> {
+    const hadFocus = this.hasFocus && this.takesInput
+    const dialog = new PageDialog(view)
+    this.dialog = dialog
+    this.box.append(dialog.veil)
+    if (!hadFocus) return dialog.chosen
+    dialog.focus()
+    return dialog.chosen.finally(() => this.frame.focus())
+  }
+
+  closeDialog(): void {
+    this.dialog?.close(false)
+  }
+
+  remove(): void {
+    this.closeDialog()
+    this.blur()
+    this.box.remove()
+  }
+}

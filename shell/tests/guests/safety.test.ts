@@ -1,0 +1,69 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { Addresses } from '../../pages/addresses.ts'
+import { sharedShell } from '../running-shell.fixture.ts'
+import { nextEvent } from '../waiting.fixture.ts'
+import { TestGuests, titleBecomes } from './guests.fixture.ts'
+import { TestWeb } from './web.fixture.ts'
+
+const pages = vi.fn(() => ({ status: 200, type: 'text/html', body: 'Private' }))
+const running = sharedShell({ pages })
+const guests = new TestGuests(running)
+const web = new TestWeb()
+
+async function secretAddresses(): Promise<Addresses> {
+  const secret = await readFile(join(running.options.userDataFolder, 'chromium/page-secret'), 'utf8')
+  return new Addresses(running.options, secret)
+}
+
+test("a guest gets nothing from the page server, even if it knew the profile's secret", async () => {
+  const { installUrl, origin, socketOrigin } = await secretAddresses()
+  const guest = await guests.open(web.page())
+  pages.mockClear()
+
+  await guest.evaluate(`
+    const ended = target => new Promise(done => target.onload = target.onerror = done)
+    const embed = (tag, src) => ended(document.body.appendChild(Object.assign(document.createElement(tag), { src })))
+    Promise.allSettled([
+      ...['cors', 'no-cors'].map(mode => fetch('${installUrl}/private', { mode })),
+      fetch('${origin}/private'),
+      ...['img', 'script', 'iframe'].map(tag => embed(tag, '${installUrl}/private')),
+      embed('img', '${origin}/private'),
+      ended(new WebSocket('${socketOrigin}/')),
+    ]).then(() => {})`)
+  expect(await guest.fetch(`${installUrl}/private`, 1000)).toMatchObject({ status: 403 })
+  guest.load(`${installUrl}/private`)
+
+  expect(await nextEvent(guest.events, 'navigated')).toMatchObject([{ status: 403 }])
+  expect(pages).not.toHaveBeenCalled()
+})
+
+test("a guest can't go to the application's pages, to files or to Chromium's own", async () => {
+  const { origin } = await secretAddresses()
+  const guest = await guests.open(web.page())
+  const visited: string[] = []
+  guest.events.on('navigated', ({ url }) => visited.push(url))
+  pages.mockClear()
+
+  for (const url of [`${origin}/private`, 'file:///etc/hostname', 'chrome://version']) {
+    guest.load(web.redirect(url))
+    await nextEvent(guest.events, 'load-failed')
+    guest.load(web.page(`<script>onload = () => location = '${url}'</script>`))
+    await nextEvent(guest.events, 'loaded')
+  }
+
+  expect(visited.filter(url => !url.startsWith(web.origin()) && !url.startsWith('about:blank'))).toEqual([])
+  expect(pages).not.toHaveBeenCalled()
+})
+
+test("a guest sees neither the window's link, nor the window, nor the shell's script", async () => {
+  const names = ['link', 'pageLink', 'reportToShell', 'script']
+  const look = `[...${JSON.stringify(names)}.filter(name => name in globalThis), top === self, parent === self, opener]`
+  expect(await running.inPage(() => typeof link)).toBe('object')
+
+  const guest = await guests.open(web.page(`<script>document.title = JSON.stringify(${look})</script>`))
+
+  await titleBecomes(guest, '[true,true,null]')
+  expect(await running.inPage(() => 'script' in globalThis)).toBe(false)
+})

@@ -1,0 +1,226 @@
+import { spawn } from 'node:child_process'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import type { Guest } from '../../index.ts'
+import { sharedShell } from '../running-shell.fixture.ts'
+import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
+import { AREA, FILL, TestGuests, titleBecomes } from './guests.fixture.ts'
+import { TestWeb } from './web.fixture.ts'
+
+const running = sharedShell({
+  body: `<body style="background: #00ff00"><input id="own" ${FILL.replace('border: 0', 'border: 0; background: none')}>`,
+})
+const guests = new TestGuests(running)
+const web = new TestWeb()
+
+const FIELD = `<textarea ${FILL} oninput="document.title = value"></textarea>`
+const ownField = () => document.querySelector('input') as HTMLInputElement
+const ownText = () => running.window.evaluate(`(${ownField})().value`)
+
+async function shownField(options?: Parameters<TestGuests['open']>[1]): Promise<Guest> {
+  await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
+  const guest = await guests.open(web.page(FIELD), options)
+  await guests.show(guest)
+  await guests.click(guest)
+  await eventually(async () => expect(await guest.evaluate('document.hasFocus()')).toBe(true))
+  return guest
+}
+
+describe('on the screen', () => {
+  test('a guest covers exactly its bounds while it is shown, and goes on drawing while it is hidden', async () => {
+    const guest = await guests.open(web.page('<body style="background: #ff0000">'))
+    const centre = () => guests.colourOnScreen(AREA.x + 100, AREA.y + 100)
+    expect(await centre()).toBe('#00ff00')
+    await guest.evaluate('(async () => { for (let n = 0; n < 20; n++) await new Promise(requestAnimationFrame) })()')
+
+    await guests.show(guest)
+    await eventually(async () => expect(await centre()).toBe('#ff0000'))
+    const right = AREA.x + AREA.width
+    expect(await Promise.all([-1, 0].map(by => guests.colourOnScreen(right + by, 200)))).toEqual(['#ff0000', '#00ff00'])
+
+    guest.setBounds({ ...AREA, width: 0 })
+    await eventually(async () => expect(await centre()).toBe('#00ff00'))
+    expect(await guest.evaluate('innerWidth')).toBe(AREA.width)
+  })
+
+  test('a picture is refused while the window is minimised, and there again afterwards', async () => {
+    const guest = await guests.open(web.page())
+
+    running.window.minimize()
+    await expect(guest.capture()).rejects.toThrow("isn't shown")
+    running.window.restore()
+
+    expect((await guest.capture()).length).toBeGreaterThan(0)
+  })
+})
+
+describe('keyboard and mouse', () => {
+  test('keys go to a guest until it is blurred, hidden or locked', async () => {
+    const guest = await shownField()
+    const input = vi.fn()
+    guest.events.on('input', input)
+    await running.pressKeys('a')
+    await titleBecomes(guest, 'a')
+    expect(input).toHaveBeenCalledWith({ type: 'keyDown', key: 'a', isComposing: false })
+
+    for (const takeAway of [() => guest.blur(), () => guest.setVisible(false), () => guest.setLocked(true)]) {
+      guest.setVisible(true)
+      await guests.click(guest)
+      await eventually(async () => expect(await guest.evaluate('document.hasFocus()')).toBe(true))
+      const blurred = nextEvent(guest.events, 'blur')
+      takeAway()
+      await blurred
+    }
+    await running.xdotool('click', 1, 'key', 'b')
+    await eventually(async () => expect(await ownText()).toBe('b'))
+    expect(guest.state.title).toBe('a')
+  })
+
+  test('the window is focused while a guest is, and no longer once another window is in front', async () => {
+    await shownField()
+    await running.pressKeys('a')
+    const other = spawn('display', ['-size', '50x50', '-title', 'Other', 'xc:red'], { env: running.desktop.env })
+    onTestFinished(() => void other.kill())
+
+    await eventually(() => expect(running.window.isFocused()).toBe(false))
+    other.kill()
+    await eventually(() => expect(running.window.isFocused()).toBe(true))
+  })
+
+  test("the application's shortcuts are kept from the page, and the browser's from the window", async () => {
+    const guest = await shownField({ shortcuts: [{ key: 'l' }, { key: 'w', shift: false }] })
+    await guest.evaluate(`seen = []; addEventListener('keydown', ({ key }) => /^(.|F5)$/.test(key) && seen.push(key))`)
+    const pressed = vi.fn()
+    guest.events.on('shortcut', pressed)
+    const windowEvents = recordEvents(running.window.events, 'navigation', 'close')
+
+    await running.pressKeys('ctrl+l', 'ctrl+w', 'ctrl+shift+l', 'ctrl+shift+w', 'F5', 'ctrl+r', 'x')
+
+    await titleBecomes(guest, 'x')
+    expect(pressed.mock.calls.flat()).toEqual([
+      { key: 'l', shift: false },
+      { key: 'w', shift: false },
+      { key: 'l', shift: true },
+    ])
+    expect(await guest.evaluate('seen')).toEqual(['W', 'F5', 'r', 'x'])
+    expect(windowEvents).toEqual([])
+  })
+
+  test('the quit key works in a guest', async () => {
+    await shownField()
+    const stopPreventing = running.shell.app.events.on('before-quit', event => event.preventDefault())
+    const asked = nextEvent(running.shell.app.events, 'before-quit')
+
+    await running.pressKeys('ctrl+q')
+
+    await asked
+    stopPreventing()
+  })
+
+  test("a right click in a frame of another site tells its link and its point in the window's page", async () => {
+    const link = `${web.origin()}/paper`
+    const frame = `<iframe src="${web.page(`<a href="${link}" ${FILL}></a>`, 'b')}" style="position: fixed; left: 100px; top: 100px">`
+    const guest = await guests.open(web.page(frame))
+    await guests.show(guest)
+    await guests.click(guest)
+    const told = nextEvent(guest.events, 'context-menu')
+
+    await running.pointAt(AREA.x + 150, AREA.y + 160)
+    await running.xdotool('click', 3)
+
+    expect(await told).toEqual([
+      { x: AREA.x + 150, y: AREA.y + 160, linkUrl: link, selectedText: '', isEditable: false },
+    ])
+  })
+
+  test('a menu stands over a guest and edits its field', async () => {
+    const guest = await shownField()
+    await running.shell.clipboard.writeText('基因')
+    const told = nextEvent(guest.events, 'context-menu')
+    await guests.click(guest, 50, 50, 3)
+    const [menu] = await told
+    expect(menu.isEditable).toBe(true)
+
+    running.shell.menus.popup([{ label: 'Paste', click: () => guest.edit('paste') }], menu)
+    await eventually(async () =>
+      expect(await running.inPage(() => document.activeElement?.shadowRoot?.textContent)).toBe('Paste'),
+    )
+    await running.pressKeys('Down', 'Return')
+    await titleBecomes(guest, '基因')
+
+    await running.shell.clipboard.writeText('')
+    guest.edit('selectAll')
+    guest.edit('cut')
+    await titleBecomes(guest, '')
+    expect(await running.shell.clipboard.readText()).toBe('基因')
+    guest.edit('undo')
+    await titleBecomes(guest, '基因')
+  })
+
+  test('without a rule the user answers dialogs in a box over the guest, and can silence them', async () => {
+    const asking = `document.title = [prompt('Name?', 'Ada'), confirm('Sure?'), confirm('Really?')]`
+    const guest = await guests.open(web.page(`<button ${FILL} onclick="${asking}"></button>`))
+    const boxSays = (text: string) =>
+      eventually(async () =>
+        expect(await running.inPage(() => document.activeElement?.shadowRoot?.textContent)).toContain(text),
+      )
+    await guests.show(guest)
+    await guests.click(guest)
+
+    await boxSays('a.localhost')
+    await running.pressKeys('b', 'Return')
+    await boxSays('Sure?')
+    await running.pressKeys('shift+Tab', 'shift+Tab', 'space', 'Tab', 'Tab', 'Return')
+
+    await titleBecomes(guest, 'b,true,false')
+  })
+})
+
+describe("a debugger's input", () => {
+  const click = { x: 50, y: 50, button: 'left', clickCount: 1 }
+
+  test("reaches a hidden guest while the user types in the window, and neither gets the other's keys", async () => {
+    await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
+    const guest = await guests.open(web.page(FIELD))
+    const driver = await guest.attachDebugger()
+    await running.pressKeys('m')
+    await eventually(async () => expect(await ownText()).toBe('m'))
+
+    const typing = running.xdotool('type', 'ine')
+    await Promise.all([
+      driver.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...click }),
+      driver.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...click }),
+      driver.send('Input.insertText', { text: 'your' }),
+      driver.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 's', text: 's' }),
+      typing,
+    ])
+
+    await titleBecomes(guest, 'yours')
+    await eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe('own'))
+    await running.pressKeys('x')
+    await eventually(async () => expect(await ownText()).toBe('minex'))
+  })
+
+  test('leaves the focus in the guest where the user has it', async () => {
+    const users = await shownField()
+    const driven = await guests.open(web.page(FIELD, 'b'))
+    const driver = await driven.attachDebugger()
+
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await driver.send('Input.dispatchMouseEvent', { type, ...click })
+    await driver.send('Input.insertText', { text: 'driven' })
+    await eventually(async () => expect(await users.evaluate('document.hasFocus()')).toBe(true))
+    await running.pressKeys('u')
+
+    await titleBecomes(users, 'u')
+    await titleBecomes(driven, 'driven')
+  })
+
+  test('is refused rather than typed into a modal dialog of the window', async () => {
+    const driver = await (await guests.open(web.page(FIELD))).attachDebugger()
+    await running.inPage(() => document.body.appendChild(document.createElement('dialog')).showModal())
+
+    await expect(driver.send('Input.insertText', { text: 'x' })).rejects.toThrow("can't get the focus")
+
+    await running.inPage(() => document.querySelector('dialog')?.remove())
+  })
+})
