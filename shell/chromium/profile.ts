@@ -10,6 +10,8 @@ const FIRST_PREFERENCES = {
   translate: { enabled: false },
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
+  // A guest would otherwise offer to go on to a site whose certificate has failed.
+  ssl: { error_override_allowed: false },
   browser: { enable_spellchecking: false },
 }
 

@@ -18,9 +18,7 @@ interface Parts {
 export class DialogHost {
   private standing = 0
 
-  constructor(private readonly parts: Parts) {
-    parts.slot.events.on('dom-ready', () => this.standing > 0 && this.blockInput(true))
-  }
+  constructor(private readonly parts: Parts) {}
 
   /** The main window, while it is on the screen. */
   async nativeParent(): Promise<NativeWindow | undefined> {
@@ -29,11 +27,11 @@ export class DialogHost {
   }
 
   async modal<T>(work: () => Promise<T>): Promise<T> {
-    if (this.standing++ === 0) this.blockInput(true)
+    if (this.standing++ === 0) this.parts.slot.blockInput(true)
     try {
       return await work()
     } finally {
-      if (--this.standing === 0) this.blockInput(false)
+      if (--this.standing === 0) this.parts.slot.blockInput(false)
     }
   }
 
@@ -76,10 +74,5 @@ export class DialogHost {
     if (!parent) return size
     const { x, y, width, height } = parent.bounds
     return { ...size, x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 3) }
-  }
-
-  private blockInput(blocked: boolean): void {
-    // Without a document there is no input, and the next one is told at its `dom-ready`.
-    this.parts.slot.window?.page?.helper.call('blockInput', blocked).catch(() => {})
   }
 }

@@ -1,8 +1,8 @@
 import { deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
 import { unlessAborted } from '../../lib/unless-aborted.ts'
-import type * as shell from '../interface/guests.ts'
 import type { Bounds } from '../interface/geometry.ts'
+import type * as shell from '../interface/guests.ts'
 import type { FrameCommand, FrameSettings, Placement } from '../wire/guest-stage.ts'
 import type { Arrival } from './arrivals.ts'
 import { ChromiumDebugger } from './chromium-debugger.ts'
@@ -18,7 +18,7 @@ export class ChromiumGuest implements shell.Guest {
   state = blankState()
   page: GuestPage | undefined
   private readonly ready = deferred<GuestPage>()
-  private placement = FIRST_PLACEMENT
+  private wantedPlacement = FIRST_PLACEMENT
   /** Aborted and replaced when the document goes. */
   private document = new AbortController()
   /** Aborted and replaced when the page's process dies. */
@@ -54,6 +54,10 @@ export class ChromiumGuest implements shell.Guest {
     return this.placement.visible && !this.placement.locked
   }
 
+  private get placement(): Placement {
+    return { ...this.wantedPlacement, locked: this.wantedPlacement.locked || this.host.ground.slot.isInputBlocked }
+  }
+
   arrive(arrival: Arrival, kind: 'blank' | 'popup'): void {
     if (this.destroyed) return
     const page = new GuestPage(arrival, this)
@@ -75,6 +79,11 @@ export class ChromiumGuest implements shell.Guest {
   /** Keeps `destroyed` the last event. */
   tell<Name extends keyof shell.GuestEvents>(name: Name, ...values: shell.GuestEvents[Name]): void {
     if (!this.destroyed) this.events.emit(name, ...values)
+  }
+
+  place(changes: Partial<Placement>): void {
+    this.wantedPlacement = { ...this.wantedPlacement, ...changes }
+    this.host.stage.post('place', this.id, this.placement)
   }
 
   isDestroyed = () => this.destroyed
@@ -173,13 +182,6 @@ export class ChromiumGuest implements shell.Guest {
     gone.abort(new Error('The document has gone'))
     // Chromium forgets a guest's own zoom with each document.
     if (this.state.zoom !== 1) this.setZoom(this.state.zoom)
-  }
-
-  private place(changes: Partial<Placement>): void {
-    const placement = { ...this.placement, ...changes }
-    if (JSON.stringify(placement) === JSON.stringify(this.placement)) return
-    this.placement = placement
-    this.host.stage.post('place', this.id, placement)
   }
 
   private ask<T>(question: (page: GuestPage) => Promise<T>): Promise<T> {

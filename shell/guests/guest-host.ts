@@ -69,6 +69,10 @@ export class GuestHost {
     return guest
   }
 
+  placeAll(): void {
+    for (const guest of this.guests.values()) guest.place({})
+  }
+
   end(): void {
     this.stage.end()
   }

@@ -23,6 +23,7 @@ export class Partitions {
 
   constructor(private readonly ground: GuestGround) {
     ground.slot.events.on('document-gone', () => this.host?.end())
+    ground.slot.events.on('input-blocked', () => this.host?.placeAll())
   }
 
   async open(options: PartitionOptions): Promise<Partition> {

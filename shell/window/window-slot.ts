@@ -5,7 +5,9 @@ import type { WindowPage } from './window-page.ts'
 /** Lets the parts of the shell that are made before the main window reach it. */
 export class WindowSlot {
   /** `document-gone`: whatever the shell had put into the page is lost. */
-  readonly events = new Emitter<{ 'dom-ready': []; 'document-gone': [] }>()
+  readonly events = new Emitter<{ 'dom-ready': []; 'document-gone': []; 'input-blocked': [] }>()
+  /** While a dialog stands over the window. `input-blocked` tells of each change. */
+  isInputBlocked = false
   private filled: ChromiumWindow | undefined
 
   get window(): ChromiumWindow | undefined {
@@ -15,8 +17,16 @@ export class WindowSlot {
   fill(window: ChromiumWindow): void {
     this.filled = window
     window.events.on('dom-ready', () => this.events.emit('dom-ready'))
+    window.events.on('dom-ready', () => this.isInputBlocked && this.blockInput(true))
     window.events.on('navigation', () => this.events.emit('document-gone'))
     window.events.on('page-destroyed', () => this.events.emit('document-gone'))
+  }
+
+  blockInput(blocked: boolean): void {
+    this.isInputBlocked = blocked
+    // Without a document there is no input, and the next one is told at its `dom-ready`.
+    this.filled?.page?.helper.call('blockInput', blocked).catch(() => {})
+    this.events.emit('input-blocked')
   }
 
   /** Throws while there is no document to talk to. */

@@ -16,7 +16,7 @@ export class FocusKeeper {
     // The focus that a click takes may arrive after the loan has ended.
     addEventListener('blur', () => {
       setTimeout(() => {
-        for (const seat of seats()) if (seat.hasStolenFocus) this.takeFrom(seat)
+        for (const seat of seats()) if (seat.hasStolenFocus && seat !== this.borrower) this.takeFrom(seat)
       })
     })
   }
@@ -24,7 +24,7 @@ export class FocusKeeper {
   lend(seat: Seat): boolean {
     this.owner = focusedElement()
     this.borrower = seat
-    seat.borrowFocus()
+    seat.frame.focus()
     return seat.hasFocus
   }
 
@@ -33,7 +33,6 @@ export class FocusKeeper {
     this.borrower = undefined
     // The user may have clicked elsewhere meanwhile.
     if (seat?.hasFocus && this.owner !== seat.frame) this.takeFrom(seat)
-    seat?.endFocusLoan()
   }
 
   private takeFrom(seat: Seat): void {

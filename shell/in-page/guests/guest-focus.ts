@@ -1,8 +1,13 @@
-/** What `stage.css` gives a guest's selection while another window is in front. */
-const INACTIVE_MARK = 'rgba(0, 0, 0, 0)'
+const MARK = 'rgba(0, 0, 0, 0)'
+
+/** For the guests' elements, where it is never seen. A text, because the build's CSS parser refuses the selector. */
+export const inactiveWindowStyle = `.frame::selection:window-inactive { color: ${MARK} }`
 
 /** A document denies having the focus while a guest in it has, and only a style tells whether its window is active. */
 export function guestHasFocus(): boolean {
   const focused = document.activeElement?.shadowRoot?.activeElement
-  return focused?.localName === 'controlledframe' && getComputedStyle(focused, '::selection').color !== INACTIVE_MARK
+  if (!(focused instanceof HTMLElement) || focused.localName !== 'controlledframe') return false
+  // Chromium computes the style anew only when something else about it has changed.
+  focused.style.setProperty('--looked-at', String(performance.now()))
+  return getComputedStyle(focused, '::selection').color !== MARK
 }

@@ -31,7 +31,7 @@ export class Seat {
 
   /** A debugger's click moves the focus even into a guest that the user can't see. */
   get hasStolenFocus(): boolean {
-    return this.box.inert && this.hasFocus
+    return !this.takesInput && this.hasFocus
   }
 
   place({ x, y, width, height, visible, locked }: Placement): void {
@@ -42,17 +42,10 @@ export class Seat {
     const isShown = this.box.classList.toggle('shown', visible && hasArea)
     this.takesInput = isShown && !locked
     if (!this.takesInput) this.blur()
-    this.box.inert = !this.takesInput
-  }
-
-  /** Also while hidden or locked, until `endFocusLoan`. */
-  borrowFocus(): void {
-    this.box.inert = false
-    this.frame.focus()
-  }
-
-  endFocusLoan(): void {
-    this.box.inert = !this.takesInput
+    this.box.classList.toggle('covered', !this.takesInput)
+    this.box.ariaHidden = String(!isShown)
+    this.frame.tabIndex = this.takesInput ? 0 : -1
+    if (this.dialog) this.dialog.veil.inert = !this.takesInput
   }
 
   blur(): void {
@@ -65,10 +58,11 @@ export class Seat {
     const hadFocus = this.hasFocus && this.takesInput
     const dialog = new PageDialog(view)
     this.dialog = dialog
+    dialog.veil.inert = !this.takesInput
     this.box.append(dialog.veil)
     if (!hadFocus) return dialog.chosen
     dialog.focus()
-    return dialog.chosen.finally(() => this.frame.focus())
+    return dialog.chosen.finally(() => this.takesInput && this.frame.focus())
   }
 
   closeDialog(): void {

@@ -5,6 +5,7 @@ import type { FrameSettings, StageHelper, StageReport } from '../../wire/guest-s
 import { element, styleSheet } from '../element.ts'
 import type { PendingWindow } from './controlled-frame.ts'
 import { FocusKeeper } from './focus-keeper.ts'
+import { inactiveWindowStyle } from './guest-focus.ts'
 import { Seat } from './seat.ts'
 import css from './stage.css?inline'
 
@@ -14,7 +15,7 @@ interface Question {
 }
 
 const stage = document.documentElement.appendChild(element('div')).attachShadow({ mode: 'open' })
-stage.adoptedStyleSheets = [styleSheet(css)]
+stage.adoptedStyleSheets = [styleSheet(css + inactiveWindowStyle)]
 
 const seats = new Map<number, Seat>()
 const focus = new FocusKeeper(() => seats.values())

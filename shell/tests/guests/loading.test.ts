@@ -111,6 +111,15 @@ test.each([
   expect(heard).toEqual(['navigation-started', 'load-failed', 'navigation-started', 'navigated', 'loaded'])
 })
 
+test('a certificate that has failed cannot be waved through', async () => {
+  const guest = (await guests.partition()).createGuest()
+  guest.load(await siteWithoutTrust())
+
+  await eventually(async () => expect(await guest.evaluate('document.body.innerText')).toContain('ERR_CERT'))
+
+  expect(await guest.evaluate(`document.querySelector('#proceed-link')?.id`)).toBeUndefined()
+})
+
 test('a script sees the document, but not the variables of the page or of the shell', async () => {
   const guest = await guests.open(web.page('<p>Text</p><script>ofPage = 1; JSON.stringify = null</script>'))
 

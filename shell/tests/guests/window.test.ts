@@ -14,7 +14,16 @@ const web = new TestWeb()
 
 const FIELD = `<textarea ${FILL} oninput="document.title = value"></textarea>`
 const ownField = () => document.querySelector('input') as HTMLInputElement
+const ownFieldGetsFocus = () =>
+  eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe('own'))
 const ownText = () => running.window.evaluate(`(${ownField})().value`)
+
+/** Chromium takes a moment to find out whom a click is for, and a key would overtake it. */
+async function clickOwnField(): Promise<void> {
+  await running.pointAt(AREA.x - 50, AREA.y)
+  await running.xdotool('click', 1)
+  await ownFieldGetsFocus()
+}
 
 async function shownField(options?: Parameters<TestGuests['open']>[1]): Promise<Guest> {
   await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
@@ -70,9 +79,26 @@ describe('keyboard and mouse', () => {
       takeAway()
       await blurred
     }
-    await running.xdotool('click', 1, 'key', 'b')
+    await clickOwnField()
+    await running.pressKeys('b')
     await eventually(async () => expect(await ownText()).toBe('b'))
     expect(guest.state.title).toBe('a')
+  })
+
+  test("a hidden guest is in the way of neither the user's mouse nor the Tab key", async () => {
+    await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().blur()`)
+    const guest = await guests.open(web.page(FIELD))
+    const heard = recordEvents(guest.events, 'input', 'blur')
+
+    await clickOwnField()
+    await running.inPage(() =>
+      document.documentElement.append(Object.assign(document.createElement('button'), { id: 'last' })),
+    )
+    await running.pressKeys('Tab')
+
+    await eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe('last'))
+    await running.inPage(() => document.querySelector('#last')?.remove())
+    expect(heard).toEqual([])
   })
 
   test('the window is focused while a guest is, and no longer once another window is in front', async () => {
@@ -103,6 +129,31 @@ describe('keyboard and mouse', () => {
     ])
     expect(await guest.evaluate('seen')).toEqual(['W', 'F5', 'r', 'x'])
     expect(windowEvents).toEqual([])
+  })
+
+  test('a guest takes no input while a dialog stands over the window', async () => {
+    const guest = await shownField()
+    const closing = new AbortController()
+    const box = running.shell.dialogs.showMessageBox({
+      type: 'info',
+      title: 'Box',
+      message: 'Wait',
+      signal: closing.signal,
+    })
+    await running.pageTitled('Box')
+    const heard: unknown[] = []
+    guest.events.on('input', input => heard.push(input))
+
+    await running.pointAt(AREA.x + 5, AREA.y + AREA.height - 5)
+    await running.xdotool('click', 1, 'key', 'a')
+    await guest.capture()
+    closing.abort()
+    await box
+
+    expect(heard).toEqual([])
+    await guests.click(guest)
+    await running.pressKeys('b')
+    await titleBecomes(guest, 'b')
   })
 
   test('the quit key works in a guest', async () => {
@@ -195,7 +246,7 @@ describe("a debugger's input", () => {
     ])
 
     await titleBecomes(guest, 'yours')
-    await eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe('own'))
+    await ownFieldGetsFocus()
     await running.pressKeys('x')
     await eventually(async () => expect(await ownText()).toBe('minex'))
   })
