@@ -1,3 +1,5 @@
+/// <reference path="../shell/page-scripts.d.ts" />
+
 import { expect, test, vi } from 'vitest'
 import type { GuestRules } from '../shell/index.ts'
 import { TestGuests } from '../shell/tests/guests/guests.fixture.ts'

@@ -2,6 +2,7 @@
 
 import { resolve } from 'node:path'
 import { startShell } from '../index.ts'
+import { toggleGuest } from './guest.ts'
 import preload from './page.ts?script'
 
 const PAGE = `<!doctype html><title>Example</title>
@@ -48,6 +49,7 @@ const abilities: Record<string, () => unknown> = {
     tray?.setMenu(menu)
     return tray ? 'shown' : 'not available'
   },
+  'Guest page': toggleGuest(shell, window, tell),
   'Full screen': () => window.setFullScreen(!window.isFullScreen()),
   Restart: () => {
     app.relaunch([userDataFolder])

@@ -14,6 +14,8 @@ interface Debuggee {
   close(): void
   /** Throws for an address that a guest may not be sent to. */
   addressForChromium(url: string): string
+  /** Throws while no picture can be had. */
+  checkIsDrawn(): void
   lendFocus<T>(send: (hasFocus: boolean) => Promise<T>): Promise<T>
   inTurn<T>(send: () => Promise<T>): Promise<T>
   release(): void
@@ -73,11 +75,12 @@ export class ChromiumDebugger implements GuestDebugger {
     if (!session) throw new Error(`${method}: the debugger isn't attached there`)
     const send = (sent = params) => session.send(method as 'Runtime.evaluate', sent as never)
 
-    // Chromium would do these two to the window.
+    // Chromium would reload the window; and a guest that it closes would count as lost.
     if (method === 'Page.reload') return Promise.resolve(this.debuggee.reload()).then(() => ({}))
     if (method === 'Page.close') return Promise.resolve(this.debuggee.close()).then(() => ({}))
     if (method === 'Page.navigate')
       return send({ ...params, url: this.debuggee.addressForChromium(String(params.url)) })
+    if (method === 'Page.captureScreenshot') this.debuggee.checkIsDrawn()
     if (!method.startsWith('Input.')) return send()
     return this.sendInput(method, params, send)
   }

@@ -138,6 +138,7 @@ export class ChromiumGuest implements shell.Guest {
       reload: this.reload,
       close: this.close,
       addressForChromium: url => this.addressForChromium(url),
+      checkIsDrawn: () => this.host.checkIsDrawn(),
       lendFocus: send => focus.lend(this.id, send),
       inTurn: send => focus.inTurn(send),
       release: () => {

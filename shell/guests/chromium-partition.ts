@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import type { Partition, PartitionOptions } from '../interface/partitions.ts'
 import type { ChromiumGuest } from './chromium-guest.ts'
 import type { GuestHost } from './guest-host.ts'
@@ -22,6 +23,8 @@ export class ChromiumPartition implements Partition {
     home: Omit<Home, 'closed'>,
     private readonly liveHost: () => GuestHost,
   ) {
+    // Each guest and each download listens.
+    setMaxListeners(0, this.closing.signal)
     this.home = { ...home, closed: this.closing.signal }
   }
 

@@ -69,6 +69,11 @@ export class GuestHost {
     return guest
   }
 
+  /** A picture would be waited for until the user brings the window back. */
+  checkIsDrawn(): void {
+    if (this.ground.slot.window?.isMinimized()) throw new Error('A minimised window draws no guests')
+  }
+
   placeAll(): void {
     for (const guest of this.guests.values()) guest.place({})
   }
@@ -122,7 +127,7 @@ export class GuestHost {
     if (report.permission === 'download') return this.stage.post('answer', report.questionId, rules.takesDownloads)
 
     const permission = PERMISSION_NAMES[report.permission] ?? report.permission
-    const url = report.url ? (site?.fromChromium(report.url) ?? report.url) : guest.state.url
+    const url = URL.canParse(report.url) ? (site?.fromChromium(report.url) ?? report.url) : guest.state.url
     const { protocol, host } = new URL(url)
     const signal = guest.documentGone
     const allowed = await rules.allowPermission({ permission, origin: `${protocol}//${host}` }, guest, signal)

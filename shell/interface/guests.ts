@@ -122,7 +122,7 @@ export interface Guest {
   evaluate(expression: string): Promise<unknown>
   /** Marks the text in all frames, whatever its case. `next` steps on from the last match. An empty text ends it. */
   find(text: string, options?: { next?: boolean; backwards?: boolean }): Promise<FindResult>
-  /** A PNG of what the guest shows or would show. Rejects while the window is minimised or hidden. */
+  /** A PNG of what the guest shows or would show. Rejects while the window is minimised. */
   capture(): Promise<Uint8Array>
   /** The document as it stands, with backgrounds. It takes a few seconds. */
   printToPdf(): Promise<Uint8Array>

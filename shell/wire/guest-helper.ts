@@ -25,6 +25,7 @@ export type UserReport =
   | { kind: 'input'; input: InputReport }
   | { kind: 'shortcut'; key: string; shift: boolean }
   | { kind: 'quit-key' }
+  | { kind: 'printing'; isPrinting: boolean }
   | { kind: 'focus'; hasFocus: boolean }
   | {
       kind: 'context-menu'

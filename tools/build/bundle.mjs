@@ -33,6 +33,11 @@ export async function bundleForPage(entry, outDir) {
   await build({
     ...sharedConfig({}),
     publicDir: false,
-    build: { lib: { entry, name: 'script', formats: ['iife'], fileName }, outDir, target: 'chrome150' },
+    build: {
+      lib: { entry, name: 'script', formats: ['iife'], fileName },
+      outDir,
+      emptyOutDir: false,
+      target: 'chrome150',
+    },
   })
 }

@@ -5,6 +5,8 @@ import type { ChromiumGuest } from '../chromium-guest.ts'
 
 /** A guest's `alert`, `confirm` and `prompt`. A debugger hears of them too, and whoever answers first has the say. */
 export class Dialogs {
+  /** Chromium's print dialog freezes the page just as well. */
+  isPrinting = false
   private open: AbortController | undefined
   private shownCount = 0
   private isSilenced = false
@@ -22,13 +24,14 @@ export class Dialogs {
     )
     guest.events.on('crashed', () => this.withdraw())
     guest.events.on('navigated', () => {
+      this.isPrinting = false
       this.shownCount = 0
       this.isSilenced = false
     })
   }
 
   get isOpen(): boolean {
-    return this.open !== undefined
+    return this.open !== undefined || this.isPrinting
   }
 
   dismiss(): void {

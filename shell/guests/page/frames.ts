@@ -19,7 +19,7 @@ export interface Helper {
 interface FramesEvents {
   /** The guest's own target, a frame of another site or a worker. It hasn't run yet. */
   target: [session: Session]
-  report: [report: GuestReport]
+  report: [report: GuestReport, isMainFrame: boolean]
 }
 
 /** Follows a guest into all its frames and workers, and lays the scripts into each document. */
@@ -83,8 +83,9 @@ export class Frames {
     this.sessions.add(session)
     this.watchWorlds(session)
     session.events.on('ended', () => this.sessions.delete(session))
-    session.events.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === BINDING) this.events.emit('report', JSON.parse(payload))
+    session.events.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const isMainFrame = session === this.root && executionContextId === this.worlds.get(this.mainId)?.contextId
+      if (name === BINDING) this.events.emit('report', JSON.parse(payload), isMainFrame)
     })
     session.post('Page.enable')
     session.post('Runtime.enable')

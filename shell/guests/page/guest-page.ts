@@ -45,7 +45,7 @@ export class GuestPage {
       isExcused: () => this.loading.isNavigating || this.loading.hasCrashed || guest.host.hasOpenDialog,
       unresponsive: () => guest.tell('unresponsive'),
     })
-    this.frames.events.on('report', report => this.isStarted && this.hear(report))
+    this.frames.events.on('report', (...told) => this.isStarted && this.hear(...told))
     this.frames.events.on('target', target => {
       this.requests.watch(target)
       target.events.on('Page.navigatedWithinDocument', move => this.isStarted && this.loading.moveInPage(move))
@@ -79,8 +79,7 @@ export class GuestPage {
   }
 
   async capture(): Promise<Uint8Array> {
-    const { window } = this.guest.host.ground.slot
-    if (!window?.isVisible() || window.isMinimized()) throw new Error("A window that isn't shown draws no guests")
+    this.guest.host.checkIsDrawn()
     const picture = this.session.send('Page.captureScreenshot', { format: 'png' })
     return Buffer.from((await unlessAborted(picture, AbortSignal.timeout(CAPTURE_LIMIT_MS))).data, 'base64')
   }
@@ -112,15 +111,21 @@ export class GuestPage {
     this.dialogs.dismiss()
   }
 
-  private hear(report: GuestReport): void {
+  private hear(report: GuestReport, isMainFrame: boolean): void {
     const { guest } = this
     if (report.kind === 'input') this.tellOfInput(report.input)
     else if (report.kind === 'shortcut') guest.tell('shortcut', { key: report.key, shift: report.shift })
     else if (report.kind === 'focus') this.tellOfFocus(report.hasFocus)
     else if (report.kind === 'context-menu') this.tellOfMenu(report)
-    else if (report.kind !== 'quit-key') this.loading.hear(report)
+    else if (report.kind === 'printing') this.dialogs.isPrinting = report.isPrinting
+    else if (report.kind === 'quit-key') this.quit()
+    // A fenced frame believes that it is the top one, too.
+    else if (isMainFrame) this.loading.hear(report)
+  }
+
+  private quit(): void {
     // A program that drives a hidden guest mustn't end the application.
-    else if (guest.takesUserInput) guest.host.ground.quit()
+    if (this.guest.takesUserInput) this.guest.host.ground.quit()
   }
 
   private tellOfFocus(hasFocus: boolean): void {

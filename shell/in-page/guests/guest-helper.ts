@@ -5,13 +5,14 @@ import { onQuitKey, stopBrowserShortcuts } from '../browser-shortcuts.ts'
 import { Matches } from './matches.ts'
 import { report } from './report.ts'
 import { watchDocument } from './watch-document.ts'
-import { reportInput, takeContextMenu, takeShortcuts } from './watch-user.ts'
+import { reportInput, reportPrinting, takeContextMenu, takeShortcuts } from './watch-user.ts'
 
 const matches = new Matches()
 
 export default {
   start(shortcuts) {
     reportInput()
+    reportPrinting()
     takeShortcuts(shortcuts)
     takeContextMenu()
     // They would act on the window: F5 in a guest reloads the application.

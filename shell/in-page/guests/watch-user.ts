@@ -31,6 +31,12 @@ export function reportInput(): void {
   }
 }
 
+/** The page stands still while Chromium's print dialog is open. */
+export function reportPrinting(): void {
+  beforeThePage('beforeprint', () => report({ kind: 'printing', isPrinting: true }))
+  beforeThePage('afterprint', () => report({ kind: 'printing', isPrinting: false }))
+}
+
 export function takeShortcuts(shortcuts: Parameters<GuestHelper['start']>[0]): void {
   beforeThePage('keydown', event => {
     if (event.isComposing || event.altKey || !(isMac ? event.metaKey : event.ctrlKey)) return

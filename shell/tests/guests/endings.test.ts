@@ -1,7 +1,7 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/deferred.ts'
-import type { Guest, GuestDownload } from '../../index.ts'
-import { processesOn } from '../processes.fixture.ts'
+import { processesNaming } from '../../../tests/support/processes.ts'
+import type { DialogAnswer, Guest, GuestDownload } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
 import { TestGuests } from './guests.fixture.ts'
@@ -73,8 +73,32 @@ describe('a guest', () => {
     expect(await guest.requestClose()).toBe(true)
     expect(await hanging).toContain('gone')
     await eventually(async () =>
-      expect(await processesOn(running.folder)).not.toContainEqual(expect.objectContaining({ pid })),
+      expect(await processesNaming(running.folder)).not.toContainEqual(expect.objectContaining({ pid })),
     )
+  })
+
+  test('that waits for a dialog or for a slow server is not taken to hang', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const [asked, answer] = [deferred(), deferred<DialogAnswer>()]
+    const guest = await guests.open(web.page(), {
+      answerDialog() {
+        asked.resolve()
+        return answer.promise
+      },
+    })
+    const heard = recordEvents(guest.events, 'unresponsive')
+
+    const alerted = guest.evaluate('alert()')
+    await asked.promise
+    vi.advanceTimersByTime(60_000)
+    answer.resolve({ accepted: true })
+    await alerted
+    guest.load(web.route(() => {}))
+    await nextEvent(guest.events, 'navigation-started')
+    vi.advanceTimersByTime(60_000)
+
+    expect(heard).toEqual([])
   })
 
   test('that is closed before its page has come tells nothing else, and the next one gets its own page', async () => {

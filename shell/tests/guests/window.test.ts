@@ -55,10 +55,42 @@ describe('on the screen', () => {
     const guest = await guests.open(web.page())
 
     running.window.minimize()
-    await expect(guest.capture()).rejects.toThrow("isn't shown")
+    await expect(guest.capture()).rejects.toThrow('minimised')
+    await expect((await guest.attachDebugger()).send('Page.captureScreenshot')).rejects.toThrow('minimised')
     running.window.restore()
 
     expect((await guest.capture()).length).toBeGreaterThan(0)
+  })
+
+  test('a guest fills the screen when the rule allows it', async () => {
+    const url = web.page(`<button ${FILL} onclick="requestFullscreen()"></button>`)
+    const guest = await guests.open(url, { allowPermission: ({ permission }) => permission === 'fullscreen' })
+    await guests.show(guest)
+
+    await guests.click(guest)
+    await eventually(async () => expect(await guest.evaluate('innerWidth === screen.width')).toBe(true))
+
+    await guest.evaluate('document.exitFullscreen()')
+    await eventually(() => expect(running.window.contentSize().width).toBeLessThan(1000))
+  })
+
+  test("printing opens Chromium's dialog, and the page that waits for it is not taken to hang", async () => {
+    vi.useFakeTimers({ toFake: ['setInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const guest = await guests.open(web.page('Text'))
+    const heard = recordEvents(guest.events, 'unresponsive')
+    const isOpen = async () => {
+      const driver = await guest.attachDebugger()
+      const { targetInfos } = (await driver.send('Target.getTargets')) as { targetInfos: { url: string }[] }
+      driver.detach()
+      return targetInfos.some(({ url }) => url.startsWith('chrome://print'))
+    }
+
+    guest.print()
+
+    await eventually(async () => expect(await isOpen()).toBe(true))
+    vi.advanceTimersByTime(60_000)
+    expect(heard).toEqual([])
   })
 })
 
@@ -99,6 +131,21 @@ describe('keyboard and mouse', () => {
     await eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe('last'))
     await running.inPage(() => document.querySelector('#last')?.remove())
     expect(heard).toEqual([])
+  })
+
+  test("hidden guests and their pop-ups can't take the user's focus", async () => {
+    await running.window.evaluate(`(${ownField})().value = ''`)
+    await clickOwnField()
+    const grabbing = '<input autofocus><script>onload = () => { focus(); document.title = "Grabbed" }</script>'
+    const guest = await guests.open(web.page(grabbing), { allowPopup: () => true })
+    const opened = nextEvent(guest.events, 'popup')
+
+    await guest.evaluate(`open('${web.page(grabbing, 'b')}').focus()`)
+
+    await titleBecomes((await opened)[0], 'Grabbed')
+    await ownFieldGetsFocus()
+    await running.pressKeys('a')
+    await eventually(async () => expect(await ownText()).toBe('a'))
   })
 
   test('the window is focused while a guest is, and no longer once another window is in front', async () => {
