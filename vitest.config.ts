@@ -6,6 +6,10 @@ export default defineConfig({
   plugins: [pageScripts()],
   define: { BUILD_VARIANT: '{}' },
   test: {
+    // The limits are for tests that are going to fail: no test may depend on how fast the machine is.
+    expect: { poll: { timeout: 20_000 } },
+    hookTimeout: 60_000,
+    silent: 'passed-only',
     projects: [
       {
         extends: true,
@@ -13,8 +17,7 @@ export default defineConfig({
           name: 'unit',
           include: ['**/*.test.{ts,tsx}'],
           exclude: ['node_modules', 'out', 'tests/journeys'],
-          testTimeout: 30_000,
-          hookTimeout: 60_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -23,8 +26,6 @@ export default defineConfig({
           name: 'journeys',
           include: ['tests/journeys/**/*.test.ts'],
           testTimeout: 120_000,
-          hookTimeout: 60_000,
-          expect: { poll: { timeout: 15_000 } },
           // Each journey is a browser, a display and two servers: they run after the unit tests, a few at a time.
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
