@@ -3,7 +3,7 @@ import type { Bitmap } from '../interface/images.ts'
 import type { WindowPage } from './window-page.ts'
 
 export async function startFileDrag(
-  { browser, session, helper }: WindowPage,
+  { session, helper }: WindowPage,
   path: string,
   icon: Bitmap,
 ): Promise<boolean> {
@@ -14,9 +14,8 @@ export async function startFileDrag(
   const { width, height } = icon
   const pointer = await helper.call('placeDragHandle', { width, height, rgba: [...toRgba(icon)] })
   if (!pointer) return false
-  // Chromium keeps a drag inside the page while a session that has pressed the mouse is attached.
-  const mouse = await browser.targets.attach(session.targetId)
-  await mouse.send('Input.dispatchMouseEvent', { type: 'mousePressed', button: 'left', clickCount: 1, ...pointer })
-  await browser.targets.detach(mouse)
+  // Despite its name this sends a plain press. After `dispatchMouseEvent`, Chromium would keep the drag for the debugger.
+  const press = { x: Math.round(pointer.x), y: Math.round(pointer.y), button: 'left', clickCount: 1 } as const
+  await session.send('Input.emulateTouchFromMouseEvent', { type: 'mousePressed', ...press })
   return helper.call('dragOutcome')
 }
