@@ -142,7 +142,9 @@ test('a file on the held button reaches other programs and the page itself, but 
   const noted = () => app.inPage(() => ({ ...document.body.dataset }))
 
   await app.pointAt(110, 110)
-  await app.xdotool('mousedown', 1, 'mousemove_relative', 10, 0, 'mousemove_relative', 10, 0)
+  // A hand doesn't stop while the shell gets the file ready.
+  const steadyMove = Array.from({ length: 60 }, () => ['mousemove_relative', 3, 0, 'sleep', 0.004])
+  await app.xdotool('mousedown', 1, ...steadyMove.flat())
   // The system learns that the page takes the file only with the move after the one that the page has answered.
   for (const x of [400, 450, 500]) {
     await eventually(async () => {

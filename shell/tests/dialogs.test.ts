@@ -4,17 +4,17 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { MessageBoxOptions } from '../index.ts'
-import { sharedShell } from './running-shell.fixture.ts'
+import { press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
 const app = sharedShell({ body: '<input type="checkbox" style="position: fixed; inset: auto auto 0 0">' })
 
 afterEach(() => eventually(async () => expect(await app.windowsOnScreen('Example')).toHaveLength(1)))
 
-const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-
 /** With the real keyboard, since the window closes before a driven key is released. */
 async function typeInto(page: Page, key: string): Promise<void> {
+  // Chromium drops the keys that come before a page's first paint.
+  await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint').length > 0)
   await eventually(async () =>
     expect(await app.xdotool('getactivewindow', 'getwindowname')).toContain(await page.title()),
   )
@@ -52,7 +52,7 @@ describe('a message box', () => {
     await clickCheckbox()
     await press(page, 'Other')
     expect(await answer).toBe(2)
-    expect(await main.getByRole('checkbox').isChecked()).toBe(false)
+    expect(await app.inPage(() => document.querySelector('input')?.checked)).toBe(false)
     await main.getByRole('checkbox').check()
   })
 

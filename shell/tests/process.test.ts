@@ -10,6 +10,7 @@ import { attachToChromium, writeChromiumWithPort } from '../../tests/support/dri
 import { processesNaming } from '../../tests/support/processes.ts'
 import { bundleProgram } from '../../tests/support/programs.ts'
 import { startVirtualDesktop, type VirtualDesktop } from '../../tests/support/virtual-desktop.ts'
+import { press } from './running-shell.fixture.ts'
 import { eventually } from './waiting.fixture.ts'
 
 let program: string
@@ -57,18 +58,14 @@ test('no Chromium stays behind a killed main process', async () => {
 test('a second start only tells the first; a relaunch takes its place; a signal ends it in order', async () => {
   const first = start()
   await first.running()
-  const [page] = (await attachToChromium(folder)).pages()
-  await page?.getByRole('button', { name: 'Restart' }).waitFor()
+  const page = (await attachToChromium(folder)).pages()[0] ?? expect.unreachable('There is no window')
+  await page.getByRole('button', { name: 'Restart' }).waitFor()
 
   const second = start()
   expect([await second.exit, second.pids()]).toEqual([[0, null], []])
-  await page?.getByText('Started a second time').waitFor()
+  await page.getByText('Started a second time').waitFor()
 
-  // The window may be gone before the click is acknowledged.
-  await page
-    ?.getByRole('button', { name: 'Restart' })
-    .click()
-    .catch(() => {})
+  await press(page, 'Restart')
   expect(await first.exit).toEqual([0, null])
   process.kill(await first.running(2), 'SIGTERM')
   await nothingIsLeft()

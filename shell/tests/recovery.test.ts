@@ -8,8 +8,8 @@ import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 const app = sharedShell()
 
 async function signalPages(signal: NodeJS.Signals): Promise<void> {
-  for (const { pid, command } of await processesNaming(app.folder)) {
-    if (command.includes('--type=renderer')) process.kill(pid, signal)
+  for (const { command, kill } of await processesNaming(app.folder)) {
+    if (command.includes('--type=renderer')) kill(signal)
   }
 }
 

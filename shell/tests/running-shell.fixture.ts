@@ -7,7 +7,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect } from 'vitest'
 import { deferred } from '../../lib/pure/deferred.ts'
 import type { PageLink } from '../../lib/pure/page-link.ts'
-import { attachToChromium, writeChromiumWithPort } from '../../tests/support/driven-chromium.ts'
+import { attachToChromium, rethrowUnlessClosed, writeChromiumWithPort } from '../../tests/support/driven-chromium.ts'
 import { startVirtualDesktop, type VirtualDesktop } from '../../tests/support/virtual-desktop.ts'
 import { type MainWindow, type PageHandler, type Shell, type ShellOptions, startShell } from '../index.ts'
 import type { Ending } from '../life/application-life.ts'
@@ -140,6 +140,10 @@ export class RunningShell {
       throw new Error(`No window is titled "${title}"`)
     })
   }
+}
+
+export function press(page: Page, button: string): Promise<void> {
+  return page.getByRole('button', { name: button, exact: true }).click().catch(rethrowUnlessClosed)
 }
 
 /** One launch for all tests of a file. */

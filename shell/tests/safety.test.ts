@@ -100,8 +100,12 @@ test('scripts can neither lead the window away nor open another', async () => {
 
 test('the user’s clicks and the browser’s shortcuts lead nowhere, while editing keys work', async () => {
   const heard = recordEvents(app.window.events, 'navigation', 'close', 'enter-full-screen')
+  await app.inPage(() => addEventListener('keyup', () => document.body.classList.add('released')))
+  await eventually(() => expect(app.window.isFocused()).toBe(true))
   await app.pointAt(140, 140)
   await app.xdotool('click', 1, 'click', 2, 'keydown', 'ctrl', 'click', 1, 'click', 4, 'keyup', 'ctrl')
+  // A click that arrived later would take the focus from the field.
+  await eventually(async () => expect(await app.inPage(() => document.body.className)).toBe('released'))
   await app.inPage(() => {
     const field = document.querySelector('textarea')
     field?.addEventListener('keydown', event => {

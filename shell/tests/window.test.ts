@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { sharedShell } from './running-shell.fixture.ts'
+import { press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
 const app = sharedShell()
@@ -99,7 +99,7 @@ test('a close that nobody refuses closes the window; a box still shows, and a qu
     message: 'Done',
     buttons: ['A', 'B'],
   })
-  await (await app.pageTitled('Alone')).getByRole('button', { name: 'B' }).click()
+  await press(await app.pageTitled('Alone'), 'B')
   expect(await box).toBe(1)
 
   const pid = await app.chromiumPid()

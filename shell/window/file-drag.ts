@@ -2,11 +2,7 @@ import { toRgba } from '../desktop/pixels.ts'
 import type { Bitmap } from '../interface/images.ts'
 import type { WindowPage } from './window-page.ts'
 
-export async function startFileDrag(
-  { session, helper }: WindowPage,
-  path: string,
-  icon: Bitmap,
-): Promise<boolean> {
+export async function startFileDrag({ session, helper }: WindowPage, path: string, icon: Bitmap): Promise<boolean> {
   const objectId = await helper.callForObject('prepareDrag')
   await session.send('DOM.setFileInputFiles', { files: [path], objectId })
   session.post('Runtime.releaseObject', { objectId })

@@ -46,3 +46,8 @@ export async function attachToChromium(userDataFolder: string): Promise<BrowserC
   context.on('dialog', () => {})
   return context
 }
+
+/** For a click or key that closes its own window, which may be gone before the driver has seen the input end. */
+export function rethrowUnlessClosed(error: unknown): void {
+  if (!String(error).includes('has been closed')) throw error
+}

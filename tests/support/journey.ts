@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, vi } from 'vitest'
-import { attachToChromium } from './driven-chromium.ts'
+import { attachToChromium, rethrowUnlessClosed } from './driven-chromium.ts'
 import { type ApplicationProcess, Installation, type InstallationOptions } from './installation.ts'
 import { startServices, type TestServices } from './services.ts'
 
@@ -107,7 +107,6 @@ export class Journey {
       buttons: await box.getByRole('button').allInnerTexts(),
       async press(label) {
         const closed = page.waitForEvent('close')
-        // The box is gone before the driver has seen its click end.
         await box.getByRole('button', { name: label, exact: true }).click().catch(rethrowUnlessClosed)
         await closed
       },
@@ -200,8 +199,4 @@ export class Journey {
   private pages(): Page[] {
     return this.context?.pages() ?? []
   }
-}
-
-function rethrowUnlessClosed(error: unknown): void {
-  if (!String(error).includes('has been closed')) throw error
 }

@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises'
 export interface RunningProcess {
   pid: number
   command: string
-  kill(): void
+  kill(signal?: NodeJS.Signals): void
 }
 
 /** The processes that have this text in their command line or their environment. Linux only. */
@@ -18,12 +18,12 @@ async function findProcess(pid: number, text: string): Promise<RunningProcess | 
   const read = (file: string) => readFile(`/proc/${pid}/${file}`, 'utf8').catch(() => '')
   const [command, environment] = await Promise.all([read('cmdline'), read('environ')])
   if (!command.includes(text) && !environment.includes(text)) return undefined
-  return { pid, command: command.replaceAll('\0', ' '), kill: () => killIfRunning(pid) }
+  return { pid, command: command.replaceAll('\0', ' '), kill: signal => killIfRunning(pid, signal) }
 }
 
-function killIfRunning(pid: number): void {
+function killIfRunning(pid: number, signal: NodeJS.Signals = 'SIGKILL'): void {
   try {
-    process.kill(pid, 'SIGKILL')
+    process.kill(pid, signal)
   } catch {
     // It has ended by itself, which is as good.
   }
