@@ -7,7 +7,10 @@ const GUEST_FEATURES = ['geolocation', 'camera', 'microphone', 'clipboard-read',
 /** Granted to the application's origin at every start. `window-management` takes the browser's frame away. */
 export const grantedPermissions = ['window-management', 'notifications', 'clipboard-read', 'clipboard-write']
 
-/** Describes the application to Chromium as an isolated web app. It is read once, when the profile is new. */
+/**
+ * Describes the application to Chromium as an isolated web app. Chromium reads the permissions anew at every start, and
+ * name, icon and colours only when the profile is new.
+ */
 export function manifest({ name, backgroundColor }: ShellOptions, icon: { src: string; type: string }): object {
   return {
     name,

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -16,12 +16,16 @@ const notFound: PageHandler = () => ({ status: 404, body: 'Not found' })
 export class PageServer implements Pages {
   private readonly server = createServer((request, response) => void this.answer(request, response))
   private readonly own = new Map<string, PageHandler>()
-  private readonly contentPolicy: string
+  private readonly policies: OutgoingHttpHeaders
   private handler = notFound
   private sockets: { path: string; take: SocketTaker } | undefined
 
   constructor(private readonly addresses: Addresses) {
-    this.contentPolicy = contentPolicy(addresses.socketOrigin)
+    this.policies = {
+      'content-security-policy': contentPolicy(addresses.socketOrigin),
+      // No content policy holds back WebRTC, or the connections that a `<link>` opens ahead of need.
+      'connection-allowlist': `(response-origin "${addresses.installUrl}"); webrtc=block`,
+    }
     this.server.on('upgrade', (request, socket, head) => this.upgrade(request, socket, head))
   }
 
@@ -72,8 +76,8 @@ export class PageServer implements Pages {
     response.writeHead(status, {
       'content-type': type ?? 'text/plain; charset=utf-8',
       'cache-control': 'no-store',
-      // The policy names the secret host, which a refused stranger must not learn.
-      ...(status !== 403 && { 'content-security-policy': this.contentPolicy }),
+      // The policies name the secret host, which a refused stranger must not learn.
+      ...(status !== 403 && this.policies),
     })
     if (typeof body === 'string' || body instanceof Uint8Array) response.end(body)
     else await pipeline(body, response)

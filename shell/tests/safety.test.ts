@@ -63,7 +63,15 @@ test('the window reaches no network', async () => {
   await app.inPage(
     async (host: string) => {
       const failure = (target: EventTarget) => new Promise(resolve => target.addEventListener('error', resolve))
+      document.head.append(
+        Object.assign(document.createElement('link'), { rel: 'preconnect', href: `https://${host}` }),
+      )
+      const relay = { urls: `turn:${host}?transport=tcp`, username: 'name', credential: 'word' }
+      const peer = new RTCPeerConnection({ iceServers: [relay] })
+      peer.createDataChannel('out')
       await Promise.all([
+        new Promise(resolve => peer.addEventListener('icecandidate', ({ candidate }) => candidate || resolve(null))),
+        peer.setLocalDescription(),
         ...['http', 'https'].map(scheme => fetch(`${scheme}://${host}/`).catch(() => {})),
         ...['ws', 'wss'].map(scheme => failure(new WebSocket(`${scheme}://${host}/`))),
         failure(Object.assign(new Image(), { src: `https://${host}/a.png` })),
