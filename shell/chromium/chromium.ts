@@ -6,6 +6,9 @@ import { checkVersion } from './find-chromium.ts'
 import type { Session } from './session.ts'
 import { Targets } from './targets.ts'
 
+/** On a full disk, for one, Chromium neither answers nor ends. */
+const START_LIMIT_MS = 60_000
+
 /** One run of Chromium, with the application installed in it. */
 export interface Browser {
   session: Session
@@ -51,6 +54,7 @@ export class Chromium {
 
     const process = new ChromiumProcess(this.command())
     this.process = process
+    const tooLate = setTimeout(() => void process.end(), START_LIMIT_MS)
     try {
       this.running = await this.prepare(process.session)
       this.runs.emit('started', this.running)
@@ -59,6 +63,8 @@ export class Chromium {
       const died = process.session.ended
       await process.end()
       throw died ? new Error(`Chromium didn't start. ${process.lastWords}`.trim(), { cause: error }) : error
+    } finally {
+      clearTimeout(tooLate)
     }
   }
 
