@@ -3,6 +3,7 @@ import type { Bounds, Size } from '../interface/geometry.ts'
 import type { Addresses } from '../pages/addresses.ts'
 import { DIALOG_PATH } from '../pages/own-pages.ts'
 import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'
+import { placeOnScreen } from '../window/placement.ts'
 import type { WindowSlot } from '../window/window-slot.ts'
 import { DialogWindow } from './dialog-window.ts'
 
@@ -60,7 +61,8 @@ export class DialogHost {
   private async open(size: Size): Promise<DialogWindow> {
     const { chromium, addresses, system } = this.parts
     const browser = await chromium.browser()
-    const session = await browser.targets.openWindow(addresses.origin + DIALOG_PATH, await this.placeFor(size))
+    const place = (await this.placeOverWindow(size)) ?? (await placeOnScreen(browser, size))
+    const session = await browser.targets.openWindow(addresses.origin + DIALOG_PATH, place)
     const dialog = new DialogWindow(browser, session, system)
     void Promise.all([dialog.frame.native, this.nativeParent()]).then(([own, parent]) => {
       if (parent) own?.keepAbove(parent)
@@ -68,10 +70,9 @@ export class DialogHost {
     return dialog
   }
 
-  private async placeFor(size: Size): Promise<Partial<Bounds>> {
-    // Without a main window, Chromium chooses the place.
+  private async placeOverWindow(size: Size): Promise<Bounds | undefined> {
     const parent = await this.parts.slot.window?.page?.frame.read().catch(() => undefined)
-    if (!parent) return size
+    if (!parent) return undefined
     const { x, y, width, height } = parent.bounds
     return { ...size, x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 3) }
   }

@@ -6,6 +6,8 @@ const EDITING_KEY_WITH_SHIFT = /^(Arrow.+|Home|End|Enter|[vz])$/i
 const BROWSER_KEY = /^(F\d+|Browser.+)$/
 
 function isBrowserShortcut({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  // Where the window manager leaves this key to the window, Chromium takes it as the close button.
+  if (altKey && key === 'F4') return false
   // Shift+Escape opens the task manager.
   if (BROWSER_KEY.test(key) || (shiftKey && key === 'Escape')) return true
   // On macOS, Option types characters and Control moves the caret.

@@ -1,8 +1,10 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { deferred } from '../../lib/pure/deferred.ts'
+import { type IncomingMessage, Session } from '../chromium/session.ts'
 import { press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
-const app = sharedShell()
+const app = sharedShell({ preload: `addEventListener('load', () => pageLink.send('loaded'))` })
 
 const isOnScreen = (expected: boolean) =>
   eventually(async () => expect(await app.windowsOnScreen('Example')).toHaveLength(expected ? 1 : 0))
@@ -15,9 +17,11 @@ async function bringBack(): Promise<void> {
   await eventually(() => expect(app.window.isFocused()).toBe(true))
 }
 
-test('the window opens at its size, without the browser’s frame', async () => {
+test('the window opens at its size in the middle of the screen, without the browser’s frame', async () => {
   await bringBack()
-  expect(app.window.bounds()).toMatchObject({ width: 900, height: 700 })
+  const [id = ''] = await app.windowsOnScreen('Example')
+  expect(await app.xdotool('getwindowgeometry', id)).toMatch(/270,150.*900x700/s)
+  expect(app.window.bounds()).toEqual({ x: 270, y: 150, width: 900, height: 700 })
   expect(await app.inPage(() => matchMedia('(display-mode: unframed)').matches)).toBe(true)
   await expect(app.window.evaluate('Promise.reject(new Error("from the page"))')).rejects.toThrow('from the page')
 })
@@ -75,6 +79,22 @@ test('the window can be moved and sized, but not below its minimum', async () =>
 test('a page that reloads itself isn’t taken for a request to close', async () => {
   const heard = recordEvents(app.window.events, 'close', 'navigation', 'dom-ready')
   await app.inPage(() => void setTimeout(() => location.reload()))
+  await eventually(() => expect(heard).toEqual(['navigation', 'dom-ready']))
+})
+
+test('a new document is told after the old one’s end, also when its socket overtakes the pipe', async () => {
+  const heard = recordEvents(app.window.events, 'navigation', 'dom-ready')
+  const loaded = deferred<unknown>()
+  onTestFinished(app.shell.messages.listen('loaded', loaded.resolve))
+  const held: [Session, IncomingMessage][] = []
+  const pipe = vi.spyOn(Session.prototype, 'receive').mockImplementation(function (this: Session, message) {
+    held.push([this, message])
+  })
+  const reloading = app.inPage(() => void setTimeout(() => location.reload()))
+  await loaded.promise
+  pipe.mockRestore()
+  for (const [session, message] of held) session.receive(message)
+  await reloading
   await eventually(() => expect(heard).toEqual(['navigation', 'dom-ready']))
 })
 

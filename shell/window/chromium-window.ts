@@ -10,6 +10,7 @@ import type { MessageRoad } from '../messages/message-road.ts'
 import type { Addresses } from '../pages/addresses.ts'
 import type { OperatingSystem } from '../systems/operating-system.ts'
 import { startFileDrag } from './file-drag.ts'
+import { placeOnScreen } from './placement.ts'
 import { RecoveryPace } from './recovery-pace.ts'
 import { type PageQuestion, WindowPage } from './window-page.ts'
 import { WindowState } from './window-state.ts'
@@ -107,12 +108,14 @@ export class ChromiumWindow implements MainWindow {
   private async open(): Promise<void> {
     const { chromium, road, system, ask } = this.parts
     const browser = await chromium.browser()
+    this.state.bounds = await placeOnScreen(browser, this.state.bounds)
     const session = await browser.targets.openWindow(this.startUrl, this.state.bounds)
     if (this.destroyed) return browser.targets.close(session)
 
     const page = new WindowPage({ browser, session, system, ask, preload: road.wrapPreload(this.options.preload) })
     page.events.on('seen', look => this.state.observe(look))
     page.events.on('navigated', url => this.navigated(url))
+    page.events.on('dom-ready', () => this.page === page && this.domReady())
     page.events.on('load-failed', () => this.loaded.reject(new Error('The window’s page could not be loaded')))
     page.events.on('link-menu', link => this.events.emit('link-context-menu', link))
     page.events.on('close-requested', () => this.close())
@@ -129,7 +132,7 @@ export class ChromiumWindow implements MainWindow {
     this.contents = 'loading'
     this.parts.road.setContents({
       id: this.contentsId,
-      domReady: () => this.page === page && this.domReady(),
+      domReady: () => page.hearReady('socket'),
       pathsOfCall: callId => page.pathsOfCall(callId),
     })
   }

@@ -21,9 +21,12 @@ export interface PageQuestion {
   message: string
 }
 
+type Road = 'pipe' | 'socket'
+
 interface WindowPageEvents {
   seen: [look: PageLook]
   navigated: [url: string]
+  'dom-ready': []
   'load-failed': []
   'link-menu': [link: { url: string } & Point]
   /** The window has stayed: closing it is left to the listener. */
@@ -50,6 +53,7 @@ export class WindowPage {
   readonly helper: OwnWorld<WindowHelper, WindowReport>
   private readonly timers = new Timers()
   private leaving: 'reloading' | 'unasked' | undefined
+  private readonly readyOn = new Set<Road>()
   private missedLooks = 0
   private asking = false
   private pretending = false
@@ -70,9 +74,20 @@ export class WindowPage {
     session.events.on('Page.frameNavigated', ({ frame }) => this.navigated(frame))
     // Besides proving that the page lives, a look makes it count as touched: only then may it refuse to close.
     session.events.on('Page.domContentEventFired', () => this.look())
-    session.events.on('Inspector.targetCrashed', () => this.events.emit('crashed'))
+    session.events.on('Page.domContentEventFired', () => this.hearReady('pipe'))
+    session.events.on('Inspector.targetCrashed', () => {
+      this.readyOn.clear()
+      this.events.emit('crashed')
+    })
     session.events.on('ended', () => this.timers.close())
     this.timers.every(LOOK_EVERY_MS, () => this.watch())
+  }
+
+  /** Either road may overtake the other, so a document counts as ready only when both have said so. */
+  hearReady(road: Road): void {
+    if (this.readyOn.add(road).size < 2) return
+    this.readyOn.clear()
+    this.events.emit('dom-ready')
   }
 
   /** Also revives a crashed page. */
@@ -116,6 +131,7 @@ export class WindowPage {
   private navigated({ parentId, url, unreachableUrl }: Protocol.Page.Frame): void {
     if (parentId) return
     this.leaving = undefined
+    this.readyOn.delete('pipe')
     this.events.emit('navigated', url)
     if (unreachableUrl) this.events.emit('load-failed')
   }

@@ -25,6 +25,7 @@ export class WindowState {
   private frame: Frame | undefined
   private readonly commands = new SerialQueue()
   private commandCount = 0
+  private maximized = false
   private pageHasFocus = false
   private wasOpened = false
 
@@ -39,6 +40,7 @@ export class WindowState {
   attach(frame: Frame): void {
     this.frame = frame
     frame.setMinimumSize({ width: this.options.minWidth, height: this.options.minHeight })
+    if (this.maximized) this.command(frame => frame.setState('maximized'))
     if (!this.wasOpened) this.change({ visible: true })
     else if (!this.flags.visible) this.hide()
     else if (this.flags.minimized) this.minimize()
@@ -117,6 +119,7 @@ export class WindowState {
       // A later command has outdated this reading, and is followed by one of its own.
       if (commandCount !== this.commandCount || frame !== this.frame) return
       if (state === 'normal') this.bounds = bounds
+      if (state === 'normal' || state === 'maximized') this.maximized = state === 'maximized'
       if (state !== 'minimized') this.change({ fullScreen: state === 'fullscreen' })
       if (this.flags.visible) this.change({ minimized: state === 'minimized' })
       // Where hiding is only minimising, the user can undo it.
