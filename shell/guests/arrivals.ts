@@ -12,6 +12,9 @@ export interface Arrival {
   heldRequests: Protocol.Fetch.RequestPausedEvent[]
 }
 
+/** A blank guest is known by the address that it is at, a pop-up by the one that it sets out for. */
+export type ArrivalKind = 'blank' | 'popup'
+
 interface Unclaimed extends Arrival {
   stopWatching: Unsubscribe[]
 }
@@ -24,7 +27,7 @@ export class Arrivals {
   readonly events = new Emitter<{ opened: [openerId: string] }>()
   readonly close: Unsubscribe
   private readonly unclaimed = new Set<Unclaimed>()
-  private readonly expected = new Set<{ url: string; take(arrival: Arrival): void }>()
+  private readonly expected = new Set<{ kind: ArrivalKind; url: string; take(arrival: Arrival): void }>()
 
   constructor(targets: Targets) {
     this.close = targets.addKeeper(session => {
@@ -40,9 +43,9 @@ export class Arrivals {
     return found && this.claim(found)
   }
 
-  /** `take` is called before the target's next event. */
-  expect(url: string, take: (arrival: Arrival) => void): Unsubscribe {
-    const expectation = { url, take }
+  /** `take` gets a pop-up before its first request. */
+  expect(kind: ArrivalKind, url: string, take: (arrival: Arrival) => void): Unsubscribe {
+    const expectation = { kind, url, take }
     this.expected.add(expectation)
     return () => void this.expected.delete(expectation)
   }
@@ -51,7 +54,8 @@ export class Arrivals {
     const arrival: Unclaimed = { session, heldRequests: [], stopWatching: [] }
     arrival.stopWatching = [
       session.events.on('Fetch.requestPaused', paused => arrival.heldRequests.push(paused)),
-      session.events.on('Page.frameStartedNavigating', ({ url }) => this.navigates(arrival, url)),
+      session.events.on('Page.frameStartedNavigating', ({ url }) => this.match(arrival, 'popup', url)),
+      session.events.on('Page.frameStoppedLoading', () => this.lookAt(arrival)),
       session.events.on('ended', () => this.claim(arrival)),
     ]
     this.unclaimed.add(arrival)
@@ -59,11 +63,21 @@ export class Arrivals {
     session.post('Page.enable')
     resume(session)
     if (session.target?.openerId) this.events.emit('opened', session.target.openerId)
+    // Chromium doesn't hold a blank page, which may have loaded by now.
+    else this.lookAt(arrival)
   }
 
-  private navigates(arrival: Unclaimed, url: string): void {
-    const expectation = [...this.expected].find(expectation => expectation.url === url)
-    if (!expectation || arrival.session.target?.openerId) return
+  private lookAt(arrival: Unclaimed): void {
+    arrival.session.send('Page.getFrameTree').then(
+      ({ frameTree: { frame } }) => this.match(arrival, 'blank', frame.url + (frame.urlFragment ?? '')),
+      // The target has gone, and needs no owner.
+      () => {},
+    )
+  }
+
+  private match(arrival: Unclaimed, kind: ArrivalKind, url: string): void {
+    const expectation = [...this.expected].find(expectation => expectation.kind === kind && expectation.url === url)
+    if (!expectation || !this.unclaimed.has(arrival) || arrival.session.target?.openerId) return
     this.expected.delete(expectation)
     expectation.take(this.claim(arrival))
   }

@@ -4,7 +4,7 @@ import { unlessAborted } from '../../lib/unless-aborted.ts'
 import type { Bounds } from '../interface/geometry.ts'
 import type * as shell from '../interface/guests.ts'
 import type { FrameCommand, FrameSettings, Placement } from '../wire/guest-stage.ts'
-import type { Arrival } from './arrivals.ts'
+import type { Arrival, ArrivalKind } from './arrivals.ts'
 import { ChromiumDebugger } from './chromium-debugger.ts'
 import type { Home } from './chromium-partition.ts'
 import type { GuestHost } from './guest-host.ts'
@@ -58,7 +58,7 @@ export class ChromiumGuest implements shell.Guest {
     return { ...this.wantedPlacement, locked: this.wantedPlacement.locked || this.host.ground.slot.isInputBlocked }
   }
 
-  arrive(arrival: Arrival, kind: 'blank' | 'popup'): void {
+  arrive(arrival: Arrival, kind: ArrivalKind): void {
     if (this.destroyed) return
     const page = new GuestPage(arrival, this)
     this.page = page

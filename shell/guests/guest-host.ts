@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { Browser } from '../chromium/chromium.ts'
 import type { WindowPage } from '../window/window-page.ts'
 import type { FrameReport } from '../wire/guest-stage.ts'
-import { Arrivals } from './arrivals.ts'
+import { type Arrival, Arrivals } from './arrivals.ts'
 import { ChromiumGuest } from './chromium-guest.ts'
 import type { Home } from './chromium-partition.ts'
 import { Download } from './download.ts'
@@ -64,8 +64,12 @@ export class GuestHost {
   createGuest(home: Home): ChromiumGuest {
     const guest = this.add(home)
     const url = `about:blank#${guest.id}`
-    this.expect(guest, url, 'blank')
-    this.stage.call('create', guest.id, guest.frameSettings, url).catch(() => guest.destroy('lost'))
+    const created = this.stage.call('create', guest.id, guest.frameSettings, url)
+    const arrived = new Promise<Arrival>(take => guest.events.on('destroyed', this.arrivals.expect('blank', url, take)))
+    Promise.all([arrived, created]).then(
+      ([arrival]) => guest.arrive(arrival, 'blank'),
+      () => guest.destroy('lost'),
+    )
     return guest
   }
 
@@ -87,11 +91,6 @@ export class GuestHost {
     this.guests.set(guest.id, guest)
     guest.events.on('destroyed', () => this.guests.delete(guest.id))
     return guest
-  }
-
-  private expect(guest: ChromiumGuest, url: string, kind: 'blank' | 'popup'): void {
-    const stopExpecting = this.arrivals.expect(url, arrival => guest.arrive(arrival, kind))
-    guest.events.on('destroyed', stopExpecting)
   }
 
   private guestWithFrame(frameId: string): ChromiumGuest | undefined {
@@ -118,8 +117,9 @@ export class GuestHost {
     const guest = this.add(home)
     this.stage.call('adoptPopup', guest.id, guest.frameSettings, questionId).catch(() => guest.destroy('lost'))
     opener.events.emit('popup', guest, request)
-    if (arrival) guest.arrive(arrival, 'popup')
-    else this.expect(guest, url, 'popup')
+    const take = (arrival: Arrival) => guest.arrive(arrival, 'popup')
+    if (arrival) take(arrival)
+    else guest.events.on('destroyed', this.arrivals.expect('popup', url, take))
   }
 
   private async answerPermission(guest: ChromiumGuest, report: Report<'permission'>): Promise<void> {

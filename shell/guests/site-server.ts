@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { pipeline } from 'node:stream/promises'
 import { SITE_DOMAIN } from '../chromium/flags.ts'
 import type { ResourceType, ServedSite, SiteResponse } from '../interface/partitions.ts'
 import { isSecret } from '../pages/is-secret.ts'
+import { respond } from '../pages/respond.ts'
 
 const PASS_HEADER = 'x-shell-pass'
 const TYPE_HEADER = 'x-shell-resource-type'
@@ -30,7 +30,7 @@ export class SiteServer {
     private readonly site: ServedSite,
   ) {
     this.hostEnding = `.${SITE_DOMAIN}:${(server.address() as AddressInfo).port}`
-    server.on('request', (request, response) => void this.answer(request, response))
+    server.on('request', (request, response) => void respond(response, signal => this.find(request, signal)))
   }
 
   /** Both leave other addresses as they are. */
@@ -54,20 +54,6 @@ export class SiteServer {
   close(): void {
     this.server.close()
     this.server.closeAllConnections()
-  }
-
-  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const abandoned = new AbortController()
-    response.on('close', () => response.writableFinished || abandoned.abort())
-    try {
-      const { status, headers, body = '' } = await this.find(request, abandoned.signal)
-      response.writeHead(status, headers)
-      if (typeof body === 'string' || body instanceof Uint8Array) response.end(body)
-      else await pipeline(body, response)
-    } catch {
-      // The page sees its request fail, which is all that can be said after the first byte.
-      response.destroy()
-    }
   }
 
   private async find(request: IncomingMessage, signal: AbortSignal): Promise<SiteResponse> {

@@ -2,11 +2,11 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 import type { PageHandler, PageResponse, Pages } from '../interface/pages.ts'
 import type { Addresses } from './addresses.ts'
 import { isSecret } from './is-secret.ts'
+import { respond } from './respond.ts'
 
 type SocketTaker = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
 
@@ -53,15 +53,11 @@ export class PageServer implements Pages {
     this.server.closeAllConnections()
   }
 
-  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const abandoned = new AbortController()
-    response.on('close', () => response.writableFinished || abandoned.abort())
-    try {
-      await this.write(await this.find(request, abandoned.signal), response)
-    } catch {
-      // The page sees its request fail, which is all that can be said after the first byte.
-      response.destroy()
-    }
+  private answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    return respond(response, async signal => {
+      const found = await this.find(request, signal)
+      return { ...found, headers: this.headersOf(found) }
+    })
   }
 
   private async find(request: IncomingMessage, signal: AbortSignal): Promise<PageResponse> {
@@ -72,15 +68,13 @@ export class PageServer implements Pages {
     return (this.own.get(path) ?? this.handler)({ method, url: this.addresses.ofPath(path), signal })
   }
 
-  private async write({ status, type, body = '' }: PageResponse, response: ServerResponse): Promise<void> {
-    response.writeHead(status, {
+  private headersOf({ status, type }: PageResponse): OutgoingHttpHeaders {
+    return {
       'content-type': type ?? 'text/plain; charset=utf-8',
       'cache-control': 'no-store',
       // The policies name the secret host, which a refused stranger must not learn.
       ...(status !== 403 && this.policies),
-    })
-    if (typeof body === 'string' || body instanceof Uint8Array) response.end(body)
-    else await pipeline(body, response)
+    }
   }
 
   private upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {

@@ -35,7 +35,8 @@ export type FrameCommand = 'reload' | 'back' | 'forward' | 'print'
 export interface StageHelper {
   /** Waits until there is something to report. */
   takeReports(): Promise<StageReport[]>
-  create(id: number, settings: FrameSettings, url: string): void
+  /** Resolves when Chromium has taken the frame's settings, for which it may reload the address. */
+  create(id: number, settings: FrameSettings, url: string): Promise<void>
   adoptPopup(id: number, settings: FrameSettings, questionId: number): void
   /** Answers a permission request, or refuses a pop-up. */
   answer(questionId: number, allowed: boolean): void

@@ -2,7 +2,7 @@ import { unlessAborted } from '../../../lib/unless-aborted.ts'
 import type { Session } from '../../chromium/session.ts'
 import type { EditCommand, FetchedResource, GuestInput } from '../../interface/guests.ts'
 import type { GuestReport } from '../../wire/guest-helper.ts'
-import type { Arrival } from '../arrivals.ts'
+import type { Arrival, ArrivalKind } from '../arrivals.ts'
 import type { ChromiumGuest } from '../chromium-guest.ts'
 import { BLANK } from '../new-guest.ts'
 import { Dialogs } from './dialogs.ts'
@@ -52,19 +52,18 @@ export class GuestPage {
     })
   }
 
-  /** A pop-up is on its way already. A blank guest is still loading the address by which it was recognised. */
-  async start(kind: 'blank' | 'popup'): Promise<void> {
+  /** A pop-up is on its way already. A blank guest first sheds the address by which it was recognised. */
+  async start(kind: ArrivalKind): Promise<void> {
     const { session } = this
-    if (kind === 'blank') await new Promise(loaded => session.events.on('Page.frameStoppedLoading', loaded))
     session.post('Inspector.enable')
+    if (kind === 'blank') await session.send('Page.navigate', { url: BLANK })
     // Only for the reasons of failures, so no bodies are kept.
     session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 })
     if (!this.guest.home.options.lasting) session.post('Network.setCacheDisabled', { cacheDisabled: true })
     const scriptsHaveRun = this.frames.start()
-    if (kind === 'blank')
-      await Promise.all([scriptsHaveRun, this.evaluate(`history.replaceState(null, '', '${BLANK}')`)])
     // A pop-up answers only once it has a document, and its commands mustn't wait for a slow server.
-    else scriptsHaveRun.catch(() => {})
+    if (kind === 'popup') scriptsHaveRun.catch(() => {})
+    else await scriptsHaveRun
 
     this.isStarted = true
     this.loading.start({ hasBlankEntry: kind === 'blank' })

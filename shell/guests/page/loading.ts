@@ -42,11 +42,8 @@ export class Loading {
     const { events } = this.session
     this.hasBlankEntry = hasBlankEntry
     events.on('Page.frameStartedNavigating', started => this.begin(started))
-    events.on(
-      'Page.frameStartedLoading',
-      ({ frameId }) => frameId === this.mainId && this.guest.change({ loading: true }),
-    )
-    events.on('Page.frameStoppedLoading', ({ frameId }) => frameId === this.mainId && this.stop())
+    events.on('Page.frameStartedLoading', ({ frameId }) => this.setLoading(frameId, true))
+    events.on('Page.frameStoppedLoading', ({ frameId }) => this.setLoading(frameId, false))
     events.on('Network.loadingFailed', failure => this.fail(failure))
     // In a guest, Chromium lets the page go without asking anybody.
     events.on('Page.javascriptDialogOpening', ({ type }) => {
@@ -135,14 +132,14 @@ export class Loading {
     this.guest.tell('load-failed', { url, ...netError(errorText) })
   }
 
-  private stop(): void {
-    this.guest.change({ loading: false })
+  private setLoading(frameId: string, loading: boolean): void {
+    if (frameId === this.mainId) this.guest.change({ loading })
   }
 
   private crash(): void {
     this.hasCrashed = true
     this.next = undefined
-    this.stop()
+    this.guest.change({ loading: false })
     this.guest.tell('crashed')
   }
 

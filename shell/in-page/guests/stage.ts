@@ -67,11 +67,14 @@ export default {
     return reports.splice(0)
   },
 
-  create(id, settings, url) {
+  async create(id, settings, url) {
     const { frame } = addSeat(id, settings)
-    // Web sites would see "ControlledFrame" among the browser's brands. Any earlier, the call kills the window.
-    frame.addEventListener('loadstart', () => frame.setClientHintsUABrandEnabled(false), { once: true })
     frame.src = url
+    await new Promise(started => frame.addEventListener('loadstart', started, { once: true }))
+    // Web sites would see "ControlledFrame" among the browser's brands. Any earlier, the call kills the window.
+    frame.setClientHintsUABrandEnabled(false)
+    // That call has no answer; this one takes the same road after it.
+    await frame.setZoomMode('per-view')
   },
 
   adoptPopup: (id, settings, questionId) => takeQuestion(questionId)?.popup?.attach(addSeat(id, settings).frame),

@@ -1,10 +1,11 @@
+import { setImmediate } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { processesNaming } from '../../../tests/support/processes.ts'
 import type { DialogAnswer, Guest, GuestDownload } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
-import { TestGuests } from './guests.fixture.ts'
+import { TestGuests, titleBecomes } from './guests.fixture.ts'
 import { TestWeb } from './web.fixture.ts'
 
 const running = sharedShell()
@@ -117,6 +118,22 @@ describe('a guest', () => {
     await eventually(async () => expect(await looks()).toEqual([100, 100, 100, 100]))
     expect(heard).toEqual(['destroyed'])
   })
+})
+
+test('guests and pop-ups that come while the main process is busy are recognised, and the rules still hold', async () => {
+  const [allowed, refused] = [web.page('<title>Allowed</title>', 'b'), web.page('', 'c')]
+  const partition = await guests.partition({ allowPopup: ({ url }) => url === allowed })
+  const opener = await guests.openIn(partition, web.page())
+  const opened = nextEvent(opener.events, 'popup')
+  await opener.evaluate(`setTimeout(() => ['${refused}', '${allowed}'].forEach(url => open(url, '', 'noopener')), 100)`)
+  const opening = guests.openIn(partition, web.page('<title>Late</title>'))
+
+  await setImmediate()
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 1000)
+
+  expect((await opening).state.title).toBe('Late')
+  await titleBecomes((await opened)[0], 'Allowed')
+  expect(web.requestFor(refused)).toBeUndefined()
 })
 
 describe('all guests are lost, and new ones can be made', () => {

@@ -1,10 +1,6 @@
-import { readdir, readFile } from 'node:fs/promises'
-import type { ServerResponse } from 'node:http'
-import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/deferred.ts'
-import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import type { DialogQuestion, GuestDownload, GuestNavigation, GuestRequest, GuestRules } from '../../index.ts'
+import type { DialogQuestion, GuestNavigation, GuestRequest, GuestRules } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
 import { FILL, load, TestGuests, titleBecomes } from './guests.fixture.ts'
@@ -264,64 +260,5 @@ describe('questions', () => {
     await edit()
     expect(await guest.requestClose()).toBe(true)
     expect(allowLeaving.mock.calls.map(([{ closing }]) => closing)).toEqual([false, false, true, false, true])
-  })
-})
-
-describe('downloads', () => {
-  /** Half of the file has been sent. */
-  async function aDownload(path: string | undefined) {
-    const [begun, sending] = [deferred<GuestDownload>(), deferred<ServerResponse>()]
-    let requestCount = 0
-    const url = web.route((_request, response) => {
-      // Chromium tries a broken download again.
-      if (requestCount++ > 0) return void response.writeHead(404).end()
-      const headers = {
-        'content-type': 'text/csv',
-        'content-length': 8,
-        'content-disposition': 'attachment; filename=t.csv',
-      }
-      response.writeHead(200, headers).write('a,b\n')
-      sending.resolve(response)
-    })
-    const partition = await guests.partition({
-      placeDownload(download) {
-        begun.resolve(download)
-        return path
-      },
-    })
-    const guest = await guests.openIn(partition, web.page())
-    guest.load(url)
-    const download = await begun.promise
-    return { partition, guest, download, response: await sending.promise, ended: nextEvent(download.events, 'ended') }
-  }
-  type Begun = Awaited<ReturnType<typeof aDownload>>
-  const leftBehind = () => readdir(join(running.options.userDataFolder, 'chromium/taken')).catch(() => [])
-
-  test('one tells its progress and lands at the chosen path, also after its guest has closed', async () => {
-    const path = join(await temporaryFolder(), 'table.csv')
-    const { guest, download, response, ended } = await aDownload(path)
-
-    await eventually(() => expect(download).toMatchObject({ suggestedName: 't.csv', receivedBytes: 4, totalBytes: 8 }))
-    guest.close()
-    response.end('1,2\n')
-
-    expect(await ended).toEqual(['completed'])
-    expect([await readFile(path, 'utf8'), await leftBehind()]).toEqual(['a,b\n1,2\n', []])
-  })
-
-  test.each<[string, string, string | undefined, (begun: Begun) => unknown]>([
-    ['gets no path', 'cancelled', undefined, () => {}],
-    ['is cancelled', 'cancelled', 'file', ({ download }) => download.cancel()],
-    ['loses its partition', 'cancelled', 'file', ({ partition }) => partition.close()],
-    ['breaks off', 'interrupted', 'file', ({ response }) => response.destroy()],
-    ["can't be written", 'interrupted', 'missing/file', ({ response }) => response.end('1,2\n')],
-  ])('one that %s ends as %s and leaves no file', async (_case, ending, name, happen) => {
-    const folder = await temporaryFolder()
-    const begun = await aDownload(name && join(folder, name))
-
-    await happen(begun)
-
-    expect(await begun.ended).toEqual([ending])
-    await eventually(async () => expect([await readdir(folder), await leftBehind()]).toEqual([[], []]))
   })
 })

@@ -280,6 +280,7 @@ describe("a debugger's input", () => {
     await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
     const guest = await guests.open(web.page(FIELD))
     const driver = await guest.attachDebugger()
+    await guest.capture()
     await running.pressKeys('m')
     await eventually(async () => expect(await ownText()).toBe('m'))
 
@@ -302,6 +303,8 @@ describe("a debugger's input", () => {
     const users = await shownField()
     const driven = await guests.open(web.page(FIELD, 'b'))
     const driver = await driven.attachDebugger()
+    // Chromium drops input for a page that hasn't been drawn yet.
+    await driven.capture()
 
     for (const type of ['mousePressed', 'mouseReleased'])
       await driver.send('Input.dispatchMouseEvent', { type, ...click })
