@@ -6,6 +6,7 @@ import type { Sender } from '../interface/messages.ts'
 import type { Addresses } from '../pages/addresses.ts'
 import type { PageServer } from '../pages/page-server.ts'
 import type { PageMessageKind } from '../wire/link.ts'
+import { ResumableLine } from '../wire/resumable-line.ts'
 import type { Channels } from './channels.ts'
 import { Outbox } from './outbox.ts'
 
@@ -17,7 +18,7 @@ export interface Contents {
 }
 
 interface Parts {
-  socket: WebSocket
+  documentId: string
   contents: Contents
   channels: Channels
   server: PageServer
@@ -26,25 +27,41 @@ interface Parts {
 
 const HEADER = /^([a-z-]+)\t(\d+)\t([^\t]*)\t([^\t]*)\t/
 
-/** The socket of one document. */
+/** The conversation with one document, on one socket after another. */
 export class DocumentLink {
   readonly outbox: Outbox
+  readonly documentId: string
   readonly contents: Contents
-  private readonly offers = new Set<Unsubscribe>()
+  private readonly line = new ResumableLine((delayMs, work) => setTimeout(work, delayMs).unref())
+  /** By path. */
+  private readonly offers = new Map<unknown, Unsubscribe>()
+  private socket: WebSocket | undefined
   private bytesAhead: Uint8Array[] = []
+  private isReplaced = false
 
   constructor(private readonly parts: Parts) {
-    const { socket } = parts
+    this.documentId = parts.documentId
     this.contents = parts.contents
-    this.outbox = new Outbox({ send: frame => socket.send(frame), offer: bytes => this.offer(bytes) })
+    this.outbox = new Outbox({ send: frame => this.line.send(frame), offer: bytes => this.offer(bytes) })
+  }
+
+  connect(socket: WebSocket): void {
+    this.socket?.removeAllListeners('message').terminate()
+    this.socket = socket
     socket.on('message', (data: Buffer, isBinary) => {
-      if (isBinary) this.bytesAhead.push(new Uint8Array(data.buffer, data.byteOffset, data.length))
-      else this.receive(data.toString())
+      const frame = isBinary ? new Uint8Array(data.buffer, data.byteOffset, data.length) : data.toString()
+      if (!this.line.hear(frame)) return
+      if (typeof frame === 'string') this.receive(frame)
+      else this.bytesAhead.push(frame)
     })
     socket.on('error', () => socket.terminate())
-    socket.on('close', () => {
-      for (const withdraw of this.offers) withdraw()
-    })
+    this.line.connect(frame => socket.send(frame))
+  }
+
+  /** For a document that has been replaced. Its socket is left open: its last calls still count. */
+  retire(): void {
+    this.isReplaced = true
+    for (const path of this.offers.keys()) this.withdraw(path)
   }
 
   private receive(frame: string): void {
@@ -64,6 +81,9 @@ export class DocumentLink {
       case 'send':
         this.hear(channel, value, sender)
         break
+      case 'fetched':
+        this.withdraw(decodeOrNothing(value))
+        break
       case 'dom-ready':
         this.contents.domReady()
     }
@@ -78,25 +98,32 @@ export class DocumentLink {
   }
 
   private hear(channel: string, encoded: EncodedValue, sender: Sender): void {
-    let values: unknown
-    try {
-      values = decodeValue(encoded)
-    } catch {
-      // Only a page that has tampered with its own JSON sends this, and a one-way message has nobody to tell.
-    }
+    const values = decodeOrNothing(encoded)
     if (Array.isArray(values)) this.parts.channels.hear(channel, values, sender)
   }
 
   private offer(bytes: Uint8Array): string {
-    const { server, socket } = this.parts
     const path = `/.shell/bytes/${randomUUID()}`
-    if (socket.readyState !== socket.OPEN) return path
-    const withdraw = server.serveOwn(path, () => {
-      withdraw()
-      this.offers.delete(withdraw)
-      return { status: 200, type: 'application/octet-stream', body: bytes }
-    })
-    this.offers.add(withdraw)
+    const response = { status: 200, type: 'application/octet-stream', body: bytes }
+    if (!this.isReplaced)
+      this.offers.set(
+        path,
+        this.parts.server.serveOwn(path, () => response),
+      )
     return path
+  }
+
+  private withdraw(path: unknown): void {
+    this.offers.get(path)?.()
+    this.offers.delete(path)
+  }
+}
+
+/** Only a page that has tampered with its own JSON sends something else, and a one-way message has nobody to tell. */
+function decodeOrNothing(encoded: EncodedValue): unknown {
+  try {
+    return decodeValue(encoded)
+  } catch {
+    return undefined
   }
 }

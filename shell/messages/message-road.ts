@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { WebSocketServer } from 'ws'
+import { type WebSocket, WebSocketServer } from 'ws'
 import { GiB } from '../../lib/pure/sizes.ts'
 import linkScript from '../in-page/link/page-world.ts?script'
 import type { Messages } from '../interface/messages.ts'
@@ -16,17 +16,15 @@ export class MessageRoad extends Channels implements Messages {
   private contents: Contents | undefined
   private newestLink: DocumentLink | undefined
 
-  constructor(server: PageServer, addresses: Addresses) {
+  constructor(
+    private readonly server: PageServer,
+    private readonly addresses: Addresses,
+  ) {
     super()
     const secretPath = `/${randomUUID()}`
     this.settings = { socketUrl: addresses.socketOrigin + secretPath, platform: process.platform }
     server.acceptSockets(secretPath, (request, stream, head) =>
-      this.sockets.handleUpgrade(request, stream, head, socket => {
-        const { contents } = this
-        // The socket of a document that is being replaced is left open: its last calls still count.
-        if (contents) this.newestLink = new DocumentLink({ socket, contents, channels: this, server, addresses })
-        else socket.terminate()
-      }),
+      this.sockets.handleUpgrade(request, stream, head, socket => this.take(socket)),
     )
   }
 
@@ -43,6 +41,7 @@ export class MessageRoad extends Channels implements Messages {
   /** Says whose the sockets are that connect from now on. */
   setContents(contents: Contents | undefined): void {
     this.contents = contents
+    this.newestLink?.retire()
     this.newestLink = undefined
   }
 
@@ -52,5 +51,19 @@ export class MessageRoad extends Channels implements Messages {
 
   close(): void {
     for (const socket of this.sockets.clients) socket.terminate()
+  }
+
+  private take(socket: WebSocket): void {
+    const { contents, server, addresses } = this
+    if (!contents) {
+      socket.terminate()
+      return
+    }
+    const documentId = socket.protocol
+    if (this.newestLink?.documentId !== documentId) {
+      this.newestLink?.retire()
+      this.newestLink = new DocumentLink({ documentId, contents, channels: this, server, addresses })
+    }
+    this.newestLink.connect(socket)
   }
 }

@@ -8,7 +8,7 @@ const FETCHED_FROM_BYTES = 2 * MiB
 
 interface Roads {
   send(frame: string | Uint8Array): void
-  /** Answers the path under which the page can fetch these bytes, once. */
+  /** Answers the path under which the page can fetch these bytes. */
   offer(bytes: Uint8Array): string
 }
 

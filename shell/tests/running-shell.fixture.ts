@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect } from 'vitest'
 import { deferred } from '../../lib/pure/deferred.ts'
 import type { PageLink } from '../../lib/pure/page-link.ts'
 import { attachToChromium, rethrowUnlessClosed, writeChromiumWithPort } from '../../tests/support/driven-chromium.ts'
+import { processesNaming } from '../../tests/support/processes.ts'
 import { startVirtualDesktop, type VirtualDesktop } from '../../tests/support/virtual-desktop.ts'
 import { type MainWindow, type PageHandler, type Shell, type ShellOptions, startShell } from '../index.ts'
 import type { Ending } from '../life/application-life.ts'
@@ -118,6 +119,13 @@ export class RunningShell {
 
   async chromiumPid(): Promise<number> {
     return Number(await readFile(join(this.folder, 'chromium-with-port.pid'), 'utf8'))
+  }
+
+  /** Cuts all of Chromium's connections. */
+  async killNetworkProcess(): Promise<void> {
+    const victims = (await processesNaming(this.folder)).filter(({ command }) => command.includes('NetworkService'))
+    expect(victims).toHaveLength(1)
+    for (const victim of victims) victim.kill()
   }
 
   /** The pages of all windows, as a second client of Chromium sees them. */

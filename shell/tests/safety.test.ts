@@ -149,7 +149,8 @@ test('frames get no preload, and the shell leaves no names in the page', async (
 
 test('patching the built-ins gives a page neither the socket nor another channel', async () => {
   const forged: unknown[] = []
-  app.shell.messages.handle('echo', value => value)
+  // The socket that replaces a cut one is made when the patches are in place.
+  app.shell.messages.handle('echo', value => (value === 'cut' ? app.killNetworkProcess() : value))
   app.shell.messages.handle('private', value => forged.push(value))
   const outcome = await app.inPage(async () => {
     const caught = new Set<string>()
@@ -167,12 +168,14 @@ test('patching the built-ins gives a page neither the socket nor another channel
       })
     }
     spy(WebSocket.prototype, 'send')
+    spy(EventTarget.prototype, 'addEventListener')
     spy(WebSocket.prototype, 'readyState', 'get')
     spy(MessageEvent.prototype, 'data', 'get')
     for (const name of ['call', 'apply', 'bind']) spy(Function.prototype, name)
     for (const name of ['push', 'shift']) spy(Array.prototype, name)
     spy(Reflect, 'apply')
     spy(JSON, 'parse')
+    await api.echo('cut')
     const echoed = await api.echo(Uint8Array.of(1))
     inspect('window.event', window.event)
 

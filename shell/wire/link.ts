@@ -1,4 +1,8 @@
-// What travels on the page's socket. In both directions the bytes of a message go ahead of its text.
+// What travels on the page's socket. In both directions the bytes of a message go ahead of its text. Each
+// socket of a document names the document's id as its protocol.
+
+/** The page's pause before it tries a socket or a fetch again that was cut. */
+export const RETRY_AFTER_MS = 250
 
 export interface LinkSettings {
   /** Holds the secret of this run. */
@@ -7,14 +11,14 @@ export interface LinkSettings {
 }
 
 /** The page's text frames are `kind, id, address, channel, value`, parted by tabs. */
-export type PageMessageKind = 'invoke' | 'send' | 'paths' | 'dom-ready'
+export type PageMessageKind = 'invoke' | 'send' | 'paths' | 'dom-ready' | 'fetched'
 
 /** The main process's text frames hold one or more of these, one a line. */
 export type MainMessage =
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'push'; channel: string; values: unknown[] }
-  /** Stands for bytes that the page fetches itself. */
+  /** Stands for bytes that the page fetches itself. They are there until it says `fetched` of the path. */
   | { kind: 'bytes'; path: string; size: number }
 
 /** The global under which the page lays the files of a `paths` call. */

@@ -165,6 +165,8 @@ export class Journey {
 
   /** Pulls the plug, unless given a gentler signal. */
   async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<number | string | undefined> {
+    // A page that outlives the main process by a moment complains that it can't connect again.
+    if (signal === 'SIGKILL') this.context?.removeAllListeners('console')
     this.run?.child.kill(signal)
     const ending = await this.exited()
     const commands = async () => (await this.installation.processes()).map(running => running.command)

@@ -1,8 +1,8 @@
 import { decodeValue } from '../../../lib/pure/value-codec.ts'
-import type { MainMessage } from '../../wire/link.ts'
+import { type MainMessage, RETRY_AFTER_MS } from '../../wire/link.ts'
 import type { Frame } from './sealed-socket.ts'
 
-type Delivered = Exclude<MainMessage, { kind: 'bytes' }>
+export type Delivered = Exclude<MainMessage, { kind: 'bytes' }>
 
 /** Turns the main process's frames into messages, in order, even when one must wait for its bytes. */
 export class Inbox {
@@ -10,7 +10,10 @@ export class Inbox {
   private parts: Uint8Array[] = []
   private reading = false
 
-  constructor(private readonly deliver: (message: Delivered) => void) {}
+  constructor(
+    private readonly deliver: (message: Delivered) => void,
+    private readonly fetched: (path: string) => void,
+  ) {}
 
   add(frame: Frame): void {
     this.waiting.push(frame)
@@ -30,19 +33,27 @@ export class Inbox {
     const { parts } = this
     this.parts = []
     const message = decodeValue({ text, parts }) as MainMessage
-    if (message.kind === 'bytes') this.parts = [...parts, await fetchBytes(message.path, message.size)]
-    else this.deliver(message)
+    if (message.kind !== 'bytes') return this.deliver(message)
+    this.parts = [...parts, await fetchPatiently(message.path, message.size)]
+    this.fetched(message.path)
   }
 }
 
-/** Reads the stream, since `arrayBuffer()` takes half as long again. */
-async function fetchBytes(path: string, size: number): Promise<Uint8Array> {
+/** A fetch is cut when the computer goes to sleep, and fails until it is awake. */
+async function fetchPatiently(path: string, size: number): Promise<Uint8Array> {
   const bytes = new Uint8Array(size)
+  while (!(await fetchInto(bytes, path).catch(() => false))) {
+    await new Promise(resolve => setTimeout(resolve, RETRY_AFTER_MS))
+  }
+  return bytes
+}
+
+/** Answers whether all bytes came. Reads the stream, since `arrayBuffer()` takes half as long again. */
+async function fetchInto(bytes: Uint8Array, path: string): Promise<boolean> {
   let filled = 0
   for await (const chunk of (await fetch(path)).body ?? []) {
     bytes.set(chunk, filled)
     filled += chunk.length
   }
-  if (filled !== size) throw new Error('The bytes of a message were cut short')
-  return bytes
+  return filled === bytes.length
 }

@@ -2,7 +2,7 @@ import { Emitter } from '../../../lib/pure/emitter.ts'
 import type { PageLink } from '../../../lib/pure/page-link.ts'
 import { encodeValue } from '../../../lib/pure/value-codec.ts'
 import { filesKey, type LinkSettings, type PageMessageKind } from '../../wire/link.ts'
-import { Inbox } from './inbox.ts'
+import { type Delivered, Inbox } from './inbox.ts'
 import { openSealedSocket } from './sealed-socket.ts'
 
 export function openLink({ socketUrl, platform }: LinkSettings): PageLink {
@@ -10,14 +10,19 @@ export function openLink({ socketUrl, platform }: LinkSettings): PageLink {
   const pushes = new Emitter<Record<string, unknown[]>>()
   let lastId = 0
 
-  const inbox = new Inbox(message => {
-    if (message.kind === 'push') return pushes.emit(message.channel, ...message.values)
+  const inbox = new Inbox(deliver, path => send('fetched', 0, '', path))
+  const socket = openSealedSocket(socketUrl, frame => inbox.add(frame))
+
+  function deliver(message: Delivered): void {
+    if (message.kind === 'push') {
+      pushes.emit(message.channel, ...message.values)
+      return
+    }
     const answer = calls.get(message.id)
     calls.delete(message.id)
     if (message.kind === 'answer') answer?.resolve(message.value)
     else answer?.reject(new Error(message.message))
-  })
-  const socket = openSealedSocket(socketUrl, frame => inbox.add(frame))
+  }
 
   function send(kind: PageMessageKind, id: number, channel: string, value?: unknown): void {
     const { text, parts } = encodeValue(value)

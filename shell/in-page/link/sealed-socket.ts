@@ -1,59 +1,51 @@
-export type Frame = string | ArrayBuffer
+import { RETRY_AFTER_MS } from '../../wire/link.ts'
+import { ResumableLine } from '../../wire/resumable-line.ts'
 
-/** A queue without arrays, whose methods and index setters a page could replace. */
-function createQueue<T>() {
-  type Link = { item: T; next: Link | undefined }
-  let first: Link | undefined
-  let last: Link | undefined
-  return {
-    add(item: T): void {
-      const link = { item, next: undefined }
-      if (first && last) last.next = link
-      else first = link
-      last = link
-    },
-    take(): T | undefined {
-      const item = first?.item
-      first = first?.next
-      if (!first) last = undefined
-      return item
-    },
-  }
-}
+export type Frame = string | ArrayBuffer
 
 /**
  * A socket that the page's scripts can't get hold of, whatever they patch later: everything that touches it is taken
- * now, before they run, and nothing that they could replace is called while one of its events is under way.
+ * now, before they run, and nothing that they could replace is called while one of its events is under way. When it is
+ * cut, another takes its place and no frame is lost.
  */
 export function openSealedSocket(url: string, receive: (frame: Frame) => void) {
-  const socket = new WebSocket(url)
-  const write = socket.send.bind(socket)
+  const Socket = WebSocket
+  const { send, addEventListener } = WebSocket.prototype
   const { apply } = Reflect
   const { isView } = ArrayBuffer
+  const setBinaryType = Object.getOwnPropertyDescriptor(WebSocket.prototype, 'binaryType')?.set as () => void
   const dataOf = Object.getOwnPropertyDescriptor(MessageEvent.prototype, 'data')?.get as () => Frame
-  const later = scheduler.postTask.bind(scheduler)
-  const urgently = Object.assign(Object.create(null), { priority: 'user-blocking' })
-  const early = createQueue<string | BufferSource>()
-  let isOpen = false
-
-  socket.binaryType = 'arraybuffer'
-  socket.onopen = () => {
-    isOpen = true
-    for (let frame = early.take(); frame !== undefined; frame = early.take()) write(frame)
+  const postTask = scheduler.postTask.bind(scheduler)
+  const after = (delay: number, work: () => void) => {
+    const options = { __proto__: null, delay, priority: 'user-blocking' } as const
+    void postTask(work, options)
   }
-  socket.onmessage = event => {
-    const frame = apply(dataOf, event, [])
-    // In a task of its own, or the page's listeners would find the socket in `window.event`.
-    void later(() => receive(frame), urgently)
+  const line = new ResumableLine(after)
+  const documentId = crypto.randomUUID()
+
+  function connect(): void {
+    const socket = new Socket(url, documentId)
+    const on = (name: string, listener: (event: Event) => void) => apply(addEventListener, socket, [name, listener])
+    apply(setBinaryType, socket, ['arraybuffer'])
+    on('open', () => line.connect(frame => apply(send, socket, [frame])))
+    on('message', event => {
+      const frame = apply(dataOf, event, [])
+      // In a task of its own, or the page's listeners would find the socket in `window.event`.
+      if (line.hear(frame)) after(0, () => receive(frame))
+    })
+    on('close', () => {
+      line.disconnect()
+      after(RETRY_AFTER_MS, connect)
+    })
   }
 
-  const send = (frame: string | BufferSource) => (isOpen ? write(frame) : early.add(frame))
+  connect()
   return {
-    sendText: (text: string) => send(text),
+    sendText: (text: string) => line.send(text),
     sendBytes(bytes: Uint8Array): void {
       // A text that was smuggled in here would pass for a whole message, on any channel.
       if (!isView(bytes)) throw new TypeError('Expected bytes')
-      send(bytes as Uint8Array<ArrayBuffer>)
+      line.send(bytes)
     },
   }
 }

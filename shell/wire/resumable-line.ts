@@ -1,0 +1,78 @@
+/** How long a frame waits to be confirmed, and so how long its sender holds on to it. */
+const CONFIRM_AFTER_MS = 250
+
+export type LineFrame = string | Uint8Array
+
+interface Unconfirmed {
+  frame: LineFrame
+  number: number
+  next: Unconfirmed | undefined
+}
+
+/**
+ * One end of a conversation that outlasts its sockets: Chromium cuts them all when the computer goes to sleep. Each end
+ * keeps what it has sent until the other confirms it, by a text that is only the count of the frames it has received.
+ *
+ * It also runs among a page's scripts, so it uses no array and no built-in method, which those could replace.
+ */
+export class ResumableLine {
+  private write: ((frame: LineFrame) => void) | undefined
+  /** On a later socket, only the other end's count says where to go on. */
+  private stage: 'new' | 'flowing' | 'interrupted' = 'new'
+  private oldest: Unconfirmed | undefined
+  private newest: Unconfirmed | undefined
+  private sent = 0
+  private received = 0
+  private owesCount = false
+
+  constructor(private readonly after: (delayMs: number, work: () => void) => void) {}
+
+  /** Nothing more may be heard from an earlier socket. */
+  connect(write: (frame: LineFrame) => void): void {
+    this.write = write
+    this.confirm()
+    if (this.stage === 'new') this.flow()
+    else this.stage = 'interrupted'
+  }
+
+  disconnect(): void {
+    this.write = undefined
+  }
+
+  send(frame: LineFrame): void {
+    if (this.stage === 'flowing') this.write?.(frame)
+    const kept = { frame, number: ++this.sent, next: undefined }
+    if (this.newest) this.newest.next = kept
+    this.oldest ??= kept
+    this.newest = kept
+  }
+
+  /** Answers whether the frame is for the line's user. */
+  hear(frame: string | object): boolean {
+    const count = typeof frame === 'string' ? +frame : -1
+    if (count >= 0) {
+      this.forgetUpTo(count)
+      if (this.stage === 'interrupted') this.flow()
+      return false
+    }
+    this.received++
+    if (!this.owesCount) this.after(CONFIRM_AFTER_MS, () => this.confirm())
+    this.owesCount = true
+    return true
+  }
+
+  private confirm(): void {
+    this.owesCount = false
+    this.write?.(`${this.received}`)
+  }
+
+  private forgetUpTo(count: number): void {
+    while (this.oldest && this.oldest.number <= count) this.oldest = this.oldest.next
+    if (!this.oldest) this.newest = undefined
+  }
+
+  private flow(): void {
+    this.stage = 'flowing'
+    for (let kept = this.oldest; kept; kept = kept.next) this.write?.(kept.frame)
+  }
+}
