@@ -12,8 +12,12 @@ export class Cooldown {
   }
 
   /** A clock that is set back past its start ends it: else a minute could last for days. */
-  get isRunning(): boolean {
+  get remainingMs(): number {
     const elapsedMs = this.clock.now() - this.startedAt
-    return elapsedMs >= 0 && elapsedMs < this.durationMs
+    return elapsedMs < 0 ? 0 : Math.max(0, this.durationMs - elapsedMs)
+  }
+
+  get isRunning(): boolean {
+    return this.remainingMs > 0
   }
 }

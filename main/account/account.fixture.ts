@@ -65,6 +65,11 @@ export function ownTheClock(): (ms: number) => Promise<unknown> {
   return ms => vi.advanceTimersByTimeAsync(ms)
 }
 
+/** By a day, for a test that owns the clock. Timers go on as they were. */
+export function setTheClockBack(): void {
+  vi.setSystemTime(Date.now() - 86_400_000)
+}
+
 export function collectObservations(): ObservationEvent[] {
   const events: ObservationEvent[] = []
   setObservationSink(event => void events.push(event))

@@ -1,6 +1,6 @@
 import type { Ground } from '../ground.ts'
 import { Refusal } from '../http/refusal.ts'
-import { MINUTE_MS, wholeSeconds } from '../store/durations.ts'
+import { MINUTE_MS, timeLeftMs, wholeSeconds } from '../store/durations.ts'
 import { newId } from '../store/tokens.ts'
 import { hashPassword, isPassword } from './passwords.ts'
 
@@ -76,7 +76,8 @@ export class Accounts {
   tryPassword(id: number, password: string): void {
     const { passwordHash, wrongAttempts, lockedUntil } = this.signInRecord(id)
     const now = this.ground.now()
-    if (now < lockedUntil) throw locked(lockedUntil - now)
+    const lockLeftMs = timeLeftMs(lockedUntil, LOCK_MS, now)
+    if (lockLeftMs > 0) throw locked(lockLeftMs)
     if (isPassword(password, passwordHash)) {
       this.noteAttempts(id, 0)
       return

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import type { Ground } from '../ground.ts'
 import { Refusal } from '../http/refusal.ts'
-import { MINUTE_MS, wholeSeconds } from '../store/durations.ts'
+import { MINUTE_MS, timeLeftMs, wholeSeconds } from '../store/durations.ts'
 import { sha256 } from '../store/tokens.ts'
 
 type CodePurpose = 'registration' | 'recovery'
@@ -39,7 +39,7 @@ export class PhoneCodes {
   send(phone: string, purpose: CodePurpose): void {
     const sentAt = this.ground.now()
     const previous = this.find(phone, purpose)
-    const waitMs = previous ? previous.sentAt + COOLDOWN_MS - sentAt : 0
+    const waitMs = previous ? timeLeftMs(previous.sentAt + COOLDOWN_MS, COOLDOWN_MS, sentAt) : 0
     if (waitMs > 0) {
       const headers = { 'retry-after': String(wholeSeconds(waitMs)) }
       throw new Refusal(429, 'RATE_LIMITED', '验证码发送过于频繁，请稍后再试', { headers })
@@ -55,7 +55,7 @@ export class PhoneCodes {
   redeem(phone: string, purpose: CodePurpose, code: string): void {
     const { database, now } = this.ground
     const stored = this.find(phone, purpose)
-    if (!stored || now() >= stored.sentAt + LIFETIME_MS) {
+    if (!stored || timeLeftMs(stored.sentAt + LIFETIME_MS, LIFETIME_MS, now()) === 0) {
       throw new Refusal(400, 'OTP_EXPIRED_OR_MISSING', '验证码无效或已过期')
     }
     if (stored.wrongAttempts < MOST_WRONG_ATTEMPTS && stored.codeHash === sha256(phone, code)) {

@@ -125,6 +125,17 @@ test('signing out ends that session alone', async () => {
   expect(await outcomeOf(me(services, other))).toBe('200')
 })
 
+test('a clock that is set back prolongs neither a lock, nor a code, nor the wait for the next one', async () => {
+  const services = await servicesWithCodeSent()
+  for (let attempt = 0; attempt < 5; attempt++) await login(services, { ...services.trial, password: 'wrong' })
+  services.advanceClock(-60 * MINUTE_MS)
+  expect([
+    await outcomeOf(login(services, services.trial)),
+    await outcomeOf(register(services)),
+    await outcomeOf(services.request('POST /api/auth/send-sms', { body: { phone } })),
+  ]).toEqual(['200', '400 OTP_EXPIRED_OR_MISSING', '200'])
+})
+
 test('a new password lifts the lock and signs out everyone but the one who set it', async () => {
   const services = await startServices()
   const account = services.addAccount({ phone })

@@ -9,6 +9,7 @@ import {
   failureOf,
   hex32,
   ownTheClock,
+  setTheClockBack,
   tokenOf,
 } from '../account.fixture.ts'
 import { endlessBody, json, networkFailure, silence } from '../scripted-service.fixture.ts'
@@ -149,6 +150,8 @@ describe('answers', () => {
     expect([await readsAfter(0), await readsAfter(59_999), await readsAfter(1)]).toEqual([1, 1, 2])
     await businessRequests.businessRequest({ method: 'DELETE', path })
     expect(await readsAfter(0)).toBe(3)
+    setTheClockBack()
+    expect([await readsAfter(0), await readsAfter(0)]).toEqual([4, 4])
   })
 })
 

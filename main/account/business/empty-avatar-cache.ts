@@ -1,5 +1,6 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
 
 const capacity = 500
@@ -7,18 +8,18 @@ const lifetimeMs = 60_000
 
 /** Remembers who has no avatar, so that a list of people doesn't ask for each of them again and again. */
 export class EmptyAvatarCache {
-  private readonly entries = new Map<string, { at: number; reply: BusinessReply }>()
+  private readonly entries = new Map<string, { lifetime: Cooldown; reply: BusinessReply }>()
 
   constructor(private readonly clock: Clock) {}
 
   put(path: string, reply: BusinessReply): void {
-    this.entries.set(path, { at: this.clock.now(), reply: copyOf(reply) })
+    this.entries.set(path, { lifetime: new Cooldown(this.clock, lifetimeMs), reply: copyOf(reply) })
     dropOldest(this.entries, capacity)
   }
 
   get(path: string): BusinessReply | undefined {
     const entry = this.entries.get(path)
-    if (entry && this.clock.now() - entry.at < lifetimeMs) return copyOf(entry.reply)
+    if (entry?.lifetime.isRunning) return copyOf(entry.reply)
     this.entries.delete(path)
     return undefined
   }

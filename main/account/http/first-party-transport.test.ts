@@ -61,6 +61,15 @@ test('a reset handshake is tried again as TLS 1.2, which then holds for five min
   expect(transport.diagnostics()).toMatchObject({ mode: 'default', generation: 2 })
 })
 
+test('a clock that is set back doesn’t keep it on TLS 1.2', async () => {
+  const { network, get, attempts } = await aTransport()
+  network.resets = 1
+  await get()
+  network.now -= 86_400_000
+  await get()
+  expect(attempts()).toEqual(['default TLSv1.3'])
+})
+
 test('a second reset fails the request, and only the last eight attempts are kept', async () => {
   const { transport, network, get, attempts } = await aTransport()
   network.resets = 10

@@ -3,6 +3,7 @@ import { TLSSocket } from 'node:tls'
 import { buildConnector, Pool } from 'undici'
 import type { ConnectionAttempt, TlsMode, TransportDiagnostics } from '../../../common/account/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
 import { Ring } from '../../../lib/pure/ring.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
@@ -34,7 +35,7 @@ export class FirstPartyTransport {
   private pool: Pool | undefined
   private identity = ''
   private generation = 0
-  private compatibilityUntil = 0
+  private fallback: Cooldown | undefined
   private closed = false
 
   constructor(
@@ -66,7 +67,7 @@ export class FirstPartyTransport {
   /** Requests in flight finish on the old pool. */
   reset(): void {
     this.generation++
-    this.compatibilityUntil = 0
+    this.fallback = undefined
     this.attempts.clear()
     const { pool } = this
     if (!pool) return
@@ -95,13 +96,13 @@ export class FirstPartyTransport {
   }
 
   private get mode(): TlsMode {
-    return this.options.clock.now() < this.compatibilityUntil ? 'tls12' : 'default'
+    return this.fallback?.isRunning ? 'tls12' : 'default'
   }
 
   private obtainPool(): Pool {
     if (this.closed) throw new Error('First-party transport is closed')
     const identity = (this.options.networkIdentity ?? networkFingerprint)()
-    const hasFallbackEnded = this.compatibilityUntil !== 0 && this.mode === 'default'
+    const hasFallbackEnded = this.fallback?.isRunning === false
     if (identity !== this.identity || hasFallbackEnded) this.reset()
     this.identity = identity
     this.pool ??= this.buildPool()
@@ -134,11 +135,11 @@ export class FirstPartyTransport {
         socket?.destroy()
         return job.done(Object.assign(new Error('Network changed while connecting'), { code: 'ECONNRESET' }), null)
       }
-      const now = this.options.clock.now()
-      this.attempts.add({ at: new Date(now).toISOString(), mode, ...outcomeOf(error, socket) })
+      const { clock } = this.options
+      this.attempts.add({ at: new Date(clock.now()).toISOString(), mode, ...outcomeOf(error, socket) })
       if (mode === 'default' && hasErrorCode(error, 'ECONNRESET')) return this.connect('tls12', job)
       if (error) return job.done(error, null)
-      if (mode === 'tls12') this.compatibilityUntil ||= now + fallbackWindowMs
+      if (mode === 'tls12') this.fallback ??= new Cooldown(clock, fallbackWindowMs)
       job.done(null, socket)
     })
   }

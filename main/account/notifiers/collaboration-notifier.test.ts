@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { unreadableStorage } from '../../core/storage/storage-errors.ts'
-import { aSignedInAccount, hex32, MemoryDrafts, ownTheClock } from '../account.fixture.ts'
+import { aSignedInAccount, hex32, MemoryDrafts, ownTheClock, setTheClockBack } from '../account.fixture.ts'
 import { aPage } from '../changes/change-page.fixture.ts'
 import { json } from '../scripted-service.fixture.ts'
 import { aMessage, aNotifier, direct, group, messageId, messenger } from './notifiers.fixture.ts'
@@ -88,6 +88,21 @@ test('a conversation sounds at most once in ten seconds', async () => {
     await pass(thenMs)
   }
   expect(output.show.mock.calls.map(([, , silent]) => silent)).toEqual([false, true, false])
+})
+
+test('a clock that is set back neither mutes a conversation nor freezes the badge', async () => {
+  const { receive, pass, output, server } = await aMessenger()
+  await receive([aMessage(1)])
+  await pass(350)
+  setTheClockBack()
+  server.unread = 7
+  await receive([])
+  await pass(350)
+  expect(output.unread).toHaveBeenLastCalledWith(7)
+
+  await receive([aMessage(2)])
+  await pass(350)
+  expect(output.show.mock.calls.map(([, , silent]) => silent)).toEqual([false, false])
 })
 
 test('switching notices off stops the one that is being prepared', async () => {

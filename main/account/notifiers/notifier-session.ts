@@ -9,6 +9,7 @@ import {
 } from '../../../common/account/index.ts'
 import { isForegroundPresence, type WindowPresence } from '../../../common/presence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { Timers } from '../../../lib/timers.ts'
 import { isDamagedFileError } from '../../core/index.ts'
 import type { AccountDrafts } from '../account-drafts.ts'
@@ -47,9 +48,9 @@ export class NotifierSession {
   readonly backlog = new NoticeBacklog()
   viewing: ConversationRef | null = null
   private readonly timers = new Timers()
-  private readonly soundedAt = new Map<string, number>()
+  private readonly quietAfterSound = new Map<string, Cooldown>()
   private isSummaryDue = true
-  private lastSummaryAt = 0
+  private summaryPause: Cooldown | undefined
   private isDrainUnderWay = false
 
   constructor(
@@ -68,7 +69,7 @@ export class NotifierSession {
     if (page?.reset_required) this.withdrawAll()
     for (const change of page?.items ?? []) this.takeIn(change, !baseline)
     const hasNews = page !== undefined && (page.reset_required || page.items.length > 0)
-    this.isSummaryDue ||= hasNews || baseline === true || this.now() - this.lastSummaryAt > summaryIntervalMs
+    this.isSummaryDue ||= hasNews || baseline === true || !this.summaryPause?.isRunning
     if (hasNews) await this.save()
     this.scheduleDrain(drainDelayMs)
   }
@@ -150,7 +151,7 @@ export class NotifierSession {
       if (total !== undefined) this.surroundings.output.unread(total)
       // A page that came during the read may be newer than the total, and has asked for another one.
       if (total === 0 && !this.isSummaryDue) this.withdrawAll()
-      this.lastSummaryAt = this.now()
+      this.summaryPause = new Cooldown(this.surroundings.clock, summaryIntervalMs)
     } catch (error) {
       this.isSummaryDue = true
       throw error
@@ -177,12 +178,12 @@ export class NotifierSession {
   }
 
   private show({ conversation, messageId }: PendingNotice, isSoundOn: boolean): void {
-    const { output } = this.surroundings
+    const { output, clock } = this.surroundings
     const key = noticeKey(conversation)
     const isInFront = isForegroundPresence(output.presence())
     if (isInFront && this.viewing && noticeKey(this.viewing) === key) return
-    const silent = !isSoundOn || this.now() - (this.soundedAt.get(key) ?? Number.NEGATIVE_INFINITY) < soundIntervalMs
-    if (!silent) this.soundedAt.set(key, this.now())
+    const silent = !isSoundOn || this.quietAfterSound.get(key)?.isRunning === true
+    if (!silent) this.quietAfterSound.set(key, new Cooldown(clock, soundIntervalMs))
     const notice = { revision: this.requests.revision, conversation, messageId, title: titles[conversation.kind] }
     output.show(notice, isInFront ? 'in-app' : 'system', silent)
   }

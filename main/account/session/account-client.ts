@@ -109,7 +109,7 @@ export class AccountClient {
   async requireSession({ allowCached }: SessionCheck = {}): Promise<void> {
     if (this.options.enterprise) throw new DesktopError('FEATURE_UNAVAILABLE', sessionTexts.noServices)
     const { session } = this
-    if (allowCached && session.wasVerifiedLately(this.options.clock.now())) return
+    if (allowCached && session.wasVerifiedLately) return
     await session.checking.run(() => this.checkSession(session))
   }
 
@@ -209,7 +209,7 @@ export class AccountClient {
     const fence = this.fence(sessionTexts.changedTryAgain)
     try {
       const profile = await fence.after(readProfile(this.options, token, session.signal))
-      session.verify(token, profile, this.options.clock.now())
+      session.verify(token, profile, this.options.clock)
     } catch (error) {
       session.connectionRetryable = isTransientConnection(error)
       if (hasCode(error, 'SESSION_INVALID') && !session.hasEnded) {
@@ -232,7 +232,7 @@ export class AccountClient {
       await this.options.transport.credential(() => this.secrets.run(() => this.saveToken(pending.token, guard)))
       guard()
       this.dropPending()
-      session.verify(pending.token, profile, this.options.clock.now())
+      session.verify(pending.token, profile, this.options.clock)
     } catch (error) {
       session.connectionRetryable = isTransientConnection(error)
       session.recoveryMessage = unfinishedSignInText(error) ?? session.recoveryMessage

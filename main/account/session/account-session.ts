@@ -1,5 +1,7 @@
 import { setMaxListeners } from 'node:events'
 import { DesktopError } from '../../../common/errors/index.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { SingleFlight } from '../../../lib/pure/single-flight.ts'
 import type { AccountProfile } from './account-profile.ts'
 import { sessionTexts } from './session-texts.ts'
@@ -17,7 +19,7 @@ export class AccountSession {
   connectionRetryable = false
   readonly checking = new SingleFlight<void>()
   readonly recovering = new SingleFlight<void>()
-  private verifiedAt = 0
+  private verification: Cooldown | undefined
   private readonly controller = new AbortController()
 
   constructor(readonly generation: number) {
@@ -38,15 +40,14 @@ export class AccountSession {
     return this.recoveryMessage ? 'recovery-needed' : 'signed-out'
   }
 
-  wasVerifiedLately(now: number): boolean {
-    const ageMs = now - this.verifiedAt
-    return this.profile !== undefined && ageMs >= 0 && ageMs < cachedCheckMs
+  get wasVerifiedLately(): boolean {
+    return this.profile !== undefined && this.verification?.isRunning === true
   }
 
-  verify(token: string, profile: AccountProfile, now: number): void {
+  verify(token: string, profile: AccountProfile, clock: Clock): void {
     this.token = token
     this.profile = profile
-    this.verifiedAt = now
+    this.verification = new Cooldown(clock, cachedCheckMs)
     this.recoveryMessage = ''
     this.connectionRetryable = false
   }

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { type AvatarsChangedEvent, ownAvatarPath } from '../../../common/collaboration/index.ts'
-import { systemClock as clock } from '../../../lib/pure/clock.ts'
+import { systemClock } from '../../../lib/pure/clock.ts'
 import { faults, startServices } from '../../../tests/support/services.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { anAccount } from '../../account/account.fixture.ts'
@@ -10,7 +10,7 @@ import { AvatarSync } from './avatar-sync.ts'
 const downloads = /GET .*\/avatar\b/
 const patiently = { timeout: 15_000 }
 
-async function anAvatarSync() {
+async function anAvatarSync(clock = systemClock) {
   const services = await startServices()
   const made = anAccount({ service: { environment: 'develop', origin: services.origin }, network: undefined })
   const { account, businessRequests: requests, noticeRequests: feed, signInDesk } = made
@@ -68,6 +68,16 @@ test('a service without the feed is asked for the picture each time', async () =
   services.faults.always(/avatar-changes/, faults.answerWith(404))
   expect([(await read()).status, (await read()).status]).toEqual([200, 200])
   expect([services.requests(/avatar-changes/).length, services.requests(downloads).length]).toEqual([1, 2])
+})
+
+test('a clock that is set back doesn’t put off the next try of the feed', async () => {
+  let now = Date.now()
+  const { services, read } = await anAvatarSync({ now: () => now })
+  services.faults.next(/avatar-changes/, faults.answerWith(404))
+  await read()
+  now -= 86_400_000
+  await read()
+  expect(services.requests(/avatar-changes/)).toHaveLength(2)
 })
 
 test('nothing of one account reaches the next', async () => {

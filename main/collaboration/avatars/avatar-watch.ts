@@ -1,6 +1,7 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { Fence } from '../../../common/fence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { Timers } from '../../../lib/timers.ts'
 import type { AvatarVersions } from './avatar-versions.ts'
 import { backOffMs, batchSize, nextTurn } from './watch-timing.ts'
@@ -45,7 +46,7 @@ export class AvatarWatch {
   private cancelTimer = () => {}
   private poll: { abort: AbortController; ended: Promise<void> } | undefined
   private refresh: Promise<void> | undefined
-  private legacyUntil = 0
+  private feedPause: Cooldown | undefined
   private failures = 0
   private offset = 0
 
@@ -53,7 +54,7 @@ export class AvatarWatch {
 
   /** While this holds there are no versions, and pictures are fetched as they are. */
   get isWithoutFeed(): boolean {
-    return this.options.clock.now() < this.legacyUntil
+    return this.feedPause?.isRunning === true
   }
 
   subscribe(key: string, path: string): void {
@@ -103,7 +104,7 @@ export class AvatarWatch {
   private schedule(delayMs: number): void {
     this.cancelTimer()
     if (!this.options.fence.holds || this.subscriptions.size === 0) return
-    const untilFeedMs = this.legacyUntil - this.options.clock.now()
+    const untilFeedMs = this.feedPause?.remainingMs ?? 0
     this.cancelTimer = this.timers.after(Math.max(delayMs, untilFeedMs), () => this.beginPoll())
   }
 
@@ -143,7 +144,7 @@ export class AvatarWatch {
       }
     } catch (error) {
       if (!(error instanceof DesktopError && error.code === 'AVATAR_SYNC_UNAVAILABLE')) throw error
-      this.legacyUntil = this.options.clock.now() + delaysMs.feedUnavailable
+      this.feedPause = new Cooldown(this.options.clock, delaysMs.feedUnavailable)
     } finally {
       this.needed.clear()
       this.refresh = undefined
@@ -159,7 +160,7 @@ export class AvatarWatch {
     // An answer from before the user changed their picture would vouch for the old one.
     signal.throwIfAborted()
     if (answer === null) {
-      this.legacyUntil = clock.now() + delaysMs.withoutFeed
+      this.feedPause = new Cooldown(clock, delaysMs.withoutFeed)
       return
     }
     const changed = versions.accept(answer, paths, this.watchedPaths())
