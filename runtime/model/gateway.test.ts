@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { parseGatewayFailure, quotaNoticeFromError } from '../../common/turn-failures/index.ts'
-import { DEFAULT_MODEL_ID } from '../../services/model/model.ts'
+import { DEFAULT_MODEL_ID } from '../../services/model/model-entry.ts'
 import { aSession } from '../../tests/support/runtime/index.ts'
 import { startServices, steps } from '../../tests/support/services.ts'
 

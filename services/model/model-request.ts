@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { Refusal } from '../http/refusal.ts'
-import type { ModelEntry } from './model.ts'
+import type { ModelEntry } from './model-entry.ts'
 
 const name = v.pipe(v.string(), v.nonEmpty())
 

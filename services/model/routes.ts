@@ -5,7 +5,7 @@ import { MIB } from '../http/request.ts'
 import { type Route, route } from '../http/route.ts'
 import { checked, digitsIn, matching } from '../http/schemas.ts'
 import type { Gateway } from './gateway.ts'
-import { DEFAULT_MODEL_ID } from './model.ts'
+import { DEFAULT_MODEL_ID } from './model-entry.ts'
 import { modelRequest } from './model-request.ts'
 
 const BASE = '/api/model/v1'

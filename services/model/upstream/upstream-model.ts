@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { type FailureCode, ModelFailure } from '../failure.ts'
-import { DEFAULT_MODEL_ID, type Model, type ModelEntry, type ModelEvent } from '../model.ts'
+import type { Model, ModelEvent } from '../model.ts'
+import { DEFAULT_MODEL_ID, type ModelEntry } from '../model-entry.ts'
 import type { ModelRequest } from '../model-request.ts'
 import { chatAnswer } from './chat-answer.ts'
 import { chatRequestOf } from './chat-request.ts'
