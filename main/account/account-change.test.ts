@@ -5,6 +5,7 @@ import {
   anna,
   aSignedInAccount,
   boris,
+  hex32,
   MemoryDrafts,
   origin,
   ownTheClock,
@@ -15,7 +16,7 @@ import type { AccountDrafts } from './account-drafts.ts'
 import { BusinessChangeFeed } from './changes/business-change-feed.ts'
 import { aChange, aPage } from './changes/change-page.fixture.ts'
 import { BillingNoticeClaimer } from './notifiers/billing-notice-claimer.ts'
-import { aMessage, aNotifier } from './notifiers/notifiers.fixture.ts'
+import { aMessage, aNotifier, direct, messageId, messenger } from './notifiers/notifiers.fixture.ts'
 import { type Operation, operationNames, operations } from './operations.fixture.ts'
 import { json, ScriptedService } from './scripted-service.fixture.ts'
 
@@ -77,6 +78,8 @@ async function aScene(changeAt: number, change: Change) {
   const memory = new MemoryDrafts()
   const drafts: AccountDrafts = { action: async request => slowly(request.kind, await memory.action(request)) }
   const made = await aSignedInAccount({ network: { fetch: slowFetch } })
+  const { accountNamespace } = made.store
+  made.store.accountNamespace = identity => wait(true).then(() => accountNamespace(identity))
   const scene = { ...made, service, drafts, progress, leaks, note, slowly }
   return scene
 }
@@ -146,6 +149,18 @@ describe.each(Object.keys(changes) as Change[])('when %s', change => {
       return output.show.mock.calls.length === 1
     })
   })
+
+  test('no conversation is opened from a notice', () =>
+    changeAtEveryWait(change, async scene => {
+      const { notifier } = aNotifier(scene, new MemoryDrafts())
+      const friend = { thread_id: direct.id, friendship_id: `friendship_${hex32}`, peer_principal_id: 'friend' }
+      scene.service.on(`${messenger}direct-conversations`, () => ({ items: [friend] }))
+      notifier.reconcile()
+      const notice = { revision: scene.account.generation, conversation: direct, messageId: messageId(1), title: '' }
+      const opened = await notifier.resolve(notice).catch(() => undefined)
+      if (opened) scene.note('opened')
+      return opened !== undefined
+    }))
 
   test('no bill is announced', () => {
     const pass = ownTheClock()

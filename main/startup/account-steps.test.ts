@@ -1,8 +1,60 @@
+import { inspect } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { startServices } from '../../tests/support/services.ts'
-import { aSignedInDesktop } from './signed-in-desktop.fixture.ts'
+import { encodeValue } from '../../lib/pure/value-codec.ts'
+import { folderContents } from '../../tests/support/folder-contents.ts'
+import { faults, startServices } from '../../tests/support/services.ts'
+import { collectObservations } from '../account/account.fixture.ts'
+import { aSignedInDesktop, aStartedDesktop } from './signed-in-desktop.fixture.ts'
 
 const patience = { timeout: 15_000 }
+
+test('neither the token nor a password reaches the window, the log, the diagnostics or a readable file', async () => {
+  const services = await startServices()
+  const levels = ['log', 'info', 'warn', 'error'] as const
+  const logs = levels.map(level => vi.spyOn(console, level).mockImplementation(() => {}))
+  onTestFinished(() => void vi.restoreAllMocks())
+  const { ask, shell, paths } = await aStartedDesktop(services)
+  const observations = collectObservations()
+  const { phone, password } = services.trial
+  const wrongPassword = 'not-the-password'
+  const sentTokens = () => services.requests().flatMap(({ headers }) => headers.authorization?.split(' ')[1] ?? [])
+
+  const answers: unknown[] = [await ask('vrd:login', { phone, password: wrongPassword })]
+  services.faults.next('POST /api/auth/login', faults.answerWith(422, { detail: `No good: ${password}` }))
+  answers.push(await ask('vrd:login', { phone, password }))
+  services.faults.next('GET /api/auth/me', faults.dropRequest())
+  answers.push(await ask('vrd:login', { phone, password }), await ask('vrd:snapshot'))
+  answers.push(await ask('vrd:recover-connection'), await ask('vrd:snapshot'), await ask('vrd:model-catalog'))
+  const reset = { phone, code: '000000', new_password: wrongPassword }
+  answers.push(
+    await ask('vrd:business-request', { method: 'POST', path: '/auth/reset-password', body: reset }),
+    await ask('vrd:business-request', { method: 'GET', path: `/v1/literature?secret=${password}` }),
+    await ask('vrd:business-diagnostics'),
+    await ask('vrd:auth-diagnostics'),
+  )
+  const files = await folderContents(paths.userData)
+  answers.push(await ask('vrd:logout'))
+
+  const { text, parts } = encodeValue([answers, shell.messages.pushes])
+  const places = {
+    window: text + Buffer.concat(parts),
+    log: inspect(
+      logs.map(log => log.mock.calls),
+      { depth: null },
+    ),
+    observations: JSON.stringify(observations),
+    files: JSON.stringify(files),
+  }
+  const secrets = [password, wrongPassword, ...sentTokens()]
+  expect(Object.entries(places).filter(([, content]) => secrets.some(secret => content.includes(secret)))).toEqual([])
+  // Each place was really in use.
+  expect(places).toEqual({
+    window: expect.stringMatching(/pendingAuthentication.*signed-in.*credential_store/s),
+    log: expect.stringContaining('PASSWORD_INCORRECT'),
+    observations: expect.stringContaining('network.request.result'),
+    files: expect.stringContaining('account.encrypted'),
+  })
+})
 
 test('the window can call off its request, and one whose page is gone is called off for it', async () => {
   const services = await startServices()

@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
+import { text } from 'node:stream/consumers'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { newId } from '../../lib/pure/clock.ts'
 import { bundleProgram } from '../support/programs.ts'
@@ -27,12 +28,15 @@ async function aNewAttempt(services: TestServices, operation: string): Promise<A
 
 /** Answers whether the process came to its end before that step. */
 async function survives(given: Attempt, fatalStep: number): Promise<boolean> {
-  const child = fork(doomedProgram, [JSON.stringify(given), String(fatalStep)], { execArgv: [] })
+  const child = fork(doomedProgram, [JSON.stringify(given), String(fatalStep)], { execArgv: [], silent: true })
+  const complaints = child.stderr && text(child.stderr)
   let isDone = false
   child.on('message', () => {
     isDone = true
   })
   await once(child, 'close')
+  // A process that has failed by itself must not pass for one that was killed.
+  expect(await complaints).not.toMatch(/Error/)
   return isDone
 }
 

@@ -1,5 +1,7 @@
+import type { BusinessRequest } from '../../common/account/index.ts'
 import type { AccountServices } from '../../main/account/index.ts'
 import type { EffectName } from '../../services/ground.ts'
+import { anObservation } from '../../services/reports/events.fixture.ts'
 
 /** The main process as far as an operation needs it. A subsystem that adds a row adds its services here. */
 export interface Desktop extends AccountServices {
@@ -17,15 +19,24 @@ export interface Operation {
 
 const happened = { app_version: '0.1.0', occurred_at: '2030-01-01T00:00:00.000Z' }
 
+async function postWithKey({ businessRequests, id }: Desktop, request: Omit<BusinessRequest, 'method'>): Promise<void> {
+  const { status } = await businessRequests.businessRequest({ ...request, method: 'POST', key: id })
+  if (status !== 200) throw new Error(`The service answered ${status}`)
+}
+
 /** Everything that must happen once, however often it is interrupted and tried again. */
 export const operations: Record<string, Operation> = {
   'a write with an idempotency key': {
     request: 'POST /api/auth/update-profile',
     effect: 'nickname.changed',
-    async perform({ businessRequests, id }) {
-      const request = { method: 'POST', path: '/auth/update-profile', body: { nickname: '安娜' }, key: id } as const
-      const { status } = await businessRequests.businessRequest(request)
-      if (status !== 200) throw new Error(`The service answered ${status}`)
+    perform: desktop => postWithKey(desktop, { path: '/auth/update-profile', body: { nickname: '安娜' } }),
+  },
+  'an upload with an idempotency key': {
+    request: 'POST /api/auth/upload-avatar',
+    effect: 'avatar.changed',
+    perform(desktop) {
+      const file = { name: 'file', filename: 'me.gif', type: 'image/gif', bytes: Buffer.from('GIF89a') }
+      return postWithKey(desktop, { path: '/auth/upload-avatar', form: [file] })
     },
   },
   'a telemetry event': {
@@ -44,6 +55,12 @@ export const operations: Record<string, Operation> = {
       const event = { ...happened, ...source, event_id: id, operation_id: id, action: 'project_created' }
       return reportRequests.sendActivityEvents([event], account.accountKey())
     },
+  },
+  'an observation': {
+    request: 'POST /api/v1/observability/batches',
+    effect: 'observation.stored',
+    perform: ({ reportRequests, account, id }) =>
+      reportRequests.sendObservations([anObservation({ event_id: id })], account.accountKey()),
   },
   'the receipt of an announcement': {
     request: 'POST /api/v1/client/announcements/1/events',

@@ -62,7 +62,8 @@ export class BackgroundRequests {
 
   close(): void {
     this.closed = true
-    for (const requestId of this.inFlight)
+    for (const requestId of this.inFlight) {
       this.access.businessRequests.manager.cancel(requestId, this.owner, this.revision)
+    }
   }
 }

@@ -85,8 +85,9 @@ export class DomainPoll {
     await this.publish({ generation: next.generation, online: true, baseline: this.isFirstPage, page })
     this.requests.check()
     // An idle feed would otherwise rewrite the same record every twenty seconds.
-    if (matters || next.cursor !== this.position?.cursor)
+    if (matters || next.cursor !== this.position?.cursor) {
       await drafts.action({ kind: 'write', key: this.key, value: next })
+    }
     this.position = next
   }
 

@@ -82,8 +82,9 @@ function readPreview(answer: ServiceAnswer): Promise<Uint8Array> {
 async function readTransfer(answer: ServiceAnswer, consume: ChunkConsumer | undefined): Promise<AssetReply> {
   const { status, contentType } = answer
   const tooLarge: Refusal = ['RESOURCE_LIMIT', '资源传输超过大小限制。']
-  if (!answer.ok || !consume)
+  if (!answer.ok || !consume) {
     return { status, contentType, bytes: await answer.bytes({ limitBytes: 8 * MiB, tooLarge }) }
+  }
   await answer.streamTo(consume, { limitBytes: GiB, tooLarge }, ['RESOURCE_TRANSFER', '下载不完整。'])
   return { status, contentType, bytes: new Uint8Array() }
 }

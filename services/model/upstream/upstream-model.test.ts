@@ -34,8 +34,9 @@ function streaming(...events: unknown[]): Answer {
   const bytes = Buffer.from([': keep-alive', ...lines, ''].join('\r\n\r\n'))
   return async response => {
     response.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8' })
-    for (let start = 0; start < bytes.length; start += 7)
+    for (let start = 0; start < bytes.length; start += 7) {
       await nextTurn(response.write(bytes.subarray(start, start + 7)))
+    }
     response.end()
   }
 }
