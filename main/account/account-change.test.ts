@@ -141,7 +141,7 @@ describe.each(Object.keys(changes) as Change[])('when %s', change => {
   test('no message is announced', () => {
     const pass = ownTheClock()
     return changeAtEveryWait(change, async scene => {
-      const { receive, output } = aNotifier(scene, scene.drafts)
+      const { receive, output } = aNotifier(scene, scene.drafts, () => scene.slowly('read the settings'))
       output.show.mockImplementation(() => scene.note('shown'))
       output.unread.mockImplementation(() => scene.note('counted'))
       await receive([aMessage(1)])

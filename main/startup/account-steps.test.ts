@@ -56,6 +56,14 @@ test('neither the token nor a password reaches the window, the log, the diagnost
   })
 })
 
+test('a redirect doesn’t lead the window’s request past the allow-list', async () => {
+  const services = await startServices()
+  const { ask } = await aSignedInDesktop(services)
+  services.faults.next('GET /api/v1/usage/limits', faults.answerWith(307, {}, { location: '/api/model/v1/models' }))
+  const answer = await ask('vrd:business-request', { method: 'GET', path: '/v1/usage/limits' })
+  expect([answer, services.requests(/models/)]).toMatchObject([{ code: 'NETWORK_UNAVAILABLE' }, []])
+})
+
 test('the window can call off its request, and one whose page is gone is called off for it', async () => {
   const services = await startServices()
   const { ask, revision, mainWindow } = await aSignedInDesktop(services)

@@ -20,7 +20,7 @@ export function aMessage(number: number, { kind, id } = direct, change_kind = 'u
 }
 
 /** The window is hidden, nothing is muted, and every message is somebody else's. */
-export function aNotifier(made: TestAccount, drafts: AccountDrafts) {
+export function aNotifier(made: TestAccount, drafts: AccountDrafts, beforeSettings = async () => {}) {
   const presence: WindowPresence = { phase: 'running', visible: false, minimized: false, focused: true }
   const settings = normalizeNotificationPreferences()
   const server = { unread: 3, preferences: { muted: false } as object, message: {} as object }
@@ -36,7 +36,7 @@ export function aNotifier(made: TestAccount, drafts: AccountDrafts) {
     const message = { message_id: path.split('/').at(-2), sender_principal_id: 'friend', ...server.message }
     return path.endsWith('/preferences') ? server.preferences : { items: [message] }
   })
-  const preferences = async () => ({ ...settings })
+  const preferences = () => beforeSettings().then(() => ({ ...settings }))
   const notifier = new CollaborationNotifier({ ...made, drafts, output, preferences, clock: systemClock })
   onTestFinished(() => notifier.close())
 
