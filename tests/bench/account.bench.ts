@@ -6,11 +6,11 @@ import { Worker } from 'node:worker_threads'
 import type { Page } from 'playwright-core'
 import { WebSocket } from 'ws'
 import { deferred } from '../../lib/pure/deferred.ts'
-import { attachToChromium } from '../support/driven-chromium.ts'
 import { Installation } from '../support/installation.ts'
 import { signIn } from '../support/person.ts'
 import { TestServices, traceHeaders } from '../support/services.ts'
 import { type Bench, durationMs, type Figure, median } from './figure.ts'
+import { duringRun, inWindow } from './runs.ts'
 
 const path = '/v1/usage/limits'
 const rounds = 20
@@ -23,18 +23,12 @@ const bench: Bench = async function* () {
   const services = await TestServices.start()
   const installation = await Installation.create({ serviceOrigin: services.origin })
   try {
+    await duringRun(installation.launch(), () => inWindow(installation, page => signIn(page, services.trial)))
     installation.launch()
-    const first = await attachToWindow(installation)
-    await signIn(first, services.trial)
-    // The driver would count as work, and so would tidying up after the thousands of requests below.
-    await first.context().browser()?.close()
+    // First, since tidying up after the thousands of requests below would count as work.
     yield* idleCost(installation, services)
-
     yield await requestOverhead(installation, services)
-
-    const page = await attachToWindow(installation)
-    yield await changeDelay(page, services)
-    await page.context().browser()?.close()
+    yield await inWindow(installation, page => changeDelay(page, services))
   } finally {
     await installation.remove()
     await services.close()
@@ -42,17 +36,6 @@ const bench: Bench = async function* () {
 }
 
 export default bench
-
-async function attachToWindow(installation: Installation): Promise<Page> {
-  for (let tries = 0; tries < 200; tries++) {
-    await sleep(200)
-    const context = await attachToChromium(installation.userData).catch(() => undefined)
-    const page = context?.pages().find(page => page.url().endsWith('/index.html'))
-    if (page) return page
-    await context?.browser()?.close()
-  }
-  throw new Error(`The application shows no window. It printed:\n${installation.output}`)
-}
 
 /** The rounds alternate, so that whatever else the machine does weighs on all three alike. */
 async function requestOverhead(installation: Installation, services: TestServices): Promise<Figure> {

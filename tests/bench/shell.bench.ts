@@ -4,18 +4,14 @@ import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
 import { deferred } from '../../lib/pure/deferred.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { startShell } from '../../shell/index.ts'
-import { attachToChromium } from '../support/driven-chromium.ts'
 import { type ApplicationProcess, Installation } from '../support/installation.ts'
 import { type Figure, median } from './figure.ts'
+import { duringRun, inWindow } from './runs.ts'
 
 const starts = 7
-/** Long enough for a start to be over before the driver, which slows it, is attached. */
-const settleMs = 3000
 const bodyBytes = 64 * MiB
 
 export default async function* (): AsyncIterable<Figure> {
@@ -54,16 +50,16 @@ function launchBare({ chromium, userData, desktop }: Installation, url: string):
   return { child, exited: once(child, 'exit').then(([code]) => code) }
 }
 
-async function measureStart(installation: Installation, launch: () => ApplicationProcess) {
+function measureStart(installation: Installation, launch: () => ApplicationProcess) {
   const startedAt = Date.now()
-  const run = launch()
-  await sleep(settleMs)
-  const memoryMb = await sharedMemoryMb(installation)
-  const paintedAt = await inWindow(installation, run, async page => {
-    const paint = await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint')[0])
-    return paint.evaluate(entry => performance.timeOrigin + Number(entry?.startTime))
+  return duringRun(launch(), async () => {
+    const memoryMb = await sharedMemoryMb(installation)
+    const paintedAt = await inWindow(installation, async page => {
+      const paint = await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint')[0])
+      return paint.evaluate(entry => performance.timeOrigin + Number(entry?.startTime))
+    })
+    return { paintMs: paintedAt - startedAt, memoryMb }
   })
-  return { paintMs: paintedAt - startedAt, memoryMb }
 }
 
 /** Pages that several processes share count once. */
@@ -77,32 +73,21 @@ async function sharedMemoryMb(installation: Installation): Promise<number> {
 }
 
 async function timeCalls(installation: Installation): Promise<Figure> {
-  const run = installation.launch()
-  await sleep(settleMs)
-  const samples = await inWindow(installation, run, page =>
-    page.evaluate(async () => {
-      const durations = []
-      for (let call = 0; call < 2000; call++) {
-        const start = performance.now()
-        await window.desktop.desktopPresence()
-        durations.push(performance.now() - start)
-      }
-      return durations
-    }),
+  const samples = await duringRun(installation.launch(), () =>
+    inWindow(installation, page => page.evaluate(callAgainAndAgain)),
   )
   return { name: 'a call over the bridge and back', value: median(samples), unit: 'ms', goal: { atMost: 1 } }
 }
 
-/** Does the work in the window of a run, and ends that run. */
-async function inWindow<T>({ userData }: Installation, run: ApplicationProcess, work: (page: Page) => Promise<T>) {
-  const context = await attachToChromium(userData)
-  try {
-    return await work(context.pages()[0] ?? (await context.waitForEvent('page')))
-  } finally {
-    await context.browser()?.close()
-    run.child.kill()
-    await run.exited
+/** Runs in the page. */
+async function callAgainAndAgain(): Promise<number[]> {
+  const durations = []
+  for (let call = 0; call < 2000; call++) {
+    const start = performance.now()
+    await window.desktop.desktopPresence()
+    durations.push(performance.now() - start)
   }
+  return durations
 }
 
 /** No channel of the application echoes bytes, so this one runs the shell with two channels of its own. */

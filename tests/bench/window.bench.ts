@@ -1,18 +1,15 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
-import { attachToChromium } from '../support/driven-chromium.ts'
 import { Installation } from '../support/installation.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { TestServices } from '../support/services.ts'
 import { type Figure, median } from './figure.ts'
+import { duringRun, inWindow } from './runs.ts'
 
 const starts = 5
 const clickRounds = 10
-/** A driver that attaches during the start would slow down what is measured; the page keeps its times for later. */
-const undisturbedMs = 3_000
 
 export default async function* bench(): AsyncIterable<Figure> {
   yield {
@@ -24,8 +21,10 @@ export default async function* bench(): AsyncIterable<Figure> {
 
   const services = await TestServices.start()
   const installation = await Installation.create({ serviceOrigin: services.origin })
+  const inNewRun = <T>(work: (page: Page) => Promise<T>) =>
+    duringRun(installation.launch(), () => inWindow(installation, work))
   try {
-    const clicks = await inWindow(installation, async page => {
+    const clicks = await inNewRun(async page => {
       await signIn(page, services.trial)
       const rail = await clickWorkMs(page, ['云盘', '协作', '计划', '新建任务'])
       await chooseFromAccountMenu(page, '我的账户')
@@ -35,7 +34,7 @@ export default async function* bench(): AsyncIterable<Figure> {
     yield { name: 'opening the configuration', value: clicks.settings, unit: 'ms', goal: { atMost: 16 } }
 
     const times = []
-    for (let start = 0; start < starts; start++) times.push(await inWindow(installation, afterFirstPaintMs))
+    for (let start = 0; start < starts; start++) times.push(await inNewRun(afterFirstPaintMs))
     yield {
       name: 'first paint to a usable shell',
       value: median(times.map(time => time.shell)),
@@ -59,26 +58,6 @@ function firstScriptBytes(): number {
   const scripts = readFileSync('out/renderer/index.html', 'utf8').match(/assets\/(?!catalogues-)[^"]+\.js/g)
   if (!scripts) throw new Error('The page names no script')
   return scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join('out/renderer', path))).length, 0)
-}
-
-async function inWindow<T>(installation: Installation, use: (page: Page) => Promise<T>): Promise<T> {
-  const run = installation.launch()
-  try {
-    return await use(await findWindow(installation))
-  } finally {
-    run.child.kill()
-    await run.exited
-  }
-}
-
-async function findWindow(installation: Installation): Promise<Page> {
-  for (let attempt = 0; attempt < 10; attempt++) {
-    await sleep(undisturbedMs)
-    const context = await attachToChromium(installation.userData).catch(() => undefined)
-    const page = context?.pages().find(page => page.url().endsWith('/index.html'))
-    if (page) return page
-  }
-  throw new Error(`The application shows no window. It printed:\n${installation.output}`)
 }
 
 async function afterFirstPaintMs(page: Page) {

@@ -1,0 +1,28 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { attachToChromium } from '../support/driven-chromium.ts'
+import type { ApplicationProcess, Installation } from '../support/installation.ts'
+
+/** A driver that attaches during a start would slow down what is measured; the page keeps its times for later. */
+const undisturbedMs = 3000
+
+/** Does the work in the installation's window, and takes the driver away again. */
+export async function inWindow<T>({ userData }: Installation, work: (page: Page) => Promise<T>): Promise<T> {
+  const context = await attachToChromium(userData)
+  try {
+    return await work(context.pages()[0] ?? (await context.waitForEvent('page')))
+  } finally {
+    await context.browser()?.close()
+  }
+}
+
+/** Lets a run start undisturbed, does the work and ends the run. */
+export async function duringRun<T>({ child, exited }: ApplicationProcess, work: () => Promise<T>): Promise<T> {
+  try {
+    await sleep(undisturbedMs)
+    return await work()
+  } finally {
+    child.kill()
+    await exited
+  }
+}
