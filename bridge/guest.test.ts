@@ -10,14 +10,14 @@ import preload from './guest.ts?script'
 const guests = new TestGuests(sharedShell())
 const web = new TestWeb()
 
-const LONG = 'x'.repeat(4000)
+const long = 'x'.repeat(4000)
 
 test.each([
   ['alert()', true, ['alert', '', ''], undefined],
   ['alert(null)', true, ['alert', '', ''], undefined],
   ['confirm(53)', true, ['confirm', '53', ''], true],
   ["confirm('Sure?')", false, ['confirm', 'Sure?', ''], false],
-  ["prompt('x'.repeat(5000), 'x'.repeat(4001))", true, ['prompt', LONG, LONG], 'Ada'],
+  ["prompt('x'.repeat(5000), 'x'.repeat(4001))", true, ['prompt', long, long], 'Ada'],
   ["prompt('Name?')", false, ['prompt', 'Name?', ''], null],
   ["__vrdWebsiteDialog('prompt', 'Name?', 'Bea')", true, ['prompt', 'Name?', 'Bea'], 'Ada'],
   ["__vrdWebsiteDialog('print', 'Now')", true, undefined, null],

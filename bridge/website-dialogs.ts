@@ -1,8 +1,8 @@
-const TEXT_LIMIT = 4000
+const textLimit = 4000
 
 type Dialogs = Pick<Window, 'alert' | 'confirm' | 'prompt'>
 
-const toText = (value: unknown) => String(value ?? '').slice(0, TEXT_LIMIT)
+const toText = (value: unknown) => String(value ?? '').slice(0, textLimit)
 
 /**
  * A web page has no link to the main process. The browser's own dialogs are its only call that blocks until the answer

@@ -3,10 +3,10 @@ import { ScriptedModel } from './model/scripted-model.ts'
 import { UpstreamModel } from './model/upstream/upstream-model.ts'
 import { type RunningServer, startServer } from './server.ts'
 import { readSettings } from './settings.ts'
-import { USUAL_TRIAL_PASSWORD } from './trial-account.ts'
+import { usualTrialPassword } from './trial-account.ts'
 import type { Watcher } from './watcher.ts'
 
-const READING_PACE_MS = 30
+const readingPaceMs = 30
 
 const consoleWatcher: Watcher = {
   textMessage: ({ phone, purpose, code }) => console.log(`Text message to ${phone}: the ${purpose} code is ${code}`),
@@ -16,16 +16,16 @@ const consoleWatcher: Watcher = {
 
 function announce({ origin, office, trial }: RunningServer, model: Model): void {
   // A password that somebody has chosen, by the setting or in the application, is not for the console.
-  const isUsual = office.accounts.hasPassword(trial.id, USUAL_TRIAL_PASSWORD)
+  const isUsual = office.accounts.hasPassword(trial.id, usualTrialPassword)
   console.log(`Local services     ${origin}`)
   console.log(`Developers' page   ${origin}/developers`)
   console.log(`Tasks go to        ${model.description}`)
-  console.log(`Trial account      ${trial.phone}, password ${isUsual ? USUAL_TRIAL_PASSWORD : 'as you have set it'}`)
+  console.log(`Trial account      ${trial.phone}, password ${isUsual ? usualTrialPassword : 'as you have set it'}`)
 }
 
 async function main(): Promise<void> {
   const settings = readSettings(process.argv.slice(2), process.env)
-  const model = settings.upstream ? new UpstreamModel(settings.upstream) : new ScriptedModel(READING_PACE_MS)
+  const model = settings.upstream ? new UpstreamModel(settings.upstream) : new ScriptedModel(readingPaceMs)
   const server = await startServer({ ...settings, model, watcher: consoleWatcher })
   const stop = () => void server.close().then(() => process.exit())
   process.once('SIGINT', stop).once('SIGTERM', stop).once('disconnect', stop)

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Account } from './account/accounts.ts'
-import { USUAL_PASSWORD_COST } from './account/passwords.ts'
+import { usualPasswordCost } from './account/passwords.ts'
 import { accountRoutes } from './account/routes.ts'
 import { avatarRoutes } from './avatars/routes.ts'
 import { type BackOffice, openBackOffice } from './back-office.ts'
@@ -61,7 +61,7 @@ export async function startServer(settings: ServerSettings): Promise<RunningServ
 }
 
 async function serve(database: Database, settings: ServerSettings): Promise<RunningServer> {
-  const { model, faults, companionFolder, passwordCost = USUAL_PASSWORD_COST, now = Date.now } = settings
+  const { model, faults, companionFolder, passwordCost = usualPasswordCost, now = Date.now } = settings
   const activity = new RecentActivity(now)
   const watcher = activity.watching(settings.watcher)
   const ground: Ground = { database, now, wakeups: new Wakeups(), noteEffect: effect => watcher.effect?.(effect) }

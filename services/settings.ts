@@ -1,29 +1,29 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { readUpstreamSettings } from './model/upstream/upstream-settings.ts'
-import { USUAL_TRIAL_PASSWORD } from './trial-account.ts'
+import { usualTrialPassword } from './trial-account.ts'
 
-const USUAL_PORT = '47820'
-const HIGHEST_PORT = 65_535
+const usualPort = '47820'
+const highestPort = 65_535
 
 /** What the command line and the environment say. Folders are relative to the repository, where the program runs. */
 export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
   const { values } = parseArgs({
     args,
     options: {
-      port: { type: 'string', default: USUAL_PORT },
+      port: { type: 'string', default: usualPort },
       data: { type: 'string', default: '.local/services' },
       companions: { type: 'string', default: 'renderer/art/companions' },
     },
   })
-  if (!/^\d+$/.test(values.port) || Number(values.port) > HIGHEST_PORT) {
-    throw new Error(`--port must be a number from 0 to ${HIGHEST_PORT}`)
+  if (!/^\d+$/.test(values.port) || Number(values.port) > highestPort) {
+    throw new Error(`--port must be a number from 0 to ${highestPort}`)
   }
   return {
     port: Number(values.port),
     dataFolder: resolve(values.data),
     companionFolder: resolve(values.companions),
-    trialPassword: environment.VIRELO_TRIAL_PASSWORD || USUAL_TRIAL_PASSWORD,
+    trialPassword: environment.VIRELO_TRIAL_PASSWORD || usualTrialPassword,
     upstream: readUpstreamSettings(environment),
   }
 }

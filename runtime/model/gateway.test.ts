@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { parseGatewayFailure, quotaNoticeFromError } from '../../common/turn-failures/index.ts'
-import { DEFAULT_MODEL_ID } from '../../services/model/model-entry.ts'
+import { defaultModelId } from '../../services/model/model-entry.ts'
 import { aSession } from '../../tests/support/runtime/index.ts'
 import { startServices, steps } from '../../tests/support/services.ts'
 
@@ -16,8 +16,8 @@ async function aGatewaySession() {
       'model_providers.vrd.http_headers={"X-VRD-Gateway-Error-Contract"="2"}',
     ],
     env: { VRD_MODEL_API_KEY: services.tokenFor() },
-    catalogEntry: { slug: DEFAULT_MODEL_ID, apply_patch_tool_type: 'freeform' },
-    thread: { model: DEFAULT_MODEL_ID },
+    catalogEntry: { slug: defaultModelId, apply_patch_tool_type: 'freeform' },
+    thread: { model: defaultModelId },
   })
   return { ...session, services }
 }

@@ -1,6 +1,6 @@
 import type { Ground } from '../ground.ts'
 import { Refusal } from '../http/refusal.ts'
-import { MINUTE_MS, timeLeftMs, wholeSeconds } from '../store/durations.ts'
+import { minuteMs, timeLeftMs, wholeSeconds } from '../store/durations.ts'
 import { newId } from '../store/tokens.ts'
 import { hashPassword, isPassword } from './passwords.ts'
 
@@ -19,9 +19,9 @@ interface SignInRecord {
   disabled: number
 }
 
-const MOST_WRONG_ATTEMPTS = 5
-const LOCK_MS = 15 * MINUTE_MS
-const SELECT_ACCOUNT = 'SELECT id, phone, nickname, principal_id AS principalId FROM accounts'
+const mostWrongAttempts = 5
+const lockMs = 15 * minuteMs
+const selectAccount = 'SELECT id, phone, nickname, principal_id AS principalId FROM accounts'
 
 export class Accounts {
   constructor(
@@ -47,17 +47,17 @@ export class Accounts {
   }
 
   read(id: number): Account {
-    const account = this.ground.database.find<Account>(`${SELECT_ACCOUNT} WHERE id = ?`, id)
+    const account = this.ground.database.find<Account>(`${selectAccount} WHERE id = ?`, id)
     if (!account) throw new Error(`There is no account ${id}`)
     return account
   }
 
   findByPhone(phone: string): Account | undefined {
-    return this.ground.database.find(`${SELECT_ACCOUNT} WHERE phone = ?`, phone)
+    return this.ground.database.find(`${selectAccount} WHERE phone = ?`, phone)
   }
 
   findByPrincipal(principalId: string): Account | undefined {
-    return this.ground.database.find(`${SELECT_ACCOUNT} WHERE principal_id = ?`, principalId)
+    return this.ground.database.find(`${selectAccount} WHERE principal_id = ?`, principalId)
   }
 
   requireUnregistered(phone: string): void {
@@ -76,16 +76,16 @@ export class Accounts {
   tryPassword(id: number, password: string): void {
     const { passwordHash, wrongAttempts, lockedUntil } = this.signInRecord(id)
     const now = this.ground.now()
-    const lockLeftMs = timeLeftMs(lockedUntil, LOCK_MS, now)
+    const lockLeftMs = timeLeftMs(lockedUntil, lockMs, now)
     if (lockLeftMs > 0) throw locked(lockLeftMs)
     if (isPassword(password, passwordHash)) {
       this.noteAttempts(id, 0)
       return
     }
-    const remaining = MOST_WRONG_ATTEMPTS - wrongAttempts - 1
+    const remaining = mostWrongAttempts - wrongAttempts - 1
     if (remaining === 0) {
-      this.noteAttempts(id, 0, now + LOCK_MS)
-      throw locked(LOCK_MS)
+      this.noteAttempts(id, 0, now + lockMs)
+      throw locked(lockMs)
     }
     this.noteAttempts(id, wrongAttempts + 1)
     throw new Refusal(400, 'PASSWORD_INCORRECT', '手机号或密码错误', { detail: { remaining_attempts: remaining } })

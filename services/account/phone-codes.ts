@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import type { Ground } from '../ground.ts'
 import { Refusal } from '../http/refusal.ts'
-import { MINUTE_MS, timeLeftMs, wholeSeconds } from '../store/durations.ts'
+import { minuteMs, timeLeftMs, wholeSeconds } from '../store/durations.ts'
 import { sha256 } from '../store/tokens.ts'
 
 type CodePurpose = 'registration' | 'recovery'
@@ -19,10 +19,10 @@ interface StoredCode {
   wrongAttempts: number
 }
 
-const COOLDOWN_MS = MINUTE_MS
-const LIFETIME_MS = 5 * MINUTE_MS
-const MOST_WRONG_ATTEMPTS = 5
-const THIS_CODE = 'WHERE phone = ? AND purpose = ?'
+const cooldownMs = minuteMs
+const lifetimeMs = 5 * minuteMs
+const mostWrongAttempts = 5
+const thisCode = 'WHERE phone = ? AND purpose = ?'
 
 /** The six-digit codes that prove a phone number. Each is good for one purpose, and once. */
 export class PhoneCodes {
@@ -39,7 +39,7 @@ export class PhoneCodes {
   send(phone: string, purpose: CodePurpose): void {
     const sentAt = this.ground.now()
     const previous = this.find(phone, purpose)
-    const waitMs = previous ? timeLeftMs(previous.sentAt + COOLDOWN_MS, COOLDOWN_MS, sentAt) : 0
+    const waitMs = previous ? timeLeftMs(previous.sentAt + cooldownMs, cooldownMs, sentAt) : 0
     if (waitMs > 0) {
       const headers = { 'retry-after': String(wholeSeconds(waitMs)) }
       throw new Refusal(429, 'RATE_LIMITED', '验证码发送过于频繁，请稍后再试', { headers })
@@ -55,20 +55,20 @@ export class PhoneCodes {
   redeem(phone: string, purpose: CodePurpose, code: string): void {
     const { database, now } = this.ground
     const stored = this.find(phone, purpose)
-    if (!stored || timeLeftMs(stored.sentAt + LIFETIME_MS, LIFETIME_MS, now()) === 0) {
+    if (!stored || timeLeftMs(stored.sentAt + lifetimeMs, lifetimeMs, now()) === 0) {
       throw new Refusal(400, 'OTP_EXPIRED_OR_MISSING', '验证码无效或已过期')
     }
-    if (stored.wrongAttempts < MOST_WRONG_ATTEMPTS && stored.codeHash === sha256(phone, code)) {
-      database.run(`DELETE FROM phone_codes ${THIS_CODE}`, phone, purpose)
+    if (stored.wrongAttempts < mostWrongAttempts && stored.codeHash === sha256(phone, code)) {
+      database.run(`DELETE FROM phone_codes ${thisCode}`, phone, purpose)
       return
     }
-    database.run(`UPDATE phone_codes SET wrong_attempts = wrong_attempts + 1 ${THIS_CODE}`, phone, purpose)
-    if (stored.wrongAttempts + 1 < MOST_WRONG_ATTEMPTS) throw new Refusal(400, 'OTP_INVALID', '验证码不正确')
+    database.run(`UPDATE phone_codes SET wrong_attempts = wrong_attempts + 1 ${thisCode}`, phone, purpose)
+    if (stored.wrongAttempts + 1 < mostWrongAttempts) throw new Refusal(400, 'OTP_INVALID', '验证码不正确')
     throw new Refusal(400, 'OTP_ATTEMPTS_EXHAUSTED', '验证码错误次数过多，请重新获取')
   }
 
   private find(phone: string, purpose: CodePurpose): StoredCode | undefined {
     const columns = 'code_hash AS codeHash, sent_at AS sentAt, wrong_attempts AS wrongAttempts'
-    return this.ground.database.find(`SELECT ${columns} FROM phone_codes ${THIS_CODE}`, phone, purpose)
+    return this.ground.database.find(`SELECT ${columns} FROM phone_codes ${thisCode}`, phone, purpose)
   }
 }

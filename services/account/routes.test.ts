@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest'
 import { startServices, type TestServices } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
 import { effectiveVersions } from '../legal/documents.ts'
-import { MINUTE_MS } from '../store/durations.ts'
+import { minuteMs } from '../store/durations.ts'
 
 const phone = '13712345678'
 const password = 'first-password'
@@ -77,7 +77,7 @@ describe('a code', () => {
     const early = await askAgain()
     expect(early.status).toBe(429)
     expect(Number(early.headers.get('retry-after'))).toBeGreaterThan(0)
-    services.advanceClock(5 * MINUTE_MS)
+    services.advanceClock(5 * minuteMs)
     expect(await outcomeOf(register(services))).toBe('400 OTP_EXPIRED_OR_MISSING')
     expect((await askAgain()).body).toEqual({ status: 'submitted' })
     expect(await outcomeOf(register(services))).toBe('200')
@@ -93,7 +93,7 @@ describe('signing in', () => {
     }
     expect(await guess()).toMatchObject({ status: 423, body: { detail: { retry_after_seconds: 900 } } })
     expect(await outcomeOf(login(services, services.trial))).toBe('423 ACCOUNT_LOCKED')
-    services.advanceClock(15 * MINUTE_MS)
+    services.advanceClock(15 * minuteMs)
     expect(await outcomeOf(login(services, services.trial))).toBe('200')
     expect((await guess()).body.detail.remaining_attempts).toBe(4)
   })
@@ -128,7 +128,7 @@ test('signing out ends that session alone', async () => {
 test('a clock that is set back prolongs neither a lock, nor a code, nor the wait for the next one', async () => {
   const services = await servicesWithCodeSent()
   for (let attempt = 0; attempt < 5; attempt++) await login(services, { ...services.trial, password: 'wrong' })
-  services.advanceClock(-60 * MINUTE_MS)
+  services.advanceClock(-60 * minuteMs)
   expect([
     await outcomeOf(login(services, services.trial)),
     await outcomeOf(register(services)),

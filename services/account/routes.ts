@@ -11,8 +11,8 @@ import { matching, textUpTo } from '../http/schemas.ts'
 import { effectiveVersions } from '../legal/documents.ts'
 import { enrol } from './enrolment.ts'
 
-const OLDEST_CLIENT_VERSION = '0.1.0-beta.20'
-const LONGEST_NICKNAME = 20
+const oldestClientVersion = '0.1.0-beta.20'
+const longestNickname = 20
 
 const phone = matching(/^1[3-9]\d{9}$/)
 const newPassword = matching(/^\S{8,512}$/)
@@ -31,7 +31,7 @@ const registration = v.strictObject({
 const nickname = v.pipe(
   v.string(),
   v.trim(),
-  v.check(text => text !== '' && [...text].length <= LONGEST_NICKNAME, `must have 1 to ${LONGEST_NICKNAME} characters`),
+  v.check(text => text !== '' && [...text].length <= longestNickname, `must have 1 to ${longestNickname} characters`),
 )
 
 const accountRoute = { traced: true, invalidCode: 'AUTH_INPUT_INVALID' }
@@ -124,7 +124,7 @@ function profileRoutes({ noteEffect }: Ground, { accounts, sessions, avatars, me
 
 function requireRecentClient({ headers }: ReceivedRequest): void {
   const version = semver.parse(String(headers['x-vrd-client-version']))
-  if (version && semver.lt(version, OLDEST_CLIENT_VERSION)) {
+  if (version && semver.lt(version, oldestClientVersion)) {
     throw new Refusal(426, 'UPDATE_REQUIRED', '当前客户端版本过低，请更新后再登录')
   }
 }

@@ -6,7 +6,7 @@ import { drawSquare, type Picture, requireTrueType } from './pictures.ts'
 
 type StoredAvatar = { companionId: string; type: null; bytes: null } | ({ companionId: null } & Picture)
 
-const COMPANION_EDGE_PIXELS = 256
+const companionEdgePixels = 256
 
 /** Each account's avatar: one of the built-in companions, or an uploaded picture. */
 export class Avatars {
@@ -44,7 +44,7 @@ export class Avatars {
     const avatar = this.ground.database.find<StoredAvatar>(sql, accountId)
     if (!avatar) throw new Refusal(404, 'AVATAR_NOT_SET', '尚未设置头像。')
     if (avatar.companionId === null) return edge ? drawSquare(avatar.bytes, edge) : avatar
-    return drawSquare(join(this.companionFolder, `${avatar.companionId}.svg`), edge ?? COMPANION_EDGE_PIXELS)
+    return drawSquare(join(this.companionFolder, `${avatar.companionId}.svg`), edge ?? companionEdgePixels)
   }
 
   private findSummary(accountId: number): { revision: string; companionId: string | null } | undefined {

@@ -2,10 +2,10 @@ import { randomInt } from 'node:crypto'
 import * as v from 'valibot'
 import { sha256 } from '../store/tokens.ts'
 
-const COMPANION_COUNT = 36
+const companionCount = 36
 
 const idOf = (index: number) => `lab-v1-${String(index + 1).padStart(2, '0')}`
-const companionIds = Array.from({ length: COMPANION_COUNT }, (_, index) => idOf(index))
+const companionIds = Array.from({ length: companionCount }, (_, index) => idOf(index))
 
 export const companionId = v.picklist(companionIds)
 
@@ -17,5 +17,5 @@ export const avatarLibrary = {
 }
 
 export function randomCompanionId(): string {
-  return idOf(randomInt(COMPANION_COUNT))
+  return idOf(randomInt(companionCount))
 }

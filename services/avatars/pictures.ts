@@ -11,12 +11,12 @@ const signatures = new Map([
   ['image/gif', /^GIF8[79]a/],
   ['image/webp', /^RIFF.{4}WEBP/s],
 ])
-const SIGNATURE_BYTES = 12
+const signatureBytes = 12
 
 export const pictureTypes = [...signatures.keys()]
 
 export function requireTrueType({ type, bytes }: Picture): void {
-  const start = Buffer.from(bytes.subarray(0, SIGNATURE_BYTES)).toString('latin1')
+  const start = Buffer.from(bytes.subarray(0, signatureBytes)).toString('latin1')
   if (!signatures.get(type)?.test(start)) throw unreadable()
 }
 

@@ -2,19 +2,19 @@ import * as v from 'valibot'
 import type { BackOffice } from '../back-office.ts'
 import type { Ground } from '../ground.ts'
 import { content, json } from '../http/reply.ts'
-import { KIB, MIB } from '../http/request.ts'
+import { kib, mib } from '../http/request.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { digitsIn, matching } from '../http/schemas.ts'
 import { avatarLibrary, companionId } from './companions.ts'
 import { pictureTypes } from './pictures.ts'
 
-const LARGEST_PICTURE_BYTES = 20 * MIB
-const FORM_OVERHEAD_BYTES = 4 * KIB
+const largestPictureBytes = 20 * mib
+const formOverheadBytes = 4 * kib
 
 const upload = v.strictObject({
   file: v.object({
     type: v.picklist(pictureTypes),
-    bytes: v.pipe(v.instance(Uint8Array), v.minLength(1), v.maxLength(LARGEST_PICTURE_BYTES)),
+    bytes: v.pipe(v.instance(Uint8Array), v.minLength(1), v.maxLength(largestPictureBytes)),
   }),
 })
 
@@ -24,7 +24,7 @@ export const pictureQuery = { v: v.optional(matching(/^[a-f0-9]{64}$/)), size: v
 export function avatarRoutes({ noteEffect }: Ground, { sessions, avatars }: BackOffice): Route[] {
   const signedIn = { caller: sessions.required, traced: true }
   const selection = { ...signedIn, body: v.strictObject({ avatar_id: companionId }) }
-  const ownPicture = { ...signedIn, form: upload, limitBytes: LARGEST_PICTURE_BYTES + FORM_OVERHEAD_BYTES }
+  const ownPicture = { ...signedIn, form: upload, limitBytes: largestPictureBytes + formOverheadBytes }
   const changed = (accountId: number) => {
     noteEffect({ name: 'avatar.changed', accountId })
     return json(avatars.profileFields(accountId))

@@ -1,5 +1,5 @@
 import type { Ground } from '../ground.ts'
-import { SECOND_MS } from '../store/durations.ts'
+import { secondMs } from '../store/durations.ts'
 
 interface BillingNotice {
   message: string
@@ -17,7 +17,7 @@ export class BillingNotices {
 
   add(accountId: number, message: string, createdAtMs = this.ground.now()): void {
     const sql = 'INSERT INTO billing_notices VALUES (?, ?, ?)'
-    this.ground.database.run(sql, accountId, message, Math.floor(createdAtMs / SECOND_MS))
+    this.ground.database.run(sql, accountId, message, Math.floor(createdAtMs / secondMs))
   }
 
   claim(accountId: number): BillingNotice[] {

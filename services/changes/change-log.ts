@@ -19,8 +19,8 @@ export interface LogPosition {
   after: number
 }
 
-const PAGE_SIZE = 100
-const AFTER_POSITION = 'FROM changes WHERE account_id = ? AND domain = ? AND sequence > ?'
+const pageSize = 100
+const afterPosition = 'FROM changes WHERE account_id = ? AND domain = ? AND sequence > ?'
 
 /** What has changed for each account, in order. Any route family publishes here; the feeds read it. */
 export class ChangeLog {
@@ -59,7 +59,7 @@ export class ChangeLog {
   page(position: LogPosition) {
     const { accountId, domain, after } = position
     const rows = this.ground.database.all<{ sequence: number; item: string }>(
-      `SELECT sequence, item ${AFTER_POSITION} ORDER BY sequence LIMIT ${PAGE_SIZE}`,
+      `SELECT sequence, item ${afterPosition} ORDER BY sequence LIMIT ${pageSize}`,
       accountId,
       domain,
       after,
@@ -70,7 +70,7 @@ export class ChangeLog {
   }
 
   private newest(accountId: number, domain: ChangeDomain): number {
-    return this.ground.database.figure(`SELECT max(sequence) ${AFTER_POSITION}`, accountId, domain, 0)
+    return this.ground.database.figure(`SELECT max(sequence) ${afterPosition}`, accountId, domain, 0)
   }
 }
 

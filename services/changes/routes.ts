@@ -3,7 +3,7 @@ import type { BackOffice } from '../back-office.ts'
 import { json } from '../http/reply.ts'
 import { type Route, route } from '../http/route.ts'
 import { digitsIn, textUpTo } from '../http/schemas.ts'
-import { SECOND_MS } from '../store/durations.ts'
+import { secondMs } from '../store/durations.ts'
 import { changeDomains } from './change-log.ts'
 
 const schema_version = 'vrd.business-changes/v1'
@@ -15,7 +15,7 @@ export function changeRoutes({ sessions, changes }: BackOffice): Route[] {
       const { caller, query, request } = call
       if (!query.cursor) return json({ schema_version, ...changes.baseline(caller.accountId, domain) })
       const position = changes.positionOf(caller.accountId, domain, query.cursor)
-      const limits = { signal: request.signal, waitMs: query.wait_seconds * SECOND_MS }
+      const limits = { signal: request.signal, waitMs: query.wait_seconds * secondMs }
       await sessions.hold(caller, () => changes.hasNews(position), limits)
       return json({ schema_version, ...changes.page(position) })
     }),

@@ -5,19 +5,19 @@ import { Refusal } from '../http/refusal.ts'
 import { content, json } from '../http/reply.ts'
 import { type Route, route } from '../http/route.ts'
 import { integerIn, matching } from '../http/schemas.ts'
-import { SECOND_MS } from '../store/durations.ts'
+import { secondMs } from '../store/durations.ts'
 
-const LEASE_SECONDS = 30
+const leaseSeconds = 30
 
-const OWN_PATH = '/api/auth/avatar'
-const GROUP_PATH = /^\/api\/v1\/collaboration\/research-groups\/(?<owner>group_[a-f0-9]{32})\/avatar$/
-const PRINCIPAL_PATH =
+const ownPath = '/api/auth/avatar'
+const groupPath = /^\/api\/v1\/collaboration\/research-groups\/(?<owner>group_[a-f0-9]{32})\/avatar$/
+const principalPath =
   /^\/api\/v1\/collaboration\/principals\/(?<owner>principal_[a-f0-9]{32})\/avatar(\?(?<kind>friendship|group)_id=(?<through>\k<kind>_[a-f0-9]{32}))?$/
 
 const watchedAvatar = v.strictObject({
   path: v.pipe(
     v.string(),
-    v.check(path => path === OWN_PATH || GROUP_PATH.test(path) || PRINCIPAL_PATH.test(path), 'is no avatar path'),
+    v.check(path => path === ownPath || groupPath.test(path) || principalPath.test(path), 'is no avatar path'),
   ),
   known_revision: matching(/^([a-f0-9]{64}|none|denied)?$/),
 })
@@ -60,17 +60,17 @@ export function collaborationAvatarRoutes(office: BackOffice): Route[] {
           const available = revision !== 'none' && revision !== 'denied'
           return revision === known_revision ? [] : [{ path, owner, revision, available }]
         })
-      const limits = { signal: request.signal, waitMs: body.wait_seconds * SECOND_MS }
+      const limits = { signal: request.signal, waitMs: body.wait_seconds * secondMs }
       await sessions.hold(caller, () => changes().length > 0, limits)
-      return json({ schema_version: 'vrd.avatar-changes/v1', changes: changes(), lease_seconds: LEASE_SECONDS })
+      return json({ schema_version: 'vrd.avatar-changes/v1', changes: changes(), lease_seconds: leaseSeconds })
     }),
   ]
 }
 
 function versionOf(office: BackOffice, readerId: number, path: string): { owner: string; revision: string } {
-  const group = GROUP_PATH.exec(path)?.groups?.owner
+  const group = groupPath.exec(path)?.groups?.owner
   if (group) return { owner: group, revision: office.conversations.isMember(group, readerId) ? 'none' : 'denied' }
-  const { owner = office.accounts.read(readerId).principalId, through } = PRINCIPAL_PATH.exec(path)?.groups ?? {}
+  const { owner = office.accounts.read(readerId).principalId, through } = principalPath.exec(path)?.groups ?? {}
   const ownerId = findVisible(office, readerId, owner, through)
   return { owner, revision: ownerId ? (office.avatars.findRevision(ownerId) ?? 'none') : 'denied' }
 }

@@ -24,8 +24,8 @@ interface DirectConversation {
   updatedAt: number
 }
 
-const CONTEXT_MESSAGES_EACH_SIDE = 10
-const THIS_MEMBER = 'WHERE conversation_id = ? AND account_id = ?'
+const contextMessagesEachSide = 10
+const thisMember = 'WHERE conversation_id = ? AND account_id = ?'
 
 /** As much of the messenger as desktop notices need: who talks with whom, what is unread, what is muted. */
 export class Conversations {
@@ -72,19 +72,19 @@ export class Conversations {
   }
 
   markRead(conversation: Conversation, accountId: number): void {
-    const sql = `UPDATE members SET last_read = (SELECT coalesce(max(sequence), 0) FROM messages) ${THIS_MEMBER}`
+    const sql = `UPDATE members SET last_read = (SELECT coalesce(max(sequence), 0) FROM messages) ${thisMember}`
     this.ground.database.run(sql, conversation.id, accountId)
     this.tell([accountId], conversation, 'read')
   }
 
   setMuted(conversation: Conversation, accountId: number, muted: boolean): void {
-    this.ground.database.run(`UPDATE members SET muted = ? ${THIS_MEMBER}`, Number(muted), conversation.id, accountId)
+    this.ground.database.run(`UPDATE members SET muted = ? ${thisMember}`, Number(muted), conversation.id, accountId)
     this.tell([accountId], conversation, 'preference')
   }
 
   isMuted(conversationId: string, accountId: number): boolean {
     this.requireMember(conversationId, accountId)
-    return this.ground.database.figure(`SELECT muted FROM members ${THIS_MEMBER}`, conversationId, accountId) === 1
+    return this.ground.database.figure(`SELECT muted FROM members ${thisMember}`, conversationId, accountId) === 1
   }
 
   isMember(conversationId: string, accountId: number): boolean {
@@ -121,7 +121,7 @@ export class Conversations {
     )
     const index = messages.findIndex(({ id }) => id === messageId)
     if (index < 0) throw new Refusal(404, 'MESSAGE_NOT_FOUND', '这条消息已不存在。')
-    return messages.slice(Math.max(0, index - CONTEXT_MESSAGES_EACH_SIDE), index + CONTEXT_MESSAGES_EACH_SIDE + 1)
+    return messages.slice(Math.max(0, index - contextMessagesEachSide), index + contextMessagesEachSide + 1)
   }
 
   /** In the order in which they were opened, which a new message can't change between two pages. */

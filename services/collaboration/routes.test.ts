@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { startServices } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
 
-const BASE = '/api/v1/collaboration'
+const base = '/api/v1/collaboration'
 
 async function twoFriendsAndAStranger() {
   const services = await startServices()
@@ -10,7 +10,7 @@ async function twoFriendsAndAStranger() {
   const { conversations } = services.office
   const talk = conversations.openDirect(me.id, friend.id)
   const ask = (path: string, reader = me) =>
-    services.request(`GET ${BASE}${path}`, { token: services.tokenFor(reader) })
+    services.request(`GET ${base}${path}`, { token: services.tokenFor(reader) })
   const read = async (path: string) => (await answerOf(ask(path))).body
   return { services, conversations, me, friend, stranger, talk, ask, read }
 }
@@ -61,10 +61,10 @@ test('avatar changes list what the reader does not know, hold otherwise, and hid
   const { services, me, friend, stranger, ask, read } = await twoFriendsAndAStranger()
   services.office.avatars.choose(friend.id, 'lab-v1-01')
   const friendPath = (await read('/direct-conversations')).items[0].peer_avatar_path
-  const strangerPath = `${BASE}/principals/${stranger.principalId}/avatar`
+  const strangerPath = `${base}/principals/${stranger.principalId}/avatar`
   const watch = async (items: object[]) => {
     const options = { token: services.tokenFor(me), body: { items, wait_seconds: 20 } }
-    return (await answerOf(services.request(`POST ${BASE}/avatar-changes`, options))).body.changes
+    return (await answerOf(services.request(`POST ${base}/avatar-changes`, options))).body.changes
   }
 
   const known = await watch(['/api/auth/avatar', friendPath, strangerPath].map(path => ({ path, known_revision: '' })))
@@ -73,8 +73,8 @@ test('avatar changes list what the reader does not know, hold otherwise, and hid
     { owner: friend.principalId, available: true },
     { owner: stranger.principalId, available: false, revision: 'denied' },
   ])
-  expect(await outcomeOf(ask(strangerPath.slice(BASE.length)))).toBe('404 AVATAR_DENIED')
-  expect((await ask(`${friendPath.slice(BASE.length)}&v=${known[1].revision}&size=96`)).status).toBe(200)
+  expect(await outcomeOf(ask(strangerPath.slice(base.length)))).toBe('404 AVATAR_DENIED')
+  expect((await ask(`${friendPath.slice(base.length)}&v=${known[1].revision}&size=96`)).status).toBe(200)
 
   const held = watch(known.map(({ path, revision }: Record<string, string>) => ({ path, known_revision: revision })))
   await expect.poll(() => services.requests(/avatar-changes/)).toHaveLength(2)

@@ -5,8 +5,8 @@ import { type Route, route } from '../http/route.ts'
 import { digitsIn, matching, timestamp } from '../http/schemas.ts'
 import { isoTime } from '../store/durations.ts'
 
-const BASE = '/api/v1/collaboration'
-const FEATURES = `${BASE}/conversation-features/:kind/:id`
+const base = '/api/v1/collaboration'
+const featuresPath = `${base}/conversation-features/:kind/:id`
 
 const conversationParams = v.variant('kind', [
   v.object({ kind: v.literal('direct'), id: matching(/^direct_thread_[a-f0-9]{32}$/) }),
@@ -27,17 +27,17 @@ export function collaborationRoutes(office: BackOffice): Route[] {
   const { sessions, conversations } = office
   const signedIn = { caller: sessions.required, traced: true }
   return [
-    route(`GET ${BASE}/bootstrap`, signedIn, ({ caller }) => json({ principal: principal(office, caller.accountId) })),
+    route(`GET ${base}/bootstrap`, signedIn, ({ caller }) => json({ principal: principal(office, caller.accountId) })),
 
-    route(`GET ${BASE}/unread-summary`, signedIn, ({ caller }) =>
+    route(`GET ${base}/unread-summary`, signedIn, ({ caller }) =>
       json({ available: true, message_unread_total: conversations.unreadTotal(caller.accountId) }),
     ),
 
-    route(`GET ${FEATURES}/preferences`, { ...signedIn, params: conversationParams }, ({ caller, params }) =>
+    route(`GET ${featuresPath}/preferences`, { ...signedIn, params: conversationParams }, ({ caller, params }) =>
       json({ muted: conversations.isMuted(params.id, caller.accountId) }),
     ),
 
-    route(`GET ${FEATURES}/messages/:messageId/context`, { ...signedIn, params: messageParams }, call => {
+    route(`GET ${featuresPath}/messages/:messageId/context`, { ...signedIn, params: messageParams }, call => {
       const items = conversations
         .context(call.params.id, call.params.messageId, call.caller.accountId)
         .map(message => ({
@@ -51,7 +51,7 @@ export function collaborationRoutes(office: BackOffice): Route[] {
       return json({ items })
     }),
 
-    route(`GET ${BASE}/direct-conversations`, { ...signedIn, query: listQuery }, ({ caller, query }) =>
+    route(`GET ${base}/direct-conversations`, { ...signedIn, query: listQuery }, ({ caller, query }) =>
       json(directPage(office, caller.accountId, query)),
     ),
   ]
@@ -59,7 +59,7 @@ export function collaborationRoutes(office: BackOffice): Route[] {
 
 function principal({ accounts, avatars }: BackOffice, accountId: number) {
   const { principalId, nickname } = accounts.read(accountId)
-  const avatar_path = avatars.findRevision(accountId) ? `${BASE}/principals/${principalId}/avatar` : null
+  const avatar_path = avatars.findRevision(accountId) ? `${base}/principals/${principalId}/avatar` : null
   return { id: principalId, display_name: nickname, avatar_path }
 }
 

@@ -7,7 +7,7 @@ export interface PageFacts {
   activity: RecentActivity
 }
 
-const REFRESH_SECONDS = 5
+const refreshSeconds = 5
 
 const style = `
   body { margin: 0; background: #eff3f2; color: #18262a; font: 14px/1.5 system-ui, sans-serif }
@@ -35,7 +35,7 @@ export function developersPage({ trialPhone, model, activity }: PageFacts): stri
 <html lang="en">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
-<meta http-equiv="refresh" content="${REFRESH_SECONDS}">
+<meta http-equiv="refresh" content="${refreshSeconds}">
 <link rel="icon" href="data:,">
 <title>Virelo local services</title>
 <style>${style}</style>

@@ -9,7 +9,7 @@ interface RefusedRequest {
   message: string
 }
 
-const MOST_ENTRIES = 20
+const mostEntries = 20
 
 /** What the developers' page shows, newest first. It lives in memory only, since it holds codes in the clear. */
 export class RecentActivity {
@@ -23,13 +23,13 @@ export class RecentActivity {
     return {
       ...next,
       textMessage: message => {
-        this.textMessages = [message, ...this.textMessages].slice(0, MOST_ENTRIES)
+        this.textMessages = [message, ...this.textMessages].slice(0, mostEntries)
         next.textMessage(message)
       },
       refused: (request, refusal) => {
         const { status, code, message } = refusal
         const entry = { at: this.now(), address: `${request.method} ${request.path}`, status, code, message }
-        this.refusals = [entry, ...this.refusals].slice(0, MOST_ENTRIES)
+        this.refusals = [entry, ...this.refusals].slice(0, mostEntries)
         next.refused?.(request, refusal)
       },
     }

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { faults, startServices } from '../../tests/support/services.ts'
 import type { Fault } from './fault.ts'
 
-const RENAME = 'POST /api/auth/update-profile'
+const renameRoute = 'POST /api/auth/update-profile'
 
 async function aRenamer() {
   const services = await startServices()
   const token = services.tokenFor()
-  const rename = (nickname = 'a') => services.request(RENAME, { token, body: { nickname } })
+  const rename = (nickname = 'a') => services.request(renameRoute, { token, body: { nickname } })
   return { services, rename, effectCount: () => services.effects('nickname.changed').length }
 }
 
@@ -31,7 +31,7 @@ test.each<[string, Fault, string, number]>([
   ['padBodyTo', faults.padBodyTo(18), '200 application/json {"nickname":"a"}  ', 1],
 ])('%s', async (_name, fault, arrives, effects) => {
   const { services, rename, effectCount } = await aRenamer()
-  services.faults.next(RENAME, fault)
+  services.faults.next(renameRoute, fault)
   expect(await whatArrives(rename())).toBe(arrives)
   expect(effectCount()).toBe(effects)
 })
@@ -45,12 +45,12 @@ test('an order holds for its own requests, as often as was said or until it is w
   expect([await status(), await status(), await status(), await status()]).toEqual([503, 503, 502, 502])
   withdraw()
   expect(await status()).toBe(200)
-  expect(services.requests(RENAME)).toHaveLength(5)
+  expect(services.requests(renameRoute)).toHaveLength(5)
 })
 
 test('out of order: the first request is served first and answered last', async () => {
   const { services, rename, effectCount } = await aRenamer()
-  services.faults.next(RENAME, faults.answerOutOfOrder(), 2)
+  services.faults.next(renameRoute, faults.answerOutOfOrder(), 2)
   let firstAnswered = false
   const first = rename('first').then(() => (firstAnswered = true))
   await expect.poll(effectCount).toBe(1)
@@ -62,7 +62,7 @@ test('out of order: the first request is served first and answered last', async 
 
 test('a held answer leaves when it is released, and does not keep the services from stopping', async () => {
   const { services, rename } = await aRenamer()
-  const [released, forgotten] = [services.hold(RENAME), services.hold(RENAME)]
+  const [released, forgotten] = [services.hold(renameRoute), services.hold(renameRoute)]
   const first = rename()
   await released.arrived
   const second = whatArrives(rename())

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { eachOnce, readForm, readJson } from './body.ts'
 import { Refusal } from './refusal.ts'
-import { KIB, type ReceivedRequest, tooLarge } from './request.ts'
+import { kib, type ReceivedRequest, tooLarge } from './request.ts'
 import { appVersion, checked, matching, uuid } from './schemas.ts'
 
 export interface Caller {
@@ -45,7 +45,7 @@ export interface Call<Who, Params, Query, Body> {
   request: RoutedRequest
 }
 
-const USUAL_LIMIT_BYTES = 64 * KIB
+const usualLimitBytes = 64 * kib
 
 const traceHeaders = v.object({
   'x-request-id': matching(/^[a-zA-Z0-9-]{8,100}$/),
@@ -84,7 +84,7 @@ function nobody(token: string | undefined): void {
 }
 
 async function checkBody(expected: Expectation<unknown, unknown, unknown, unknown>, request: ReceivedRequest) {
-  const { body, form, invalidCode, limitBytes = USUAL_LIMIT_BYTES } = expected
+  const { body, form, invalidCode, limitBytes = usualLimitBytes } = expected
   if (request.body.length > limitBytes) throw tooLarge(limitBytes)
   if (body) return checked('body', body, readJson(request, limitBytes), invalidCode)
   if (form) return checked('body', form, await readForm(request), invalidCode)

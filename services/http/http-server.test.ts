@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest'
 import { faults, startServices, traceHeaders } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
 
-const RENAME = 'POST /api/auth/update-profile'
+const renameRoute = 'POST /api/auth/update-profile'
 
 interface Sent {
   headers?: Record<string, string | undefined>
@@ -38,10 +38,10 @@ test.each<[string, Sent, string]>([
   ['GET /api/auth/avatar?size=96&size=96', {}, '422 query.size is given twice'],
   ['GET /api/auth/avatar-library', {}, '400 This route takes no bearer token'],
   ['POST /api/auth/logout', { body: '{}' }, '400 This route takes no body'],
-  [RENAME, { body: '{' }, '400 The body is not JSON'],
-  [RENAME, { body: '{}', headers: { 'content-type': 'text/plain' } }, '415 Content-Type must be application/json'],
-  [RENAME, { body: '{"nickname":1,"age":2}' }, '422 body.nickname must be string; body.age is not known'],
-  [RENAME, { body: ' '.repeat(65_537) }, '413 The body may have at most 65536 bytes'],
+  [renameRoute, { body: '{' }, '400 The body is not JSON'],
+  [renameRoute, { body: '{}', headers: { 'content-type': 'text/plain' } }, '415 Content-Type must be application/json'],
+  [renameRoute, { body: '{"nickname":1,"age":2}' }, '422 body.nickname must be string; body.age is not known'],
+  [renameRoute, { body: ' '.repeat(65_537) }, '413 The body may have at most 65536 bytes'],
 ])('%s with something wrong (%#) is told what it was', async (address, sent, told) => {
   const services = await startServices()
   const usual = {
@@ -66,17 +66,17 @@ describe('an idempotency key', () => {
     const services = await startServices()
     const headers = { 'idempotency-key': 'rename-1' }
     const rename = (nickname: string, token = services.tokenFor()) =>
-      services.request(RENAME, { token, headers, body: { nickname } })
+      services.request(renameRoute, { token, headers, body: { nickname } })
     return { services, rename }
   }
 
   test('gets the first answer again, after a lost answer and a restart, with one effect', async () => {
     const { services, rename } = await aRenamer()
-    services.faults.next(RENAME, faults.loseAnswer())
+    services.faults.next(renameRoute, faults.loseAnswer())
     await expect(rename('甲')).rejects.toThrow()
     await services.stop()
     await services.resume()
-    services.faults.next(RENAME, faults.answerTwice())
+    services.faults.next(renameRoute, faults.answerTwice())
     expect((await answerOf(rename('甲'))).body).toEqual({ nickname: '甲' })
     expect(services.effects('nickname.changed')).toHaveLength(1)
   })

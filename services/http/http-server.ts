@@ -22,13 +22,13 @@ interface Neighbours {
   faults?: FaultSwitches
 }
 
-const LOOPBACK = '127.0.0.1'
+const loopback = '127.0.0.1'
 
 /** Outlasts the pauses between the application's polls, so that no connection is closed just as it is used again. */
-const KEEP_ALIVE_MS = 120_000
+const keepAliveMs = 120_000
 
 export class HttpServer {
-  private readonly server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (message, response) => {
+  private readonly server = createServer({ keepAliveTimeout: keepAliveMs }, (message, response) => {
     void this.exchange(message, response)
   })
   private readonly open = new Set<AbortController>()
@@ -37,8 +37,8 @@ export class HttpServer {
 
   /** Answers the origin. Port 0 takes a free one. */
   async listen(port: number): Promise<string> {
-    await once(this.server.listen(port, LOOPBACK), 'listening')
-    return `http://${LOOPBACK}:${(this.server.address() as AddressInfo).port}`
+    await once(this.server.listen(port, loopback), 'listening')
+    return `http://${loopback}:${(this.server.address() as AddressInfo).port}`
   }
 
   async close(): Promise<void> {

@@ -11,11 +11,11 @@ export interface ReceivedRequest {
   body: Buffer
 }
 
-export const KIB = 1024
-export const MIB = 1024 * KIB
+export const kib = 1024
+export const mib = 1024 * kib
 
 /** No route takes more; most take far less. */
-const LARGEST_BODY_BYTES = 129 * MIB
+const largestBodyBytes = 129 * mib
 
 export async function receive(message: IncomingMessage): Promise<ReceivedRequest> {
   const [path = '', ...query] = (message.url ?? '').split('?')
@@ -24,9 +24,9 @@ export async function receive(message: IncomingMessage): Promise<ReceivedRequest
   // What is too much is read and dropped: a sender that is cut off never sees the refusal.
   for await (const chunk of message) {
     size += chunk.length
-    if (size <= LARGEST_BODY_BYTES) chunks.push(chunk)
+    if (size <= largestBodyBytes) chunks.push(chunk)
   }
-  if (size > LARGEST_BODY_BYTES) throw tooLarge(LARGEST_BODY_BYTES)
+  if (size > largestBodyBytes) throw tooLarge(largestBodyBytes)
   return {
     method: message.method ?? '',
     path,

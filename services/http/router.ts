@@ -10,7 +10,7 @@ interface Entry {
   route: Route
 }
 
-const LOOPBACK_HOST = /^(127\.0\.0\.1|localhost)(:\d+)?$/
+const loopbackHost = /^(127\.0\.0\.1|localhost)(:\d+)?$/
 
 /** Matches paths letter by letter: no trailing slash is forgiven, nothing is decoded, nothing is redirected. */
 export class Router {
@@ -28,7 +28,7 @@ export class Router {
 
   async serve(request: Omit<RoutedRequest, 'params'>): Promise<Reply> {
     // Without this, any web page could reach the server by pointing a name of its own at 127.0.0.1.
-    if (!LOOPBACK_HOST.test(request.headers.host ?? '')) {
+    if (!loopbackHost.test(request.headers.host ?? '')) {
       throw new Refusal(421, 'HOST_UNKNOWN', 'Host must be 127.0.0.1 or localhost')
     }
     const { route, pattern } = this.entryFor(request.method, request.path)

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { Refusal } from './refusal.ts'
 
-const MOST_COMPLAINTS = 5
+const mostComplaints = 5
 
 export const matching = (pattern: RegExp) => v.pipe(v.string(), v.regex(pattern))
 export const textUpTo = (length: number) => v.pipe(v.string(), v.nonEmpty(), v.maxLength(length))
@@ -38,7 +38,7 @@ export function checked<Output>(
 
 export function complaints(part: string, issues: v.BaseIssue<unknown>[]): string {
   return issues
-    .slice(0, MOST_COMPLAINTS)
+    .slice(0, mostComplaints)
     .map(issue => complaintAbout(part, issue))
     .join('; ')
 }

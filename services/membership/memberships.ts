@@ -1,6 +1,6 @@
 import type { Ground } from '../ground.ts'
 import { Refusal } from '../http/refusal.ts'
-import { DAY_MS, HOUR_MS, isoTime } from '../store/durations.ts'
+import { dayMs, hourMs, isoTime } from '../store/durations.ts'
 
 const tiers = {
   lite: { rank: 1, name: 'Lite', tokens: { '5h': 2_000_000, week: 10_000_000 } },
@@ -10,8 +10,8 @@ const tiers = {
 }
 
 const windows = [
-  { kind: '5h', lengthMs: 5 * HOUR_MS, code: 'QUOTA_5H_EXCEEDED', message: '五小时额度已用完' },
-  { kind: 'week', lengthMs: 7 * DAY_MS, code: 'QUOTA_WEEK_EXCEEDED', message: '周额度已用完' },
+  { kind: '5h', lengthMs: 5 * hourMs, code: 'QUOTA_5H_EXCEEDED', message: '五小时额度已用完' },
+  { kind: 'week', lengthMs: 7 * dayMs, code: 'QUOTA_WEEK_EXCEEDED', message: '周额度已用完' },
 ] as const
 
 export type Tier = keyof typeof tiers
@@ -38,7 +38,7 @@ export class Memberships {
   /** Charges all that one window allows. The week is charged a day back, so that the five hours stay free. */
   useUp(accountId: number, kind: UsageWindow['kind']): void {
     const { tokens } = tiers[this.requireTier(accountId)]
-    this.charge(accountId, tokens[kind], this.ground.now() - (kind === 'week' ? DAY_MS : 0))
+    this.charge(accountId, tokens[kind], this.ground.now() - (kind === 'week' ? dayMs : 0))
   }
 
   profileFields(accountId: number) {

@@ -1,8 +1,8 @@
 import { startServices } from '../../tests/support/services.ts'
 import type { Model } from './model.ts'
 
-const BASE = '/api/model/v1'
-export const RESPONSES = `POST ${BASE}/responses`
+const base = '/api/model/v1'
+export const responses = `POST ${base}/responses`
 const recoveryKey = (digit: string) => `recovery:${digit.repeat(64)}`
 
 export const message = (role: string, text: string) => ({
@@ -25,13 +25,13 @@ export async function aGatewayClient(model?: Model) {
     services,
     ask(changes: object = {}, { key = 'a', signal }: { key?: string; signal?: AbortSignal } = {}) {
       const body = { model: 'vrd-default', input: [message('user', '你好')], stream: true, ...changes }
-      return services.request(RESPONSES, { token: ownToken, body, headers: headersFor(key), signal })
+      return services.request(responses, { token: ownToken, body, headers: headersFor(key), signal })
     },
     resume: (id: string, after: number, token = ownToken) =>
-      services.request(`GET ${BASE}/requests/${id}/events?after=${after}`, { token, headers: headersFor('a') }),
+      services.request(`GET ${base}/requests/${id}/events?after=${after}`, { token, headers: headersFor('a') }),
     lookUp: (key: string, token = ownToken) =>
-      services.request(`GET ${BASE}/requests/lookup?idempotency_key=${recoveryKey(key)}`, { token }),
-    cancel: (id: string, token = ownToken) => services.request(`POST ${BASE}/requests/${id}/cancel`, { token }),
+      services.request(`GET ${base}/requests/lookup?idempotency_key=${recoveryKey(key)}`, { token }),
+    cancel: (id: string, token = ownToken) => services.request(`POST ${base}/requests/${id}/cancel`, { token }),
   }
 }
 

@@ -5,8 +5,8 @@ import { faults, steps } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
 import { startServer } from '../server.ts'
 import { readSettings } from '../settings.ts'
-import { HOUR_MS } from '../store/durations.ts'
-import { aGatewayClient, idOf, message, RESPONSES, readStream } from './gateway.fixture.ts'
+import { hourMs } from '../store/durations.ts'
+import { aGatewayClient, idOf, message, readStream, responses } from './gateway.fixture.ts'
 
 const { call, fail, reportUsage, say, silence, stopLate, think, truncate } = steps
 
@@ -59,7 +59,7 @@ describe('a stream that breaks', () => {
     const { services, ask, resume, lookUp } = await aGatewayClient()
     const released = deferred<void>()
     services.model.next([silence(released.promise), say('还在')])
-    services.faults.next(RESPONSES, faults.loseAnswer())
+    services.faults.next(responses, faults.loseAnswer())
     await expect(ask()).rejects.toThrow()
 
     const { status, body } = await answerOf(ask())
@@ -75,7 +75,7 @@ describe('a stream that breaks', () => {
   test('with the services keeps what was sent, and ends as failed', async () => {
     const { services, ask, resume } = await aGatewayClient()
     services.model.next([say('一半'), silence()])
-    services.faults.next(RESPONSES, faults.cutAfter(4))
+    services.faults.next(responses, faults.cutAfter(4))
     const { id } = await readStream(ask())
     await services.stop()
     await services.resume()
@@ -88,7 +88,7 @@ describe('a stream that breaks', () => {
     const { services } = await aGatewayClient()
     services.model.next([silence()])
     const body = { model: 'vrd-default', input: [message('user', '你好')], stream: true }
-    const response = await services.request(RESPONSES, {
+    const response = await services.request(responses, {
       token: services.tokenFor(),
       body,
       headers: { accept: 'text/event-stream' },
@@ -112,7 +112,7 @@ test('a second server that finds its port taken leaves the running requests of t
 describe('a cancel', () => {
   test('ends the stream, and may be repeated', async () => {
     const { services, ask, cancel } = await aGatewayClient()
-    services.model.next([silence(HOUR_MS), say('太迟了')])
+    services.model.next([silence(hourMs), say('太迟了')])
     const response = await ask()
     const receipt = { request_id: idOf(response), status: 'cancelled', stop_confirmed: true }
     expect((await answerOf(cancel(idOf(response)))).body).toEqual(receipt)
@@ -162,7 +162,7 @@ test('every failure code reaches the application in the form that it reads', asy
 test('an answer can be cut short, or sent twice', async () => {
   const { services, ask } = await aGatewayClient()
   services.model.next([truncate(), say('不会说出')])
-  services.faults.next(RESPONSES, faults.answerTwice())
+  services.faults.next(responses, faults.answerTwice())
   expect(await readStream(ask())).toMatchObject({
     numbers: [1, 1, 2, 2],
     last: { response: { status: 'incomplete', incomplete_details: { reason: 'max_output_tokens' } } },
@@ -195,7 +195,7 @@ test('tokens are charged until the quota refuses, for five hours; without a memb
     title: '五小时额度已用完',
     description: expect.stringContaining('预计于'),
   })
-  services.advanceClock(5 * HOUR_MS)
+  services.advanceClock(5 * hourMs)
   expect((await readStream(ask({}, { key: 'b' }))).last.type).toBe('response.completed')
 
   services.office.memberships.useUp(services.trial.id, 'week')

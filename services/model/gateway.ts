@@ -23,7 +23,7 @@ interface Neighbours {
 }
 
 /** How long a cancel waits for the model before it answers that the request is still running. */
-const STOP_WAIT_MS = 100
+const stopWaitMs = 100
 
 const endings = new Map<string, RequestStatus>([
   ['response.completed', 'completed'],
@@ -88,7 +88,7 @@ export class Gateway {
   async cancel(accountId: number, id: string, signal: AbortSignal) {
     requireOwn(accountId, this.log.find(id))
     this.stop(id)
-    await this.neighbours.ground.wakeups.until(() => !this.log.isRunning(id), { signal, waitMs: STOP_WAIT_MS })
+    await this.neighbours.ground.wakeups.until(() => !this.log.isRunning(id), { signal, waitMs: stopWaitMs })
     return receiptOf(requireOwn(accountId, this.log.find(id)))
   }
 

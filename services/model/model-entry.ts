@@ -1,4 +1,4 @@
-export const DEFAULT_MODEL_ID = 'vrd-default'
+export const defaultModelId = 'vrd-default'
 
 /** A model as the directory lists it. */
 export interface ModelEntry {

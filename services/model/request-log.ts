@@ -1,5 +1,5 @@
 import type { Ground } from '../ground.ts'
-import { DAY_MS } from '../store/durations.ts'
+import { dayMs } from '../store/durations.ts'
 import type { ModelEvent } from './model.ts'
 
 export type RequestStatus = 'running' | 'completed' | 'incomplete' | 'failed' | 'cancelled'
@@ -14,9 +14,9 @@ export interface LoggedRequest {
   status: RequestStatus
 }
 
-const KEPT_MS = DAY_MS
-const EVENTS_PER_READ = 256
-const SELECT_REQUEST = `
+const keptMs = dayMs
+const eventsPerRead = 256
+const selectRequest = `
   SELECT id, account_id AS accountId, http_request_id AS httpRequestId, key_hash AS keyHash, fingerprint, status
   FROM model_requests`
 
@@ -31,7 +31,7 @@ export class RequestLog {
       CREATE TABLE IF NOT EXISTS model_events (
         request_id TEXT NOT NULL REFERENCES model_requests ON DELETE CASCADE, number INTEGER NOT NULL,
         data TEXT NOT NULL, PRIMARY KEY (request_id, number))`)
-    ground.database.run('DELETE FROM model_requests WHERE accepted_at < ?', ground.now() - KEPT_MS)
+    ground.database.run('DELETE FROM model_requests WHERE accepted_at < ?', ground.now() - keptMs)
   }
 
   add({ id, accountId, httpRequestId, keyHash, fingerprint, status }: LoggedRequest): void {
@@ -40,15 +40,15 @@ export class RequestLog {
   }
 
   find(id: string): LoggedRequest | undefined {
-    return this.ground.database.find(`${SELECT_REQUEST} WHERE id = ?`, id)
+    return this.ground.database.find(`${selectRequest} WHERE id = ?`, id)
   }
 
   findByKey(accountId: number, keyHash: string): LoggedRequest | undefined {
-    return this.ground.database.find(`${SELECT_REQUEST} WHERE account_id = ? AND key_hash = ?`, accountId, keyHash)
+    return this.ground.database.find(`${selectRequest} WHERE account_id = ? AND key_hash = ?`, accountId, keyHash)
   }
 
   allRunning(): LoggedRequest[] {
-    return this.ground.database.all(`${SELECT_REQUEST} WHERE status = 'running'`)
+    return this.ground.database.all(`${selectRequest} WHERE status = 'running'`)
   }
 
   append(id: string, event: ModelEvent): void {
@@ -78,7 +78,7 @@ export class RequestLog {
     for (let sent = after; ; ) {
       await wakeups.until(() => this.eventCount(id) > sent || !this.isRunning(id), { signal })
       const events = database.all<{ data: string }>(
-        `SELECT data FROM model_events WHERE request_id = ? AND number > ? ORDER BY number LIMIT ${EVENTS_PER_READ}`,
+        `SELECT data FROM model_events WHERE request_id = ? AND number > ? ORDER BY number LIMIT ${eventsPerRead}`,
         id,
         sent,
       )

@@ -1,41 +1,41 @@
 import * as v from 'valibot'
 import type { BackOffice } from '../back-office.ts'
 import { eventStream, json } from '../http/reply.ts'
-import { MIB } from '../http/request.ts'
+import { mib } from '../http/request.ts'
 import { type Route, route } from '../http/route.ts'
 import { checked, digitsIn, matching } from '../http/schemas.ts'
 import type { Gateway } from './gateway.ts'
-import { DEFAULT_MODEL_ID } from './model-entry.ts'
+import { defaultModelId } from './model-entry.ts'
 import { modelRequest } from './model-request.ts'
 
-const BASE = '/api/model/v1'
-const RECOVERY_HEADER = 'x-vrd-stream-recovery'
+const base = '/api/model/v1'
+const recoveryHeader = 'x-vrd-stream-recovery'
 const recoveryKey = matching(/^recovery:[a-f0-9]{64}$/)
 
 const streamHeaders = v.object({ accept: v.literal('text/event-stream') })
 const resumableHeaders = v.object({
   ...streamHeaders.entries,
-  [RECOVERY_HEADER]: v.literal('v1'),
+  [recoveryHeader]: v.literal('v1'),
   'x-vrd-gateway-error-contract': v.literal('2'),
   'idempotency-key': recoveryKey,
 })
 
 const params = v.object({ id: v.string() })
-const ask = { headers: streamHeaders, body: modelRequest, limitBytes: 48 * MIB }
+const ask = { headers: streamHeaders, body: modelRequest, limitBytes: 48 * mib }
 const resume = { headers: resumableHeaders, params, query: v.strictObject({ after: digitsIn(0) }) }
 const lookup = { query: v.strictObject({ idempotency_key: recoveryKey }) }
 
 export function modelRoutes({ sessions, memberships }: BackOffice, gateway: Gateway): Route[] {
   const signedIn = { caller: sessions.required }
   return [
-    route(`GET ${BASE}/models`, signedIn, ({ caller }) => {
+    route(`GET ${base}/models`, signedIn, ({ caller }) => {
       memberships.requireTier(caller.accountId)
       const { entries, capabilities } = gateway.model
-      return json({ vrd_models: entries, data: entries, default_model: DEFAULT_MODEL_ID, capabilities })
+      return json({ vrd_models: entries, data: entries, default_model: defaultModelId, capabilities })
     }),
 
-    route(`POST ${BASE}/responses`, { ...signedIn, ...ask }, ({ caller, body, request }) => {
-      const isResumable = RECOVERY_HEADER in request.headers
+    route(`POST ${base}/responses`, { ...signedIn, ...ask }, ({ caller, body, request }) => {
+      const isResumable = recoveryHeader in request.headers
       if (isResumable) checked('headers', resumableHeaders, request.headers)
       const id = gateway.accept(caller.accountId, body, request)
       // Nobody will come back for a stream that can't be resumed.
@@ -43,20 +43,20 @@ export function modelRoutes({ sessions, memberships }: BackOffice, gateway: Gate
       return eventStream(gateway.events(caller.accountId, id, 0, request.signal), receiptHeaders(id, isResumable))
     }),
 
-    route(`GET ${BASE}/requests/:id/events`, { ...signedIn, ...resume }, ({ caller, params, query, request }) =>
+    route(`GET ${base}/requests/:id/events`, { ...signedIn, ...resume }, ({ caller, params, query, request }) =>
       eventStream(gateway.events(caller.accountId, params.id, query.after, request.signal), receiptHeaders(params.id)),
     ),
 
-    route(`GET ${BASE}/requests/lookup`, { ...signedIn, ...lookup }, ({ caller, query }) =>
+    route(`GET ${base}/requests/lookup`, { ...signedIn, ...lookup }, ({ caller, query }) =>
       json(gateway.lookUp(caller.accountId, query.idempotency_key)),
     ),
 
-    route(`POST ${BASE}/requests/:id/cancel`, { ...signedIn, params }, async ({ caller, params, request }) =>
+    route(`POST ${base}/requests/:id/cancel`, { ...signedIn, params }, async ({ caller, params, request }) =>
       json(await gateway.cancel(caller.accountId, params.id, request.signal)),
     ),
   ]
 }
 
 function receiptHeaders(id: string, isResumable = true) {
-  return { 'x-virelo-request-id': id, ...(isResumable && { [RECOVERY_HEADER]: 'v1' }) }
+  return { 'x-virelo-request-id': id, ...(isResumable && { [recoveryHeader]: 'v1' }) }
 }

@@ -4,15 +4,15 @@ import { newId } from '../store/tokens.ts'
 import { AnswerWriter, type WrittenCall } from './answer-writer.ts'
 import { ModelFailure } from './failure.ts'
 import type { Model, ModelEvent } from './model.ts'
-import { DEFAULT_MODEL_ID, type ModelEntry } from './model-entry.ts'
+import { defaultModelId, type ModelEntry } from './model-entry.ts'
 import { type ModelRequest, textOf, toolsOf } from './model-request.ts'
 import { defaultScript } from './scripts/default-script.ts'
 import type { Answer, Script, Step, Wait } from './scripts/language.ts'
 import { answerDue } from './scripts/replay.ts'
 
-const QUICK_MODEL_ID = 'vrd-quick'
-const TEXT_PIECE = /.{1,6}/gsu
-const BYTES_PER_TOKEN = 4
+const quickModelId = 'vrd-quick'
+const textPiece = /.{1,6}/gsu
+const bytesPerToken = 4
 
 const abilities = {
   max_input_tokens: 256_000,
@@ -27,8 +27,8 @@ export class ScriptedModel implements Model {
   readonly description = 'the scripted model'
   readonly isMetered = true
   entries: ModelEntry[] = [
-    { id: DEFAULT_MODEL_ID, display_name: '演示模型', description: '按脚本演示：读表格、画图、写报告', ...abilities },
-    { id: QUICK_MODEL_ID, display_name: '演示模型（快速）', description: '同一套脚本，回答立即出现', ...abilities },
+    { id: defaultModelId, display_name: '演示模型', description: '按脚本演示：读表格、画图、写报告', ...abilities },
+    { id: quickModelId, display_name: '演示模型（快速）', description: '同一套脚本，回答立即出现', ...abilities },
   ]
   capabilities: Record<string, unknown> = {}
   script: Script = defaultScript
@@ -57,9 +57,9 @@ export class ScriptedModel implements Model {
     switch (step.kind) {
       case 'message':
       case 'reasoning':
-        for (const [piece] of step.text.matchAll(TEXT_PIECE)) {
+        for (const [piece] of step.text.matchAll(textPiece)) {
           yield* writer.write(step.kind, piece)
-          await (this.paceMs && request.model !== QUICK_MODEL_ID ? waitFor(this.paceMs, signal) : nextTurn())
+          await (this.paceMs && request.model !== quickModelId ? waitFor(this.paceMs, signal) : nextTurn())
         }
         return
       case 'call':
@@ -90,7 +90,7 @@ function inputText(input: object | string, isFreeform: boolean): string {
 }
 
 function usageOf({ instructions = '', input }: ModelRequest, steps: Answer) {
-  const tokensIn = (text: string) => Math.ceil(Buffer.byteLength(text) / BYTES_PER_TOKEN)
+  const tokensIn = (text: string) => Math.ceil(Buffer.byteLength(text) / bytesPerToken)
   const reported = steps.find(step => step.kind === 'usage')?.inputTokens
   return {
     inputTokens: reported ?? tokensIn(instructions + input.map(textOf).join('')),

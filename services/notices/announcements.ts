@@ -17,9 +17,9 @@ interface Receipt {
   event_type: string
 }
 
-const UNSEEN = 'unseen'
-const receiptRanks: Record<string, number> = { [UNSEEN]: 0, seen: 1, dismissed: 3, acknowledged: 3 }
-const OTHER_RECEIPT_RANK = 2
+const unseen = 'unseen'
+const receiptRanks: Record<string, number> = { [unseen]: 0, seen: 1, dismissed: 3, acknowledged: 3 }
+const otherReceiptRank = 2
 
 export class Announcements {
   constructor(private readonly ground: Ground) {
@@ -61,7 +61,7 @@ export class Announcements {
 
   /** A state never moves back: what was dismissed isn't merely seen afterwards. */
   receiptState(accountId: number, id: number, revision: number): string {
-    const rank = (state: string) => receiptRanks[state] ?? OTHER_RECEIPT_RANK
+    const rank = (state: string) => receiptRanks[state] ?? otherReceiptRank
     const receipts = this.ground.database.all<Pick<Receipt, 'event_type'>>(
       `SELECT event_type FROM announcement_receipts
        WHERE account_id = ? AND announcement_id = ? AND revision = ? ORDER BY rowid`,
@@ -69,7 +69,7 @@ export class Announcements {
       id,
       revision,
     )
-    return receipts.reduce((state, { event_type }) => (rank(event_type) > rank(state) ? event_type : state), UNSEEN)
+    return receipts.reduce((state, { event_type }) => (rank(event_type) > rank(state) ? event_type : state), unseen)
   }
 
   record(accountId: number, id: number, { event_id, revision, event_type }: Receipt): void {

@@ -1,6 +1,6 @@
 import semver from 'semver'
 import type { Ground } from '../ground.ts'
-import { HOUR_MS, isoTime } from '../store/durations.ts'
+import { hourMs, isoTime } from '../store/durations.ts'
 import { sha256 } from '../store/tokens.ts'
 
 interface Rules {
@@ -11,8 +11,8 @@ interface Rules {
   reason: string
 }
 
-const NO_RULES: Rules = { min_supported_version: '0.0.0', target_version: '', reason: '' }
-const LIFETIME_MS = HOUR_MS
+const noRules: Rules = { min_supported_version: '0.0.0', target_version: '', reason: '' }
+const lifetimeMs = hourMs
 
 /** Which versions of the application may still be used. */
 export class ReleasePolicy {
@@ -31,7 +31,7 @@ export class ReleasePolicy {
   current(): Rules & { policy_revision: number } {
     const sql = 'SELECT revision, rules FROM release_rules ORDER BY revision DESC LIMIT 1'
     const { revision = 0, rules = '{}' } = this.ground.database.find<{ revision: number; rules: string }>(sql) ?? {}
-    return { ...NO_RULES, ...JSON.parse(rules), policy_revision: revision }
+    return { ...noRules, ...JSON.parse(rules), policy_revision: revision }
   }
 
   answerFor(version: string, channel: string) {
@@ -39,7 +39,7 @@ export class ReleasePolicy {
     const state = stateOf(version, rules)
     const latest_version = rules.target_version
     const policy = { ...rules, state, update_required: state === 'blocked', latest_version, manifest_channel: channel }
-    const answer = { policy, expires_at: isoTime(this.ground.now() + LIFETIME_MS) }
+    const answer = { policy, expires_at: isoTime(this.ground.now() + lifetimeMs) }
     return { ...answer, policy_hash: sha256(canonicalJson(answer)) }
   }
 }

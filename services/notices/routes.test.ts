@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { startServices } from '../../tests/support/services.ts'
 import { answerOf } from '../answers.fixture.ts'
 
-const BASE = '/api/v1/client'
+const base = '/api/v1/client'
 const machine = { platform: 'linux', architecture: 'x64' }
 const client = { ...machine, channel: 'beta', version: '0.1.0' }
 
@@ -11,7 +11,7 @@ async function aNoticeReader() {
   const services = await startServices()
   const token = services.tokenFor()
   const get = async (path: string, query: Record<string, string>, bearer?: string) =>
-    (await answerOf(services.request(`GET ${BASE}/${path}?${new URLSearchParams(query)}`, { token: bearer }))).body
+    (await answerOf(services.request(`GET ${base}/${path}?${new URLSearchParams(query)}`, { token: bearer }))).body
   return {
     services,
     policy: () => get('release-policy', { ...client, app_id: 'vrd-desktop', installation_id: 'a'.repeat(36) }),
@@ -20,7 +20,7 @@ async function aNoticeReader() {
     confirm(id: number, event_type: string, digit: string) {
       const receipt = { event_id: `vrd-${digit.repeat(32)}`, revision: 1, event_type, client_version: '0.1.0' }
       const body = { ...machine, ...receipt, metadata: {} }
-      return services.request(`POST ${BASE}/announcements/${id}/events`, { token, body })
+      return services.request(`POST ${base}/announcements/${id}/events`, { token, body })
     },
   }
 }

@@ -3,7 +3,7 @@ import type { BackOffice } from '../back-office.ts'
 import { content, json } from '../http/reply.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { appVersion, digitsIn, integerIn, matching, platform, textUpTo } from '../http/schemas.ts'
-import { SECOND_MS } from '../store/durations.ts'
+import { secondMs } from '../store/durations.ts'
 import { sha256 } from '../store/tokens.ts'
 
 const machine = { platform, architecture: textUpTo(32) }
@@ -41,7 +41,7 @@ const receipt = {
 }
 
 const downloadQuery = v.strictObject({ channel: v.optional(client.channel) })
-const NO_DOWNLOADS = '本地服务不提供安装包。要更新 Virelo，请取得新版源代码，再运行 npm start。'
+const noDownloads = '本地服务不提供安装包。要更新 Virelo，请取得新版源代码，再运行 npm start。'
 
 export function noticeRoutes({ sessions, announcements, releasePolicy }: BackOffice): Route[] {
   const signedIn = { caller: sessions.required }
@@ -53,7 +53,7 @@ export function noticeRoutes({ sessions, announcements, releasePolicy }: BackOff
     ),
 
     // The download page, which the application opens in the user's browser.
-    route('GET /updates/vrd/', { query: downloadQuery }, () => content('text/plain; charset=utf-8', NO_DOWNLOADS)),
+    route('GET /updates/vrd/', { query: downloadQuery }, () => content('text/plain; charset=utf-8', noDownloads)),
 
     route('GET /api/v1/client/announcements', { ...signedIn, query: listQuery }, ({ caller }) => {
       const items = announcements.current().map(item => ({
@@ -64,7 +64,7 @@ export function noticeRoutes({ sessions, announcements, releasePolicy }: BackOff
     }),
 
     route('GET /api/v1/client/announcement-changes', { ...signedIn, query: watchQuery }, async call => {
-      const limits = { signal: call.request.signal, waitMs: call.query.wait_seconds * SECOND_MS }
+      const limits = { signal: call.request.signal, waitMs: call.query.wait_seconds * secondMs }
       await sessions.hold(call.caller, () => revision() !== call.query.since, limits)
       return json({ schema_version: 'vrd.announcement-changes/v1', revision: revision() })
     }),

@@ -1,11 +1,11 @@
 import type { Ground } from '../ground.ts'
-import { DAY_MS } from '../store/durations.ts'
+import { dayMs } from '../store/durations.ts'
 
 type ReportKind = 'telemetry' | 'activity' | 'observation'
 
 /** The client gives an event up after as long, so no repeat of a forgotten one can come. */
-const KEPT_MS = 7 * DAY_MS
-const ANONYMOUS = 0
+const keptMs = 7 * dayMs
+const anonymous = 0
 
 /** What the application reports about itself. An event that is sent again is stored once. */
 export class Reports {
@@ -14,14 +14,14 @@ export class Reports {
       CREATE TABLE IF NOT EXISTS reports (
         kind TEXT NOT NULL, account_id INTEGER NOT NULL, event_id TEXT NOT NULL,
         received_at INTEGER NOT NULL, event TEXT NOT NULL, PRIMARY KEY (kind, account_id, event_id))`)
-    ground.database.run('DELETE FROM reports WHERE received_at < ?', ground.now() - KEPT_MS)
+    ground.database.run('DELETE FROM reports WHERE received_at < ?', ground.now() - keptMs)
   }
 
   store(kind: ReportKind, accountId: number | undefined, events: { event_id: string }[]) {
     const { database, now, noteEffect } = this.ground
     const receipt = { accepted: [] as string[], duplicates: [] as string[] }
     for (const event of events) {
-      const row = [kind, accountId ?? ANONYMOUS, event.event_id, now(), JSON.stringify(event)]
+      const row = [kind, accountId ?? anonymous, event.event_id, now(), JSON.stringify(event)]
       const isNew = database.run('INSERT OR IGNORE INTO reports VALUES (?, ?, ?, ?, ?)', ...row)
       receipt[isNew ? 'accepted' : 'duplicates'].push(event.event_id)
       if (isNew) noteEffect({ name: `${kind}.stored`, accountId, detail: event })
@@ -30,6 +30,6 @@ export class Reports {
   }
 
   isExpired({ occurred_at }: { occurred_at: string }): boolean {
-    return Date.parse(occurred_at) < this.ground.now() - KEPT_MS
+    return Date.parse(occurred_at) < this.ground.now() - keptMs
   }
 }

@@ -1,16 +1,16 @@
 import * as v from 'valibot'
 import type { BackOffice } from '../back-office.ts'
 import { json } from '../http/reply.ts'
-import { MIB } from '../http/request.ts'
+import { mib } from '../http/request.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { complaints, textUpTo } from '../http/schemas.ts'
 import { activityEvent, observation, supportedObservations, telemetryEvent } from './events.ts'
 import type { Reports } from './reports.ts'
 
-const MOST_EVENTS = 100
-const limitBytes = MIB / 2
+const mostEvents = 100
+const limitBytes = mib / 2
 
-const listOf = <Event>(event: v.GenericSchema<unknown, Event>) => v.pipe(v.array(event), v.maxLength(MOST_EVENTS))
+const listOf = <Event>(event: v.GenericSchema<unknown, Event>) => v.pipe(v.array(event), v.maxLength(mostEvents))
 
 const telemetry = { limitBytes, body: v.strictObject({ events: listOf(telemetryEvent) }) }
 const activity = { limitBytes, body: v.strictObject({ events: listOf(activityEvent) }) }

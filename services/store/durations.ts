@@ -1,7 +1,7 @@
-export const SECOND_MS = 1000
-export const MINUTE_MS = 60 * SECOND_MS
-export const HOUR_MS = 60 * MINUTE_MS
-export const DAY_MS = 24 * HOUR_MS
+export const secondMs = 1000
+export const minuteMs = 60 * secondMs
+export const hourMs = 60 * minuteMs
+export const dayMs = 24 * hourMs
 
 export function isoTime(ms: number): string {
   return new Date(ms).toISOString()
@@ -14,5 +14,5 @@ export function timeLeftMs(endsAt: number, lengthMs: number, now: number): numbe
 }
 
 export function wholeSeconds(ms: number): number {
-  return Math.ceil(ms / SECOND_MS)
+  return Math.ceil(ms / secondMs)
 }

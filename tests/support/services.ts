@@ -47,7 +47,7 @@ interface RequestOptions {
 }
 
 /** Far too cheap for real passwords; it saves every test a tenth of a second. */
-const TEST_PASSWORD_COST = 16
+const testPasswordCost = 16
 
 /** The local services inside this process, on a free port and with a data folder of their own. */
 export class TestServices {
@@ -105,7 +105,7 @@ export class TestServices {
       ...this.settings,
       port: this.server ? Number(new URL(this.origin).port) : 0,
       dataFolder: this.dataFolder,
-      passwordCost: TEST_PASSWORD_COST,
+      passwordCost: testPasswordCost,
       model: this.options.model ?? this.model,
       faults: this.faults,
       now: () => Date.now() + this.clockOffsetMs,

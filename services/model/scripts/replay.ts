@@ -2,7 +2,7 @@ import { type InputItem, isCall, isResult, type ModelRequest, textOf, toolsOf } 
 import type { Answer, Script } from './language.ts'
 
 /** The runtime sends its own remarks in the user's role, too. */
-const RUNTIME_NOTE = '<runtime_note>'
+const runtimeNote = '<runtime_note>'
 
 /** Runs a script past the tool results that the request already holds, to the answer that is due now. */
 export function answerDue(script: Script, request: ModelRequest): Answer {
@@ -20,7 +20,7 @@ export function answerDue(script: Script, request: ModelRequest): Answer {
 }
 
 function isUsersOwn(item: InputItem): boolean {
-  return item.type === 'message' && item.role === 'user' && !textOf(item).startsWith(RUNTIME_NOTE)
+  return item.type === 'message' && item.role === 'user' && !textOf(item).startsWith(runtimeNote)
 }
 
 /** In the order of their calls, which need not be the order in which the tools finished. */

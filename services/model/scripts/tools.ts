@@ -3,17 +3,17 @@ import { call, type Step, type Task, type Work } from './language.ts'
 /** A tool failed or was declined. The message is the tool's own answer. */
 export class ToolRefused extends Error {}
 
-const COMMAND_SUCCEEDED = /^Exit code: 0(\n\n?|$)/
-const NO_OUTPUT = '(no output)'
-const PATCH_APPLIED = 'The patch was applied.'
-const COMMAND_WAIT_MS = 60_000
+const commandSucceeded = /^Exit code: 0(\n\n?|$)/
+const noOutput = '(no output)'
+const patchApplied = 'The patch was applied.'
+const commandWaitMs = 60_000
 
 /** Runs a shell command after the given steps, and answers its output. */
 export function* run(command: string, before: Step[] = []): Work<string> {
-  const result = yield* resultOf(call('run_command', { command, wait_ms: COMMAND_WAIT_MS }), before)
-  if (!COMMAND_SUCCEEDED.test(result)) throw new ToolRefused(result)
-  const output = result.replace(COMMAND_SUCCEEDED, '')
-  return output === NO_OUTPUT ? '' : output
+  const result = yield* resultOf(call('run_command', { command, wait_ms: commandWaitMs }), before)
+  if (!commandSucceeded.test(result)) throw new ToolRefused(result)
+  const output = result.replace(commandSucceeded, '')
+  return output === noOutput ? '' : output
 }
 
 /** Writes new files by their paths. The runtime never lets such a patch overwrite one. */
@@ -27,7 +27,7 @@ export function* addFiles(files: Record<string, string>, before: Step[] = []): W
   ])
   const patch = ['*** Begin Patch', ...added, '*** End Patch'].join('\n')
   const result = yield* resultOf(call('apply_patch', { patch }), before)
-  if (!result.startsWith(PATCH_APPLIED)) throw new ToolRefused(result)
+  if (!result.startsWith(patchApplied)) throw new ToolRefused(result)
 }
 
 /** The plan with so many of its steps done, where the runtime shows plans. */

@@ -1,7 +1,7 @@
-import { MIB } from '../../http/request.ts'
+import { mib } from '../../http/request.ts'
 import { ModelFailure } from '../failure.ts'
 
-const LONGEST_EVENT = 16 * MIB
+const longestEvent = 16 * mib
 
 /** The parsed data of each server-sent event, up to `[DONE]` or the end of the stream. */
 export async function* readEventData(stream: AsyncIterable<Uint8Array>): AsyncIterable<unknown> {
@@ -10,7 +10,7 @@ export async function* readEventData(stream: AsyncIterable<Uint8Array>): AsyncIt
   for await (const chunk of stream) {
     const events = (pending + decoder.decode(chunk, { stream: true })).split(/\r?\n\r?\n/)
     pending = events.pop() ?? ''
-    if (pending.length > LONGEST_EVENT) throw new ModelFailure('MODEL_STREAM_FAILED', 'An event is too large')
+    if (pending.length > longestEvent) throw new ModelFailure('MODEL_STREAM_FAILED', 'An event is too large')
     for (const data of events.map(dataOf).filter(Boolean)) {
       if (data === '[DONE]') return
       yield JSON.parse(data)

@@ -9,12 +9,12 @@ import { aGatewayClient, idOf, message, readStream } from '../gateway.fixture.ts
 import { UpstreamModel } from './upstream-model.ts'
 import { readUpstreamSettings } from './upstream-settings.ts'
 
-const KEY = 'key-of-the-user'
+const upstreamKey = 'key-of-the-user'
 
 type Answer = (response: ServerResponse) => unknown
 
 const settingsFor = (url: string) =>
-  readUpstreamSettings({ VIRELO_MODEL_URL: url, VIRELO_MODEL_KEY: KEY, VIRELO_MODEL_NAME: 'real-model' })
+  readUpstreamSettings({ VIRELO_MODEL_URL: url, VIRELO_MODEL_KEY: upstreamKey, VIRELO_MODEL_NAME: 'real-model' })
 
 async function aGatewayBefore(path: string, answer: Answer) {
   const received: { url?: string; authorization?: string; body: unknown }[] = []
@@ -69,7 +69,7 @@ describe('in the Chat Completions form', () => {
     ]
     await readStream(ask({ instructions: '总则', input, tools, reasoning: { effort: 'max' } }))
 
-    expect(received).toMatchObject([{ url: '/v1/chat/completions', authorization: `Bearer ${KEY}` }])
+    expect(received).toMatchObject([{ url: '/v1/chat/completions', authorization: `Bearer ${upstreamKey}` }])
     expect(received[0]?.body).toEqual({
       model: 'real-model',
       stream: true,
@@ -138,12 +138,16 @@ test('in the Responses form events pass unchanged, and can be read again', async
   expect(first.events).toEqual(events)
   expect((await readStream(resume(first.id, 1))).events).toEqual(events.slice(1))
   expect(received).toEqual([
-    { url: '/v1/responses', authorization: `Bearer ${KEY}`, body: { model: 'real-model', input, tools, stream: true } },
+    {
+      url: '/v1/responses',
+      authorization: `Bearer ${upstreamKey}`,
+      body: { model: 'real-model', input, tools, stream: true },
+    },
   ])
 })
 
 test.each<[string, string, Answer, string]>([
-  ['a refused key', '/v1', refusing(401, `Bad key ${KEY}`), 'MODEL_UPSTREAM_REJECTED .*401: Bad key …$'],
+  ['a refused key', '/v1', refusing(401, `Bad key ${upstreamKey}`), 'MODEL_UPSTREAM_REJECTED .*401: Bad key …$'],
   ['too many requests', '/v1', refusing(429), 'MODEL_UPSTREAM_RATE_LIMITED'],
   ['an outage', '/v1', refusing(503), 'MODEL_FAILED .*503'],
   ['a redirect', '/v1', refusing(307), 'MODEL_FAILED .*redirect'],
@@ -180,7 +184,7 @@ test('a cancel closes the connection to the service', async () => {
 
 test('settings that are given by halves are refused, not ignored', () => {
   expect(readUpstreamSettings({})).toBeUndefined()
-  expect(() => readUpstreamSettings({ VIRELO_MODEL_KEY: KEY })).toThrow('VIRELO_MODEL_URL')
+  expect(() => readUpstreamSettings({ VIRELO_MODEL_KEY: upstreamKey })).toThrow('VIRELO_MODEL_URL')
   expect(() => readUpstreamSettings({ VIRELO_MODEL_URL: 'https://models.example/v1' })).toThrow('VIRELO_MODEL_NAME')
   expect(() => settingsFor('file:///v1')).toThrow('VIRELO_MODEL_URL')
   expect(settingsFor('https://models.example/v1/chat/completions?v=2')?.url.href).toBe(

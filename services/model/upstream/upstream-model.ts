@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { type FailureCode, ModelFailure } from '../failure.ts'
 import type { Model, ModelEvent } from '../model.ts'
-import { DEFAULT_MODEL_ID, type ModelEntry } from '../model-entry.ts'
+import { defaultModelId, type ModelEntry } from '../model-entry.ts'
 import type { ModelRequest } from '../model-request.ts'
 import { chatAnswer } from './chat-answer.ts'
 import { chatRequestOf } from './chat-request.ts'
@@ -16,7 +16,7 @@ const cautiousAbilities = {
   supports_search_tool: false,
 } satisfies Partial<ModelEntry>
 
-const LONGEST_REASON = 500
+const longestReason = 500
 
 const responsesEvent = v.looseObject({ type: v.string() })
 const errorInStream = v.union([
@@ -32,8 +32,8 @@ export class UpstreamModel implements Model {
     memories: {
       protocol_version: 1,
       version: 2,
-      extract_model: DEFAULT_MODEL_ID,
-      consolidation_model: DEFAULT_MODEL_ID,
+      extract_model: defaultModelId,
+      consolidation_model: defaultModelId,
       consolidation_effort: 'low',
     },
   }
@@ -43,7 +43,7 @@ export class UpstreamModel implements Model {
   constructor(private readonly settings: UpstreamSettings) {
     const { name, url } = settings
     this.description = `${name} at ${url.host}`
-    this.entries = [{ id: DEFAULT_MODEL_ID, display_name: name, description: url.host, ...cautiousAbilities }]
+    this.entries = [{ id: defaultModelId, display_name: name, description: url.host, ...cautiousAbilities }]
   }
 
   async *answer(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent> {
@@ -87,7 +87,7 @@ export class UpstreamModel implements Model {
     const { key } = this.settings
     // A service that refuses a key may quote it.
     const told = key ? what.replaceAll(key, '…') : what
-    return new ModelFailure(code, `The model service ${told.slice(0, LONGEST_REASON)}`)
+    return new ModelFailure(code, `The model service ${told.slice(0, longestReason)}`)
   }
 }
 

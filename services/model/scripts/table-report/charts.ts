@@ -12,12 +12,12 @@ interface Scale {
 }
 
 const colours = ['#0b646c', '#95590c', '#2c65a3', '#a83e4f', '#4c7021', '#74529b']
-export const MOST_SERIES = colours.length
+export const mostSeries = colours.length
 
-const WIDTH = 720
-const HEIGHT = 440
+const chartWidth = 720
+const chartHeight = 440
 const plot = { left: 72, right: 688, top: 84, bottom: 376 }
-const LONGEST_LABEL = 10
+const longestLabel = 10
 
 export function lineChart(along: NumberColumn, series: NumberColumn[]): Chart {
   const x = scaleOf(along.values, plot.left, plot.right)
@@ -31,7 +31,7 @@ export function lineChart(along: NumberColumn, series: NumberColumn[]): Chart {
       const place = along.values[row]
       return value === undefined || place === undefined ? [] : [`${x.at(place)},${y.at(value)}`]
     })
-    const legendX = plot.left + (index * (plot.right - plot.left)) / MOST_SERIES
+    const legendX = plot.left + (index * (plot.right - plot.left)) / mostSeries
     return [
       `<polyline points="${points.join(' ')}" fill="none" stroke="${colours[index]}" stroke-width="2"/>`,
       `<circle cx="${legendX + 4}" cy="58" r="4" fill="${colours[index]}"/>`,
@@ -65,8 +65,8 @@ function framed(title: string, xName: string, y: Scale, marks: string[]): Chart 
     label(plot.left - 10, y.at(tick) + 4, shown(tick), 'end'),
   ])
   const svg = [
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${HEIGHT}" viewBox="0 0 ${WIDTH} ${HEIGHT}" font-family="sans-serif" font-size="12" fill="#536367">`,
-    `<rect width="${WIDTH}" height="${HEIGHT}" fill="#fff"/>`,
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${chartWidth}" height="${chartHeight}" viewBox="0 0 ${chartWidth} ${chartHeight}" font-family="sans-serif" font-size="12" fill="#536367">`,
+    `<rect width="${chartWidth}" height="${chartHeight}" fill="#fff"/>`,
     `<text x="${plot.left}" y="34" font-size="16" fill="#18262a">${escaped(title)}</text>`,
     label((plot.left + plot.right) / 2, plot.bottom + 46, xName),
     ...grid,
@@ -97,7 +97,7 @@ function label(x: number, y: number, text: string, anchor = 'middle'): string {
 
 function shortened(text: string): string {
   const characters = [...text]
-  return characters.length > LONGEST_LABEL ? `${characters.slice(0, LONGEST_LABEL - 1).join('')}…` : text
+  return characters.length > longestLabel ? `${characters.slice(0, longestLabel - 1).join('')}…` : text
 }
 
 function escaped(text: string): string {

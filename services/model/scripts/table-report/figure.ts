@@ -1,7 +1,7 @@
-import { barChart, type Chart, lineChart, MOST_SERIES } from './charts.ts'
+import { barChart, type Chart, lineChart, mostSeries } from './charts.ts'
 import { asNumbers, type Column, type NumberColumn, summaryOf, type Table } from './table.ts'
 
-const MOST_BARS = 12
+const mostBars = 12
 
 /** Chooses by the table's shape: means by group, else curves along a rising first column, else values by row. */
 export function figureOf(table: Table, numbers: [NumberColumn, ...NumberColumn[]]): Chart {
@@ -9,7 +9,7 @@ export function figureOf(table: Table, numbers: [NumberColumn, ...NumberColumn[]
   const startsWithAxis = second && first.name === table.columns[0]?.name && isRising(first)
   const grouping = groupingOf(table)
   if (grouping) return meansByGroup(grouping, startsWithAxis ? second : first)
-  if (startsWithAxis) return lineChart(first, [second, ...others].slice(0, MOST_SERIES))
+  if (startsWithAxis) return lineChart(first, [second, ...others].slice(0, mostSeries))
   return lineChart({ name: '行号', values: first.values.map((_, index) => index + 1) }, [first])
 }
 
@@ -21,7 +21,7 @@ function isRising({ values }: NumberColumn): boolean {
 function groupingOf({ columns }: Table): Column | undefined {
   const groupCount = ({ cells }: Column) => new Set(cells).size
   return columns
-    .filter(column => !asNumbers(column) && groupCount(column) > 1 && groupCount(column) <= MOST_BARS)
+    .filter(column => !asNumbers(column) && groupCount(column) > 1 && groupCount(column) <= mostBars)
     .toSorted((one, other) => groupCount(one) - groupCount(other))[0]
 }
 

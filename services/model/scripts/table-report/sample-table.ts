@@ -1,4 +1,4 @@
-export const SAMPLE_PATH = '示例数据/生长曲线.csv'
+export const samplePath = '示例数据/生长曲线.csv'
 
 /** Made-up optical densities of three strains, for a folder that has no table of its own. */
 export const sampleTable = `时间（小时）,野生型,敲除株,回补株

@@ -2,22 +2,22 @@ import { type Answer, type Step, say, type Task, think, type Work } from '../lan
 import { markdownTable, plain } from '../markdown.ts'
 import { addFiles, callIfOffered, linesOf, planAt, quoted, run } from '../tools.ts'
 import { figureOf } from './figure.ts'
-import { SAMPLE_PATH, sampleTable } from './sample-table.ts'
+import { samplePath, sampleTable } from './sample-table.ts'
 import { asNumbers, type NumberColumn, parseTable, shown, summaryOf } from './table.ts'
 
-const PLAN = ['找到表格', '读取并统计', '画图并写报告']
-const FIND_TABLES = `find . -maxdepth 3 -name '.?*' -prune -o -type f -iname '*.[ct]sv' -print | sort | head -n 40`
-const RESULTS_FOLDER = '演示结果'
-const CAVEAT = '演示模型按脚本工作，只做描述性统计，不做检验。'
+const plan = ['找到表格', '读取并统计', '画图并写报告']
+const findTables = `find . -maxdepth 3 -name '.?*' -prune -o -type f -iname '*.[ct]sv' -print | sort | head -n 40`
+const resultsFolder = '演示结果'
+const caveat = '演示模型按脚本工作，只做描述性统计，不做检验。'
 
 /** The runtime cuts what a tool answers at 10,000 bytes. */
-const READ_BYTES = 8000
-const MOST_COLUMNS_SHOWN = 12
+const readBytes = 8000
+const mostColumnsShown = 12
 
 /** Finds a table in the project folder, sums it up, draws it and writes a report. No file is ever changed. */
 export function* tableReport(task: Task): Work<Answer> {
   const path = yield* findTable(task)
-  const { text, isCut } = yield* readStart(path, [...planAt(task, PLAN, 1), say(`读取 ${plain(path)}。`)])
+  const { text, isCut } = yield* readStart(path, [...planAt(task, plan, 1), say(`读取 ${plain(path)}。`)])
   if (text.includes('\uFFFD')) return [say(`${plain(path)} 不是 UTF-8 编码，请另存为 UTF-8 后再试。`)]
   const table = parseTable(text, { isCut })
   const [first, ...others] = table.columns.flatMap(column => asNumbers(column) ?? [])
@@ -25,19 +25,19 @@ export function* tableReport(task: Task): Work<Answer> {
 
   const figure = figureOf(table, [first, ...others])
   const findings = `${scopeOf(path, table.rowCount, isCut)}\n\n${statisticsOf([first, ...others])}`
-  const report = `# 数据概览\n\n${findings}\n\n## 图\n\n![${plain(figure.title)}](figure.svg)\n\n${CAVEAT}`
+  const report = `# 数据概览\n\n${findings}\n\n## 图\n\n![${plain(figure.title)}](figure.svg)\n\n${caveat}`
   const folder = yield* freeFolder()
   const files = { [`${folder}/figure.svg`]: figure.svg, [`${folder}/report.md`]: report }
   yield* addFiles(files, [
-    ...planAt(task, PLAN, 2),
+    ...planAt(task, plan, 2),
     think(`有 ${others.length + 1} 个数值列，适合画的图是：${figure.title}。`),
   ])
 
   const paths = Object.keys(files)
-  const closing = [...planAt(task, PLAN, PLAN.length), ...callIfOffered(task, 'report_deliverables', { paths })]
+  const closing = [...planAt(task, plan, plan.length), ...callIfOffered(task, 'report_deliverables', { paths })]
   if (closing.length > 0) yield closing
   return [
-    say(`${findings}\n\n[图](${folder}/figure.svg)和[报告](${folder}/report.md)已写入“${folder}”文件夹。${CAVEAT}`),
+    say(`${findings}\n\n[图](${folder}/figure.svg)和[报告](${folder}/report.md)已写入“${folder}”文件夹。${caveat}`),
   ]
 }
 
@@ -46,40 +46,40 @@ function* findTable(task: Task): Work<string> {
   const opening = [
     think('先看看文件夹里有哪些表格。'),
     say('我先找表格，再统计、画图、写报告。'),
-    ...planAt(task, PLAN, 0),
+    ...planAt(task, plan, 0),
   ]
-  const paths = linesOf(yield* run(FIND_TABLES, opening)).map(path => path.replace(/^\.\//, ''))
+  const paths = linesOf(yield* run(findTables, opening)).map(path => path.replace(/^\.\//, ''))
   const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
   const named = paths.filter(path => task.text.includes(nameOf(path)))
   // Of `counts.csv` and `raw_counts.csv`, a task that names the second contains both.
   const path = named.toSorted((one, other) => nameOf(other).length - nameOf(one).length)[0] ?? paths[0]
   if (path) return path
-  yield* addFiles({ [SAMPLE_PATH]: sampleTable }, [say('这里没有 CSV 或 TSV 表格，我造一份虚构的生长曲线来演示。')])
-  return SAMPLE_PATH
+  yield* addFiles({ [samplePath]: sampleTable }, [say('这里没有 CSV 或 TSV 表格，我造一份虚构的生长曲线来演示。')])
+  return samplePath
 }
 
 function* readStart(path: string, before: Step[]): Work<{ text: string; isCut: boolean }> {
   const file = quoted(`./${path}`)
-  const [size, ...lines] = (yield* run(`wc -c < ${file} && head -c ${READ_BYTES} ${file}`, before)).split('\n')
+  const [size, ...lines] = (yield* run(`wc -c < ${file} && head -c ${readBytes} ${file}`, before)).split('\n')
   // The cut may fall inside a character.
-  return { text: lines.join('\n').replace(/\uFFFD$/, ''), isCut: Number(size) > READ_BYTES }
+  return { text: lines.join('\n').replace(/\uFFFD$/, ''), isCut: Number(size) > readBytes }
 }
 
 function* freeFolder(): Work<string> {
-  const taken = linesOf(yield* run(`find . -maxdepth 1 -name ${quoted(`${RESULTS_FOLDER}*`)}`))
+  const taken = linesOf(yield* run(`find . -maxdepth 1 -name ${quoted(`${resultsFolder}*`)}`))
   for (let count = 1; ; count++) {
-    const name = count === 1 ? RESULTS_FOLDER : `${RESULTS_FOLDER}-${count}`
+    const name = count === 1 ? resultsFolder : `${resultsFolder}-${count}`
     if (!taken.includes(`./${name}`)) return name
   }
 }
 
 function scopeOf(path: string, rowCount: number, isCut: boolean): string {
-  const name = path === SAMPLE_PATH ? `${plain(path)}（虚构的示例）` : `${plain(path)} `
+  const name = path === samplePath ? `${plain(path)}（虚构的示例）` : `${plain(path)} `
   return isCut ? `${name}较大，**以下只统计了前 ${rowCount} 行**。` : `${name}共有 ${rowCount} 行数据。`
 }
 
 function statisticsOf(columns: NumberColumn[]): string {
-  const rows = columns.slice(0, MOST_COLUMNS_SHOWN).map(({ name, values }) => {
+  const rows = columns.slice(0, mostColumnsShown).map(({ name, values }) => {
     const { count, mean, deviation, least, most } = summaryOf(values)
     return [plain(name), ...[count, mean, deviation, least, most].map(shown)]
   })

@@ -14,8 +14,8 @@ export interface Table {
   columns: Column[]
 }
 
-const MISSING = /^(|NA|N\/A|NaN|-)$/i
-const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
+const missing = /^(|NA|N\/A|NaN|-)$/i
+const numberPattern = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
 /** Reads comma- or tab-separated text whose first row names the columns. */
 export function parseTable(text: string, { isCut }: { isCut: boolean }): Table {
@@ -42,9 +42,10 @@ function rowsOf(text: string): string[][] {
 
 /** Nothing unless the column holds numbers, and only numbers. */
 export function asNumbers({ name, cells }: Column): NumberColumn | undefined {
-  const given = cells.filter(cell => !MISSING.test(cell))
-  if (given.length === 0 || !given.every(cell => NUMBER.test(cell) && Number.isFinite(Number(cell)))) return undefined
-  return { name, values: cells.map(cell => (MISSING.test(cell) ? undefined : Number(cell))) }
+  const given = cells.filter(cell => !missing.test(cell))
+  if (given.length === 0 || !given.every(cell => numberPattern.test(cell) && Number.isFinite(Number(cell))))
+    return undefined
+  return { name, values: cells.map(cell => (missing.test(cell) ? undefined : Number(cell))) }
 }
 
 export function summaryOf(values: NumberColumn['values']) {
