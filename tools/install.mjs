@@ -23,6 +23,7 @@ const virtualDesktopPackages = {
   openbox: () => onPath('openbox'),
   dbus: () => onPath('dbus-daemon'),
   xdotool: () => onPath('xdotool'),
+  imagemagick: () => onPath('import'),
 }
 
 export async function installWhatIsMissing({ virtualDesktop = false } = {}) {

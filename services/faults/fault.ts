@@ -88,7 +88,7 @@ export function padBodyTo(sizeBytes: number): Fault {
   return changeBody(body => Buffer.concat([body, Buffer.alloc(Math.max(0, sizeBytes - body.length), ' ')]))
 }
 
-export function changeBody(change: (body: Buffer) => string | Uint8Array): Fault {
+function changeBody(change: (body: Buffer) => string | Uint8Array): Fault {
   return changeReply(reply => ('body' in reply ? { ...reply, body: Buffer.from(change(reply.body)) } : reply))
 }
 

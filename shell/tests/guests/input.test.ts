@@ -1,5 +1,4 @@
-import { spawn } from 'node:child_process'
-import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { Guest } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
@@ -86,14 +85,14 @@ describe('keyboard and mouse', () => {
     await eventually(async () => expect(await ownText()).toBe('a'))
   })
 
-  test('the window is focused while a guest is, and no longer once another window is in front', async () => {
+  test('the window is focused while a guest is, and no longer once the user turns elsewhere', async () => {
     await shownField()
     await running.pressKeys('a')
-    const other = spawn('display', ['-size', '50x50', '-title', 'Other', 'xc:red'], { env: running.desktop.env })
-    onTestFinished(() => void other.kill())
 
+    await running.xdotool('set_desktop', 1)
     await eventually(() => expect(running.window.isFocused()).toBe(false))
-    other.kill()
+
+    await running.xdotool('set_desktop', 0)
     await eventually(() => expect(running.window.isFocused()).toBe(true))
   })
 
