@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { MessageBoxOptions } from '../index.ts'
-import { press, sharedShell } from './running-shell.fixture.ts'
+import { hasPainted, press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
 const app = sharedShell({ body: '<input type="checkbox" style="position: fixed; inset: auto auto 0 0">' })
@@ -13,8 +13,7 @@ afterEach(() => eventually(async () => expect(await app.windowsOnScreen('Example
 
 /** With the real keyboard, since the window closes before a driven key is released. */
 async function typeInto(page: Page, key: string): Promise<void> {
-  // Chromium drops the keys that come before a page's first paint.
-  await page.waitForFunction(() => performance.getEntriesByName('first-contentful-paint').length > 0)
+  await page.waitForFunction(hasPainted)
   await eventually(async () =>
     expect(await app.xdotool('getactivewindow', 'getwindowname')).toContain(await page.title()),
   )

@@ -28,6 +28,9 @@ export const EXAMPLE = {
   backgroundColor: '#eff3f2',
 }
 
+/** Runs in a page. Until then, Chromium drops the page's keys and clicks. */
+export const hasPainted = () => performance.getEntriesByName('first-contentful-paint').length > 0
+
 interface Setting {
   body?: string
   /** Gives the page `link` unless it says otherwise. */
@@ -68,7 +71,8 @@ export class RunningShell {
     const host = { env: this.desktop.env, onEndSignal: () => () => {}, end: ending.resolve }
     const shell = await startShell(this.options, host)
     if (!shell) throw new Error('Another shell holds the folder')
-    const page = { status: 200, type: 'text/html; charset=utf-8', body: `<!doctype html><title>Main</title>${body}` }
+    const html = `<!doctype html><title>Main</title>${body}<p>Something to paint</p>`
+    const page = { status: 200, type: 'text/html; charset=utf-8', body: html }
     shell.pages.serve(request => (request.url === START_URL ? page : pages(request)))
     this.shell = shell
     this.ended = ending.promise
@@ -101,12 +105,14 @@ export class RunningShell {
 
   /** Moves the real pointer to a point of the page. */
   async pointAt(x: number, y: number): Promise<void> {
+    await this.untilPainted()
     const { x: left, y: top, width } = this.window.bounds()
     const rim = (width - this.window.contentSize().width) / 2
     await this.xdotool('mousemove', left + rim + x, top + rim + y)
   }
 
   async pressKeys(...keys: string[]): Promise<void> {
+    await this.untilPainted()
     await eventually(() => expect(this.window.isFocused()).toBe(true))
     await this.xdotool('key', ...keys)
   }
@@ -147,6 +153,10 @@ export class RunningShell {
       for (const page of await this.pages()) if ((await page.title()) === title) return page
       throw new Error(`No window is titled "${title}"`)
     })
+  }
+
+  private untilPainted(): Promise<void> {
+    return eventually(async () => expect(await this.inPage(hasPainted)).toBe(true))
   }
 }
 

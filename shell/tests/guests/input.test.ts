@@ -22,12 +22,16 @@ async function clickOwnField(): Promise<void> {
   await ownFieldGetsFocus()
 }
 
+async function clickInto(guest: Guest): Promise<void> {
+  await guests.click(guest)
+  await eventually(async () => expect(await guest.evaluate('document.hasFocus()')).toBe(true))
+}
+
 async function shownField(options?: Parameters<TestGuests['open']>[1]): Promise<Guest> {
   await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
   const guest = await guests.open(web.page(FIELD), options)
   await guests.show(guest)
-  await guests.click(guest)
-  await eventually(async () => expect(await guest.evaluate('document.hasFocus()')).toBe(true))
+  await clickInto(guest)
   return guest
 }
 
@@ -42,8 +46,7 @@ describe('keyboard and mouse', () => {
 
     for (const takeAway of [() => guest.blur(), () => guest.setVisible(false), () => guest.setLocked(true)]) {
       guest.setVisible(true)
-      await guests.click(guest)
-      await eventually(async () => expect(await guest.evaluate('document.hasFocus()')).toBe(true))
+      await clickInto(guest)
       const blurred = nextEvent(guest.events, 'blur')
       takeAway()
       await blurred
@@ -135,7 +138,8 @@ describe('keyboard and mouse', () => {
     await box
 
     expect(heard).toEqual([])
-    await guests.click(guest)
+    await eventually(async () => expect(await running.windowsOnScreen('Box')).toEqual([]))
+    await clickInto(guest)
     await running.pressKeys('b')
     await titleBecomes(guest, 'b')
   })
