@@ -49,7 +49,7 @@ export class Installation {
 
   launch(): ApplicationProcess {
     const { edition = 'standard', serviceOrigin, env } = this.options
-    const child = spawn(process.execPath, ['--enable-source-maps', programs[edition]], {
+    const child = spawn(process.execPath, [programs[edition]], {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...this.desktop.env,

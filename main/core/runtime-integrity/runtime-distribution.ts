@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { constants, createReadStream } from 'node:fs'
-import { access, lstat, readFile } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, lstat, open, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
@@ -80,11 +80,22 @@ async function describeFiles(folder: string) {
   return files.sort((a, b) => a.path.localeCompare(b.path, 'en'))
 }
 
+/** Reads through one buffer: a stream's fresh chunks would leave the whole folder's size behind as garbage. */
 async function describeFile({ path, relativePath }: WalkedEntry) {
   const hash = createHash('sha256')
-  const stream = createReadStream(path, { highWaterMark: MiB / 4 })
-  for await (const chunk of stream) hash.update(chunk)
-  return { path: relativePath, size: stream.bytesRead, sha256: hash.digest('hex') }
+  const buffer = Buffer.allocUnsafe(MiB / 4)
+  const file = await open(path)
+  try {
+    let size = 0
+    while (true) {
+      const { bytesRead } = await file.read(buffer, 0, buffer.length)
+      if (bytesRead === 0) return { path: relativePath, size, sha256: hash.digest('hex') }
+      hash.update(buffer.subarray(0, bytesRead))
+      size += bytesRead
+    }
+  } finally {
+    await file.close()
+  }
 }
 
 async function requireExecutable(path: string): Promise<void> {
