@@ -3,9 +3,9 @@ import type { Readable, Writable } from 'node:stream'
 import { Pipe } from './pipe.ts'
 import type { Session } from './session.ts'
 
-const POLITE_END_MS = 3000
-const KEPT_LOG_LENGTH = 4000
-const CAUSE = /:FATAL:|Missing X server/
+const politeEndMs = 3000
+const keptLogLength = 4000
+const cause = /:FATAL:|Missing X server/
 
 export interface Command {
   program: string
@@ -35,13 +35,13 @@ export class ChromiumProcess {
   /** The line of Chromium's log that most likely says why it ended. */
   get lastWords(): string {
     const lines = this.log.trim().split('\n')
-    const line = lines.find(line => CAUSE.test(line)) ?? lines.at(-1) ?? ''
+    const line = lines.find(line => cause.test(line)) ?? lines.at(-1) ?? ''
     return line.replace(/^\[.*?\] /, '')
   }
 
   /** Asks first, since only then does Chromium write its cookies and storage. */
   async end(): Promise<void> {
-    const timer = setTimeout(() => this.kill(), POLITE_END_MS)
+    const timer = setTimeout(() => this.kill(), politeEndMs)
     this.session.post('Browser.close')
     await this.exited
     clearTimeout(timer)
@@ -58,6 +58,6 @@ export class ChromiumProcess {
   }
 
   private remember(text: string): void {
-    this.log = (this.log + text).slice(-KEPT_LOG_LENGTH)
+    this.log = (this.log + text).slice(-keptLogLength)
   }
 }

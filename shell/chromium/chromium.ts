@@ -7,7 +7,7 @@ import type { Session } from './session.ts'
 import { Targets } from './targets.ts'
 
 /** On a full disk, for one, Chromium neither answers nor ends. */
-const START_LIMIT_MS = 60_000
+const startLimitMs = 60_000
 
 /** One run of Chromium, with the application installed in it. */
 export interface Browser {
@@ -54,7 +54,7 @@ export class Chromium {
 
     const process = new ChromiumProcess(this.command())
     this.process = process
-    const tooLate = setTimeout(() => void process.end(), START_LIMIT_MS)
+    const tooLate = setTimeout(() => void process.end(), startLimitMs)
     try {
       this.running = await this.prepare(process.session)
       this.runs.emit('started', this.running)

@@ -1,5 +1,5 @@
 // Chromium reads only the last `--enable-features` or `--disable-features`, so each stands once.
-const FEATURES = [
+const enabledFeatures = [
   'IsolatedWebApps',
   'IsolatedWebAppDevMode',
   'ControlledFrame',
@@ -7,7 +7,7 @@ const FEATURES = [
 ]
 
 /** Where guests find the sites that the application serves. The name alone would lead to `::1` first. */
-export const SITE_DOMAIN = 'site.localhost'
+export const siteDomain = 'site.localhost'
 
 interface Launch {
   profileFolder: string
@@ -20,8 +20,8 @@ export function launchFlags({ profileFolder, resolverRule, sandbox }: Launch): s
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder}`,
-    `--host-resolver-rules=${resolverRule}, MAP *.${SITE_DOMAIN} 127.0.0.1`,
-    `--enable-features=${FEATURES.join(',')}`,
+    `--host-resolver-rules=${resolverRule}, MAP *.${siteDomain} 127.0.0.1`,
+    `--enable-features=${enabledFeatures.join(',')}`,
     // The spare process serves only ordinary tabs, of which there are none.
     '--disable-features=SpareRendererForSitePerProcess',
     '--no-startup-window',

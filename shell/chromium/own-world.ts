@@ -1,8 +1,8 @@
 import { Emitter } from '../../lib/pure/emitter.ts'
 import type { Session } from './session.ts'
 
-const WORLD = 'shell'
-const BINDING = 'reportToShell'
+const worldName = 'shell'
+const binding = 'reportToShell'
 
 type Methods<Api> = { [Name in keyof Api]: (...args: never[]) => unknown }
 
@@ -20,13 +20,13 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
     script: string,
   ) {
     session.events.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.name === WORLD && context.auxData?.frameId === session.targetId) this.contextId = context.id
+      if (context.name === worldName && context.auxData?.frameId === session.targetId) this.contextId = context.id
     })
     session.events.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      if (name === BINDING && executionContextId === this.contextId) this.events.emit('report', JSON.parse(payload))
+      if (name === binding && executionContextId === this.contextId) this.events.emit('report', JSON.parse(payload))
     })
-    session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
-    session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: WORLD })
+    session.post('Runtime.addBinding', { name: binding, executionContextName: worldName })
+    session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: worldName })
   }
 
   async call<Name extends keyof Api & string>(

@@ -6,7 +6,7 @@ import { unlessMissing } from '../../lib/system-error.ts'
 import { writeAtomic } from '../../lib/write-atomic.ts'
 
 /** No flag keeps Chromium from offering, over the window, to translate it or to save its passwords and forms. */
-const FIRST_PREFERENCES = {
+const firstPreferences = {
   translate: { enabled: false },
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
@@ -37,7 +37,7 @@ async function readOrCreate(folder: string): Promise<string> {
   const kept = await unlessMissing(readFile(path, 'utf8'))
   if (kept) return kept
   const secret = randomBytes(24).toString('hex')
-  await writeAtomic(join(folder, 'Default/Preferences'), JSON.stringify(FIRST_PREFERENCES))
+  await writeAtomic(join(folder, 'Default/Preferences'), JSON.stringify(firstPreferences))
   await writeAtomic(path, secret)
   return secret
 }

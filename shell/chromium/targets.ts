@@ -3,7 +3,7 @@ import { SerialQueue } from '../../lib/pure/serial-queue.ts'
 import type { Bounds } from '../interface/geometry.ts'
 import type { Session } from './session.ts'
 
-const WINDOW_TYPES = ['page', 'app']
+const windowTypes = ['page', 'app']
 
 /** Answers whether it takes the target. If so, the target waits until the keeper calls `resume`. */
 export type TargetKeeper = (session: Session) => boolean
@@ -67,7 +67,7 @@ export class Targets {
 
   private assign(session: Session): void {
     if ([...this.keepers].some(keeper => keeper(session))) return
-    if (WINDOW_TYPES.includes(session.target?.type ?? '')) void this.closeUnlessClaimed(session)
+    if (windowTypes.includes(session.target?.type ?? '')) void this.closeUnlessClaimed(session)
     else resume(session)
   }
 

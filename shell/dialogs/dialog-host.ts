@@ -1,7 +1,7 @@
 import type { Chromium } from '../chromium/chromium.ts'
 import type { Bounds, Size } from '../interface/geometry.ts'
 import type { Addresses } from '../pages/addresses.ts'
-import { DIALOG_PATH } from '../pages/own-pages.ts'
+import { dialogPath } from '../pages/own-pages.ts'
 import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'
 import { placeOnScreen } from '../window/placement.ts'
 import type { WindowSlot } from '../window/window-slot.ts'
@@ -62,7 +62,7 @@ export class DialogHost {
     const { chromium, addresses, system } = this.parts
     const browser = await chromium.browser()
     const place = (await this.placeOverWindow(size)) ?? (await placeOnScreen(browser, size))
-    const session = await browser.targets.openWindow(addresses.origin + DIALOG_PATH, place)
+    const session = await browser.targets.openWindow(addresses.origin + dialogPath, place)
     const dialog = new DialogWindow(browser, session, system)
     void Promise.all([dialog.frame.native, this.nativeParent()]).then(([own, parent]) => {
       if (parent) own?.keepAbove(parent)

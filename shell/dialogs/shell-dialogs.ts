@@ -9,9 +9,9 @@ import type { DialogWindow } from './dialog-window.ts'
 import { allowedExtensions } from './folder-listing.ts'
 import { PathChooser } from './path-chooser.ts'
 
-const MESSAGE_BOX = { width: 440, height: 180 }
-const TALLEST_MESSAGE_BOX = 560
-const PATH_CHOOSER = { width: 640, height: 480 }
+const messageBox = { width: 440, height: 180 }
+const tallestMessageBox = 560
+const pathChooser = { width: 640, height: 480 }
 
 interface Parts {
   name: string
@@ -28,10 +28,10 @@ export class ShellDialogs implements Dialogs {
     const { defaultId = 0, cancelId = 0, signal } = options
     const view = { type, title, message, detail, buttons, defaultId, cancelId }
     const talk = async (dialog: DialogWindow) => {
-      await dialog.fitHeight(Math.min(await dialog.helper.call('drawMessageBox', view), TALLEST_MESSAGE_BOX))
+      await dialog.fitHeight(Math.min(await dialog.helper.call('drawMessageBox', view), tallestMessageBox))
       return dialog.helper.call('pressedButton')
     }
-    return (await this.parts.host.inWindow(MESSAGE_BOX, talk, signal)) ?? cancelId
+    return (await this.parts.host.inWindow(messageBox, talk, signal)) ?? cancelId
   }
 
   showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
@@ -68,7 +68,7 @@ export class ShellDialogs implements Dialogs {
   }
 
   private async chooseWithOwnDialog(request: FileDialogRequest): Promise<string[]> {
-    const path = await this.parts.host.inWindow(PATH_CHOOSER, ({ helper }) =>
+    const path = await this.parts.host.inWindow(pathChooser, ({ helper }) =>
       new PathChooser(request, {
         ask: view => helper.call('askPathChooser', view),
         mayReplace: name => this.warn(words.replaceQuestion(name), words.replace),

@@ -1,6 +1,6 @@
 import type { Guest, MainWindow, Partition, PartitionOptions, Shell } from '../index.ts'
 
-const SITE = `<!doctype html><title>A guest</title><body style="font: 14px sans-serif; background: #eef6f3">
+const site = `<!doctype html><title>A guest</title><body style="font: 14px sans-serif; background: #eef6f3">
   <p>A web page inside the window. Try a right click, and Ctrl+F to mark "page".
   <p><a href="https://example.org/">A web site</a> · <a href="/next">The next page</a> · <a href="/" target="_blank">A pop-up</a>
   · <a href="data:,a%2Cb" download="table.csv">A download</a>
@@ -15,7 +15,7 @@ export function toggleGuest(shell: Shell, window: MainWindow, tell: (text: strin
     shortcuts: [{ key: 'f' }],
     site: {
       scheme: 'site',
-      handler: () => ({ status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body: SITE }),
+      handler: () => ({ status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body: site }),
     },
     allowPopup({ url }) {
       tell(`Refused a pop-up to ${url}`)

@@ -5,7 +5,7 @@ import { startShell } from '../index.ts'
 import { toggleGuest } from './guest.ts'
 import preload from './page.ts?script'
 
-const PAGE = `<!doctype html><title>Example</title>
+const page = `<!doctype html><title>Example</title>
   <style>body { font: 14px sans-serif } h1 { app-region: drag } button { margin: 4px }</style>
   <h1>Example</h1>`
 
@@ -57,7 +57,7 @@ const abilities: Record<string, () => unknown> = {
   },
 }
 
-shell.pages.serve(() => ({ status: 200, type: 'text/html', body: PAGE }))
+shell.pages.serve(() => ({ status: 200, type: 'text/html', body: page }))
 messages.handle('abilities', () => Object.keys(abilities))
 messages.handle('try', name => abilities[String(name)]?.())
 app.events.on('second-instance', () => tell('Started a second time'))

@@ -1,5 +1,5 @@
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { blankState, checkLoadable, FIRST_PLACEMENT } from '../guests/new-guest.ts'
+import { blankState, checkLoadable, firstPlacement } from '../guests/new-guest.ts'
 import { netError } from '../guests/page/net-errors.ts'
 import { Rules } from '../guests/rules.ts'
 import type * as shell from '../index.ts'
@@ -60,7 +60,7 @@ export class FakeGuest implements shell.Guest {
   /** Commands that leave no other trace, as `['edit', 'paste']`. */
   readonly calls: [name: string, ...args: unknown[]][] = []
   state = blankState()
-  placement = FIRST_PLACEMENT
+  placement = firstPlacement
   hasUnsavedWork = false
   debugger: FakeDebugger | undefined
   /** What the page answers to `evaluate`. */

@@ -2,9 +2,9 @@ import type { Protocol } from 'devtools-protocol'
 import { Emitter, type Unsubscribe } from '../../lib/pure/emitter.ts'
 import type { Session } from '../chromium/session.ts'
 import { resume, type Targets } from '../chromium/targets.ts'
-import { PAUSED_REQUESTS } from './page/requests.ts'
+import { pausedRequests } from './page/requests.ts'
 
-const GUEST_TYPES = ['other', 'webview']
+const guestTypes = ['other', 'webview']
 
 /** A guest's target, with the requests that it made before anybody knew whose it is. */
 export interface Arrival {
@@ -31,7 +31,7 @@ export class Arrivals {
 
   constructor(targets: Targets) {
     this.close = targets.addKeeper(session => {
-      const isGuest = GUEST_TYPES.includes(session.target?.type ?? '')
+      const isGuest = guestTypes.includes(session.target?.type ?? '')
       if (isGuest) this.hold(session)
       return isGuest
     })
@@ -59,7 +59,7 @@ export class Arrivals {
       session.events.on('ended', () => this.claim(arrival)),
     ]
     this.unclaimed.add(arrival)
-    session.post('Fetch.enable', PAUSED_REQUESTS)
+    session.post('Fetch.enable', pausedRequests)
     session.post('Page.enable')
     resume(session)
     if (session.target?.openerId) this.events.emit('opened', session.target.openerId)

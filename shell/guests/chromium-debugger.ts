@@ -3,8 +3,8 @@ import { Emitter } from '../../lib/pure/emitter.ts'
 import type { Session } from '../chromium/session.ts'
 import type { GuestDebugger, GuestDebuggerEvents } from '../interface/guests.ts'
 
-const KEY_INPUT = ['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']
-const POINTER_INPUT_WITHOUT_FOCUS = ['mouseMoved', 'mouseWheel']
+const keyInput = ['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']
+const pointerInputWithoutFocus = ['mouseMoved', 'mouseWheel']
 
 type Params = Record<string, unknown>
 
@@ -87,9 +87,9 @@ export class ChromiumDebugger implements GuestDebugger {
 
   /** Also what needs no focus waits its turn, so that the pointer doesn't move on before its click has landed. */
   private sendInput(method: string, { type }: Params, send: () => Promise<unknown>): Promise<unknown> {
-    if (POINTER_INPUT_WITHOUT_FOCUS.includes(String(type))) return this.debuggee.inTurn(send)
+    if (pointerInputWithoutFocus.includes(String(type))) return this.debuggee.inTurn(send)
     return this.debuggee.lendFocus(async hasFocus => {
-      if (!hasFocus && KEY_INPUT.includes(method)) throw new Error(`${method}: the guest can't get the focus now`)
+      if (!hasFocus && keyInput.includes(method)) throw new Error(`${method}: the guest can't get the focus now`)
       return send()
     })
   }

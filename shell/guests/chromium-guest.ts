@@ -8,7 +8,7 @@ import type { Arrival, ArrivalKind } from './arrivals.ts'
 import { ChromiumDebugger } from './chromium-debugger.ts'
 import type { Home } from './chromium-partition.ts'
 import type { GuestHost } from './guest-host.ts'
-import { blankState, checkLoadable, FIRST_PLACEMENT } from './new-guest.ts'
+import { blankState, checkLoadable, firstPlacement } from './new-guest.ts'
 import { GuestPage } from './page/guest-page.ts'
 import { printToPdf } from './print-to-pdf.ts'
 
@@ -18,7 +18,7 @@ export class ChromiumGuest implements shell.Guest {
   state = blankState()
   page: GuestPage | undefined
   private readonly ready = deferred<GuestPage>()
-  private wantedPlacement = FIRST_PLACEMENT
+  private wantedPlacement = firstPlacement
   /** Aborted and replaced when the document goes. */
   private document = new AbortController()
   /** Aborted and replaced when the page's process dies. */

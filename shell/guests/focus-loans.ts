@@ -3,9 +3,9 @@ import { SerialQueue } from '../../lib/pure/serial-queue.ts'
 import type { Stage } from './stage.ts'
 
 /** After so long without a key, the user has stopped typing. */
-const TYPING_PAUSE_MS = 700
+const typingPauseMs = 700
 /** Input that opens a dialog or hangs its page isn't answered, and the user mustn't wait for it. */
-const LONGEST_LOAN_MS = 500
+const longestLoanMs = 500
 
 /**
  * Chromium sends keys to whatever has the focus, no matter for which guest they were meant, and a click takes the focus
@@ -27,7 +27,7 @@ export class FocusLoans {
     const { answer } = await this.loans.run(async () => {
       await this.untilUserPauses(guestId)
       const answer = send(await this.stage.call('lendFocus', guestId))
-      await Promise.race([Promise.allSettled([answer]), sleep(LONGEST_LOAN_MS, undefined, { ref: false })])
+      await Promise.race([Promise.allSettled([answer]), sleep(longestLoanMs, undefined, { ref: false })])
       this.stage.post('returnFocus')
       return { answer }
     })
@@ -41,7 +41,7 @@ export class FocusLoans {
 
   private async untilUserPauses(guestId: number): Promise<void> {
     while (this.lastKey && this.lastKey.guestId !== guestId) {
-      const leftMs = this.lastKey.at + TYPING_PAUSE_MS - performance.now()
+      const leftMs = this.lastKey.at + typingPauseMs - performance.now()
       if (leftMs <= 0) return
       await sleep(leftMs, undefined, { ref: false })
     }

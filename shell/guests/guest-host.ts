@@ -12,9 +12,9 @@ import type { GuestGround } from './partitions.ts'
 import { Stage } from './stage.ts'
 
 /** A guest can ask only for what the window has itself. */
-const HANDED_ON_PERMISSIONS = ['geolocation', 'camera', 'microphone']
+const handedOnPermissions = ['geolocation', 'camera', 'microphone']
 
-const PERMISSION_NAMES: Record<string, string> = {
+const permissionNames: Record<string, string> = {
   clipboardReadWrite: 'clipboard-read',
   clipboardSanitizedWrite: 'clipboard-sanitized-write',
 }
@@ -41,7 +41,7 @@ export class GuestHost {
     this.arrivals = new Arrivals(browser.targets)
 
     const origin = ground.windowOrigin
-    for (const name of HANDED_ON_PERMISSIONS) {
+    for (const name of handedOnPermissions) {
       browser.session.post('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
     }
 
@@ -126,7 +126,7 @@ export class GuestHost {
     const { rules, site } = guest.home
     if (report.permission === 'download') return this.stage.post('answer', report.questionId, rules.takesDownloads)
 
-    const permission = PERMISSION_NAMES[report.permission] ?? report.permission
+    const permission = permissionNames[report.permission] ?? report.permission
     const url = URL.canParse(report.url) ? (site?.fromChromium(report.url) ?? report.url) : guest.state.url
     const { protocol, host } = new URL(url)
     const signal = guest.documentGone

@@ -7,7 +7,7 @@ import { ChromiumProcess, type Command } from '../chromium/chromium-process.ts'
 import type { Session } from '../chromium/session.ts'
 import { resume, Targets } from '../chromium/targets.ts'
 
-const PRINT_LIMIT_MS = 60_000
+const printLimitMs = 60_000
 
 /** Chromium prints no guest to a file. So a second one without a window and without a network prints its archive. */
 export async function printToPdf(archive: string, { program, args, env }: Command): Promise<Uint8Array> {
@@ -24,7 +24,7 @@ export async function printToPdf(archive: string, { program, args, env }: Comman
   const printer = new ChromiumProcess({ program, args: flags, env })
   try {
     await writeFile(path, archive)
-    return await unlessAborted(print(printer.session, pathToFileURL(path).href), AbortSignal.timeout(PRINT_LIMIT_MS))
+    return await unlessAborted(print(printer.session, pathToFileURL(path).href), AbortSignal.timeout(printLimitMs))
   } finally {
     await printer.end()
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })

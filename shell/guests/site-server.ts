@@ -2,13 +2,13 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { SITE_DOMAIN } from '../chromium/flags.ts'
+import { siteDomain } from '../chromium/flags.ts'
 import type { ResourceType, ServedSite, SiteResponse } from '../interface/partitions.ts'
 import { isSecret } from '../pages/is-secret.ts'
 import { respond } from '../pages/respond.ts'
 
-const PASS_HEADER = 'x-shell-pass'
-const TYPE_HEADER = 'x-shell-resource-type'
+const passHeader = 'x-shell-pass'
+const typeHeader = 'x-shell-resource-type'
 
 /**
  * Serves a scheme of the application to one partition. Chromium can't be taught a scheme, so it knows
@@ -29,7 +29,7 @@ export class SiteServer {
     private readonly server: Server,
     private readonly site: ServedSite,
   ) {
-    this.hostEnding = `.${SITE_DOMAIN}:${(server.address() as AddressInfo).port}`
+    this.hostEnding = `.${siteDomain}:${(server.address() as AddressInfo).port}`
     server.on('request', (request, response) => void respond(response, signal => this.find(request, signal)))
   }
 
@@ -48,7 +48,7 @@ export class SiteServer {
   /** What a request needs to be answered, or nothing when it goes elsewhere. */
   headersFor(chromiumUrl: string, resourceType: ResourceType): Record<string, string> | undefined {
     if (this.fromChromium(chromiumUrl) === chromiumUrl) return undefined
-    return { [PASS_HEADER]: this.pass, [TYPE_HEADER]: resourceType }
+    return { [passHeader]: this.pass, [typeHeader]: resourceType }
   }
 
   close(): void {
@@ -58,7 +58,7 @@ export class SiteServer {
 
   private async find(request: IncomingMessage, signal: AbortSignal): Promise<SiteResponse> {
     const sent = Object.entries(request.headers).map(([name, value]): [string, string] => [name, String(value)])
-    const { [PASS_HEADER]: pass, [TYPE_HEADER]: type, host, ...headers } = Object.fromEntries(sent)
+    const { [passHeader]: pass, [typeHeader]: type, host, ...headers } = Object.fromEntries(sent)
     if (!isSecret(pass, this.pass)) return { status: 403, body: 'Forbidden' }
     const url = this.fromChromium(`http://${host}${request.url}`)
     return this.site.handler({ method: request.method ?? '', url, headers, resourceType: type as ResourceType, signal })

@@ -1,18 +1,18 @@
 import { afterThePage } from './after-the-page.ts'
 import { isMac } from './platform.ts'
 
-const EDITING_KEY = /^(Arrow.+|Home|End|Backspace|Delete|Insert|Enter|[acvxyz])$/i
-const EDITING_KEY_WITH_SHIFT = /^(Arrow.+|Home|End|Enter|[vz])$/i
-const BROWSER_KEY = /^(F\d+|Browser.+)$/
+const editingKey = /^(Arrow.+|Home|End|Backspace|Delete|Insert|Enter|[acvxyz])$/i
+const editingKeyWithShift = /^(Arrow.+|Home|End|Enter|[vz])$/i
+const browserKey = /^(F\d+|Browser.+)$/
 
 function isBrowserShortcut({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
   // Where the window manager leaves this key to the window, Chromium takes it as the close button.
   if (altKey && key === 'F4') return false
   // Shift+Escape opens the task manager.
-  if (BROWSER_KEY.test(key) || (shiftKey && key === 'Escape')) return true
+  if (browserKey.test(key) || (shiftKey && key === 'Escape')) return true
   // On macOS, Option types characters and Control moves the caret.
   if (isMac ? !metaKey : !ctrlKey && !metaKey && !altKey) return false
-  return altKey || !(shiftKey ? EDITING_KEY_WITH_SHIFT : EDITING_KEY).test(key)
+  return altKey || !(shiftKey ? editingKeyWithShift : editingKey).test(key)
 }
 
 /** Keeps the browser's shortcuts and zoom from the user. The page's own listeners get each key untouched. */

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 import type { Ending } from './application-life.ts'
 
-const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+const endSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 
 /** The process that the shell runs in. */
 export interface Host {
@@ -16,9 +16,9 @@ export const thisProcess: Host = {
   env: process.env,
 
   onEndSignal(listener) {
-    for (const signal of END_SIGNALS) process.on(signal, listener)
+    for (const signal of endSignals) process.on(signal, listener)
     return () => {
-      for (const signal of END_SIGNALS) process.off(signal, listener)
+      for (const signal of endSignals) process.off(signal, listener)
     }
   },
 

@@ -5,9 +5,9 @@ import type { PowerEvents } from '../interface/application.ts'
 import type { PowerEvent } from '../systems/operating-system.ts'
 import { isAllowed } from './preventable.ts'
 
-const TICK_MS = 5000
+const tickMs = 5000
 /** A tick that comes this much too late has slept. */
-const SLEPT_AFTER_MS = 30_000
+const sleptAfterMs = 30_000
 
 /** Tells what the system announces, and notices a sleep by the clock where it announces none. */
 export class Power {
@@ -22,7 +22,7 @@ export class Power {
     private readonly clock: Clock = systemClock,
   ) {
     this.lastTickAt = clock.now()
-    this.timers.every(TICK_MS, () => this.tick())
+    this.timers.every(tickMs, () => this.tick())
   }
 
   tell(event: PowerEvent): void {
@@ -51,9 +51,9 @@ export class Power {
   }
 
   private tick(): void {
-    const lateMs = this.clock.now() - this.lastTickAt - TICK_MS
+    const lateMs = this.clock.now() - this.lastTickAt - tickMs
     this.lastTickAt = this.clock.now()
-    if (lateMs < SLEPT_AFTER_MS) return
+    if (lateMs < sleptAfterMs) return
     this.tell('suspend')
     this.tell('resume')
   }

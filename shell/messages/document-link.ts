@@ -25,7 +25,7 @@ interface Parts {
   addresses: Addresses
 }
 
-const HEADER = /^([a-z-]+)\t(\d+)\t([^\t]*)\t([^\t]*)\t/
+const headerSchema = /^([a-z-]+)\t(\d+)\t([^\t]*)\t([^\t]*)\t/
 
 /** The conversation with one document, on one socket after another. */
 export class DocumentLink {
@@ -65,7 +65,7 @@ export class DocumentLink {
   }
 
   private receive(frame: string): void {
-    const [header = '', kind, id, url = '', channel = ''] = HEADER.exec(frame) ?? []
+    const [header = '', kind, id, url = '', channel = ''] = headerSchema.exec(frame) ?? []
     const value = { text: frame.slice(header.length), parts: this.bytesAhead }
     this.bytesAhead = []
     // Only the main frame is given a link.

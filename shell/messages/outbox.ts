@@ -2,9 +2,9 @@ import { MiB } from '../../lib/pure/sizes.ts'
 import { encodeValue } from '../../lib/pure/value-codec.ts'
 import type { MainMessage } from '../wire/link.ts'
 
-const FRAME_MS = 16
+const frameMs = 16
 /** From here on a page fetches bytes faster than it takes them from its socket. */
-const FETCHED_FROM_BYTES = 2 * MiB
+const fetchedFromBytes = 2 * MiB
 
 interface Roads {
   send(frame: string | Uint8Array): void
@@ -23,14 +23,14 @@ export class Outbox {
   add(message: MainMessage): void {
     const { text, parts } = encodeValue(message)
     if (parts.length > 0) this.flush()
-    for (const part of parts) this.roads.send(part.length < FETCHED_FROM_BYTES ? part : this.ticketFor(part))
+    for (const part of parts) this.roads.send(part.length < fetchedFromBytes ? part : this.ticketFor(part))
     this.lines.push(text)
     if (message.kind !== 'push') this.flush()
     else if (!this.pause) this.flushAndPause()
   }
 
   private flushAndPause(): void {
-    this.pause = this.lines.length > 0 ? setTimeout(() => this.flushAndPause(), FRAME_MS).unref() : undefined
+    this.pause = this.lines.length > 0 ? setTimeout(() => this.flushAndPause(), frameMs).unref() : undefined
     this.flush()
   }
 

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 
-const DOMAIN = 'application.localhost'
-const BASE32 = 'abcdefghijklmnopqrstuvwxyz234567'
-const DEVELOPMENT_KEY_MARK = [0, 0, 2]
+const domain = 'application.localhost'
+const base32 = 'abcdefghijklmnopqrstuvwxyz234567'
+const developmentKeyMark = [0, 0, 2]
 
 /**
  * A page has three addresses: the application's (`scheme://host/…`), Chromium's (`isolated-app://…`), and the one
@@ -19,14 +19,14 @@ export class Addresses {
   constructor({ scheme, host }: { scheme: string; host: string }, profileSecret: string) {
     this.applicationOrigin = `${scheme}://${host}`
     this.origin = `isolated-app://${bundleId(this.applicationOrigin)}`
-    this.serverHost = `${profileSecret}.${DOMAIN}`
+    this.serverHost = `${profileSecret}.${domain}`
     this.installUrl = `http://${this.serverHost}`
     this.socketOrigin = `ws://${this.serverHost}:80`
   }
 
   /** Every local user can read a command line, so the rule doesn't spell the secret out. */
   resolverRule(port: number): string {
-    return `MAP *.${DOMAIN} 127.0.0.1:${port}`
+    return `MAP *.${domain} 127.0.0.1:${port}`
   }
 
   ofPath(path: string): string {
@@ -45,7 +45,7 @@ export class Addresses {
 }
 
 function bundleId(name: string): string {
-  const bytes = [...createHash('sha256').update(name).digest(), ...DEVELOPMENT_KEY_MARK]
+  const bytes = [...createHash('sha256').update(name).digest(), ...developmentKeyMark]
   const bits = bytes.map(byte => byte.toString(2).padStart(8, '0')).join('')
-  return bits.replace(/.{5}/g, five => BASE32.charAt(Number.parseInt(five, 2)))
+  return bits.replace(/.{5}/g, five => base32.charAt(Number.parseInt(five, 2)))
 }

@@ -1,8 +1,8 @@
 import type { ShellOptions } from '../interface/shell.ts'
 
-const OWN_FEATURES = ['controlled-frame', 'cross-origin-isolated', 'window-management']
+const ownFeatures = ['controlled-frame', 'cross-origin-isolated', 'window-management']
 // A guest page can ask only for what the window may hand on to every origin.
-const GUEST_FEATURES = ['geolocation', 'camera', 'microphone', 'clipboard-read', 'clipboard-write', 'fullscreen']
+const guestFeatures = ['geolocation', 'camera', 'microphone', 'clipboard-read', 'clipboard-write', 'fullscreen']
 
 /** Granted to the application's origin at every start. `window-management` takes the browser's frame away. */
 export const grantedPermissions = ['window-management', 'notifications', 'clipboard-read', 'clipboard-write']
@@ -25,8 +25,8 @@ export function manifest({ name, backgroundColor }: ShellOptions, icon: { src: s
     isolated_storage: true,
     icons: [{ ...icon, sizes: 'any' }],
     permissions_policy: Object.fromEntries([
-      ...OWN_FEATURES.map(feature => [feature, ['self']]),
-      ...GUEST_FEATURES.map(feature => [feature, ['*']]),
+      ...ownFeatures.map(feature => [feature, ['self']]),
+      ...guestFeatures.map(feature => [feature, ['*']]),
     ]),
   }
 }

@@ -4,9 +4,9 @@ import type { ShellOptions } from '../interface/shell.ts'
 import { manifest } from './manifest.ts'
 import type { PageServer } from './page-server.ts'
 
-const ICON_PATH = '/.shell/icon'
+const iconPath = '/.shell/icon'
 /** An empty page, which the shell's script fills. */
-export const DIALOG_PATH = '/.shell/dialog'
+export const dialogPath = '/.shell/dialog'
 
 /** What Chromium and the shell's own windows need, whatever the application serves. */
 export function serveOwnPages(server: PageServer, options: ShellOptions): void {
@@ -14,8 +14,8 @@ export function serveOwnPages(server: PageServer, options: ShellOptions): void {
   const found = (type: string, body: PageResponse['body']) => ({ status: 200, type, body })
 
   server.serveOwn('/.well-known/manifest.webmanifest', () =>
-    found('application/manifest+json', JSON.stringify(manifest(options, { src: ICON_PATH, type: iconType }))),
+    found('application/manifest+json', JSON.stringify(manifest(options, { src: iconPath, type: iconType }))),
   )
-  server.serveOwn(ICON_PATH, async () => found(iconType, await readFile(options.icon)))
-  server.serveOwn(DIALOG_PATH, () => found('text/html; charset=utf-8', '<!doctype html><html lang="zh-CN"><body>'))
+  server.serveOwn(iconPath, async () => found(iconType, await readFile(options.icon)))
+  server.serveOwn(dialogPath, () => found('text/html; charset=utf-8', '<!doctype html><html lang="zh-CN"><body>'))
 }

@@ -10,11 +10,11 @@ import { draggedAddresses } from './drop-target.fixture.ts'
 import { sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
-const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="96"><rect width="192" height="96"/></svg>'
+const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="96"><rect width="192" height="96"/></svg>'
 const app = sharedShell({
   bus: true,
   body: '<img src="/picture.svg" style="position: fixed; left: 100px; top: 100px; width: 50px"><dialog>Modal</dialog>',
-  pages: () => ({ status: 200, type: 'image/svg+xml', body: PICTURE }),
+  pages: () => ({ status: 200, type: 'image/svg+xml', body: picture }),
 })
 
 describe('a menu', () => {

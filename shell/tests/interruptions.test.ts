@@ -5,7 +5,7 @@ import { playService } from '../systems/linux/desktop-service.fixture.ts'
 import { sharedShell } from './running-shell.fixture.ts'
 import { eventually, recordEvents } from './waiting.fixture.ts'
 
-const LOGIN_MANAGER = { path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
+const loginManager = { path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
 
 const app = sharedShell({ bus: true })
 
@@ -21,7 +21,7 @@ async function sleepAndWake(): Promise<void> {
   const sockets = countSockets()
   // Nothing says when Chromium has begun to listen to the manager.
   await eventually(async () => {
-    for (const sleeping of [true, false]) manager.signal(LOGIN_MANAGER, 'PrepareForSleep', 'b', [sleeping])
+    for (const sleeping of [true, false]) manager.signal(loginManager, 'PrepareForSleep', 'b', [sleeping])
     await vi.waitUntil(sockets, 2000)
   })
 }

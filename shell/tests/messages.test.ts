@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { deferred } from '../../lib/pure/deferred.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import type { MessageHandler, PageRequest } from '../index.ts'
-import { START_URL, sharedShell } from './running-shell.fixture.ts'
+import { sharedShell, startUrl } from './running-shell.fixture.ts'
 import { eventually, nextEvent } from './waiting.fixture.ts'
 
 const requests: PageRequest[] = []
@@ -38,7 +38,7 @@ test('values keep their types in both directions, and the sender is known', asyn
   await app.inPage(async () => link.send('back', await link.invoke('get'), 2))
   expect(await returned.promise).toStrictEqual([
     [value, 2],
-    { contentsId: app.window.contentsId, isMainFrame: true, url: START_URL },
+    { contentsId: app.window.contentsId, isMainFrame: true, url: startUrl },
   ])
 })
 

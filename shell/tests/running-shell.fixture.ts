@@ -19,8 +19,8 @@ declare global {
   const link: PageLink
 }
 
-export const START_URL = 'app://main/index.html'
-export const EXAMPLE = {
+export const startUrl = 'app://main/index.html'
+export const example = {
   name: 'Example',
   scheme: 'app',
   host: 'main',
@@ -53,7 +53,7 @@ export class RunningShell {
 
   get options(): ShellOptions {
     return {
-      ...EXAMPLE,
+      ...example,
       userDataFolder: join(this.folder, 'data'),
       chromium: join(this.folder, 'chromium-with-port'),
     }
@@ -65,7 +65,7 @@ export class RunningShell {
     await writeChromiumWithPort(this.folder)
   }
 
-  async start(url = START_URL): Promise<void> {
+  async start(url = startUrl): Promise<void> {
     const { body = '', preload = 'globalThis.link = pageLink', pages = () => ({ status: 404 }) } = this.setting
     const ending = deferred<Ending>()
     const host = { env: this.desktop.env, onEndSignal: () => () => {}, end: ending.resolve }
@@ -73,7 +73,7 @@ export class RunningShell {
     if (!shell) throw new Error('Another shell holds the folder')
     const html = `<!doctype html><title>Main</title>${body}<p>Something to paint</p>`
     const page = { status: 200, type: 'text/html; charset=utf-8', body: html }
-    shell.pages.serve(request => (request.url === START_URL ? page : pages(request)))
+    shell.pages.serve(request => (request.url === startUrl ? page : pages(request)))
     this.shell = shell
     this.ended = ending.promise
     this.window = shell.createWindow({ width: 900, height: 700, minWidth: 400, minHeight: 300, preload })

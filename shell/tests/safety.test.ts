@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { WebSocket as NodeSocket } from 'ws'
 import { Addresses } from '../pages/addresses.ts'
-import { START_URL, sharedShell } from './running-shell.fixture.ts'
+import { sharedShell, startUrl } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
 declare const api: { echo(value: unknown): Promise<unknown> }
@@ -103,7 +103,7 @@ test('scripts can neither lead the window away nor open another', async () => {
   })
   await eventually(async () => expect(await app.windowsOnScreen('.')).toHaveLength(1))
   expect(await app.inPage(() => location.pathname + location.hash)).toBe('/index.html')
-  expect([app.window.url, heard]).toEqual([START_URL, []])
+  expect([app.window.url, heard]).toEqual([startUrl, []])
 })
 
 test('the user’s clicks and the browser’s shortcuts lead nowhere, while editing keys work', async () => {

@@ -15,7 +15,7 @@ import { RecoveryPace } from './recovery-pace.ts'
 import { type PageQuestion, WindowPage } from './window-page.ts'
 import { WindowState } from './window-state.ts'
 
-const REOPEN_ATTEMPTS = 3
+const reopenAttempts = 3
 
 interface Parts {
   chromium: Chromium
@@ -175,7 +175,7 @@ export class ChromiumWindow implements MainWindow {
   private async reopen(): Promise<void> {
     if (this.destroyed) return
     this.dropPage()
-    for (let attempt = 0; attempt < REOPEN_ATTEMPTS; attempt++) {
+    for (let attempt = 0; attempt < reopenAttempts; attempt++) {
       await sleep(this.pace.nextDelayMs())
       if (this.destroyed) return
       try {

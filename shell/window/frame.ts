@@ -5,10 +5,10 @@ import type { Session } from '../chromium/session.ts'
 import type { Bounds, Size } from '../interface/geometry.ts'
 import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'
 
-const LOOK_EVERY_MS = 20
-const LOOKS = 50
+const lookEveryMs = 20
+const mostLooks = 50
 /** Where the desktop draws no shadows, Chromium draws a rim of 4 px that counts as window. */
-const RIM = 8
+const rim = 8
 
 export type FrameState = Protocol.Browser.WindowState
 
@@ -35,7 +35,7 @@ export class Frame {
 
   setMinimumSize({ width, height }: Size): void {
     // It fails only when the window has closed meanwhile.
-    this.native.then(native => native?.setMinimumSize({ width: width + RIM, height: height + RIM })).catch(() => {})
+    this.native.then(native => native?.setMinimumSize({ width: width + rim, height: height + rim })).catch(() => {})
   }
 
   async setBounds({ x: left, y: top, width, height }: Partial<Bounds>): Promise<void> {
@@ -66,7 +66,7 @@ export class Frame {
 
   /** The window manager acts after Chromium has answered, and may also refuse. */
   private async waitFor(isReached: (state: FrameState) => boolean): Promise<void> {
-    for (let looks = 0; looks < LOOKS && !isReached((await this.read()).state); looks++) await sleep(LOOK_EVERY_MS)
+    for (let looks = 0; looks < mostLooks && !isReached((await this.read()).state); looks++) await sleep(lookEveryMs)
   }
 
   private async findNative(system: OperatingSystem): Promise<NativeWindow | undefined> {

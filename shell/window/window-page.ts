@@ -13,8 +13,8 @@ import { filesKey } from '../wire/link.ts'
 import type { PageLook, WindowHelper, WindowReport } from '../wire/window-helper.ts'
 import { Frame } from './frame.ts'
 
-const LOOK_EVERY_MS = 2000
-const UNRESPONSIVE_AFTER_LOOKS = 5
+const lookEveryMs = 2000
+const unresponsiveAfterLooks = 5
 
 export interface PageQuestion {
   type: 'alert' | 'confirm' | 'reload'
@@ -80,7 +80,7 @@ export class WindowPage {
       this.events.emit('crashed')
     })
     session.events.on('ended', () => this.timers.close())
-    this.timers.every(LOOK_EVERY_MS, () => this.watch())
+    this.timers.every(lookEveryMs, () => this.watch())
   }
 
   /** Either road may overtake the other, so a document counts as ready only when both have said so. */
@@ -139,7 +139,7 @@ export class WindowPage {
   private watch(): void {
     if (this.asking) return
     if (this.missedLooks === 0) this.look()
-    if (++this.missedLooks === UNRESPONSIVE_AFTER_LOOKS + 1) this.events.emit('unresponsive')
+    if (++this.missedLooks === unresponsiveAfterLooks + 1) this.events.emit('unresponsive')
   }
 
   look(): void {

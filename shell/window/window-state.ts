@@ -5,14 +5,14 @@ import type { WindowEvents, WindowOptions } from '../interface/window.ts'
 import type { PageLook } from '../wire/window-helper.ts'
 import type { Frame } from './frame.ts'
 
-const EVENTS = {
+const events = {
   visible: ['hide', 'show'],
   minimized: ['restore', 'minimize'],
   fullScreen: ['leave-full-screen', 'enter-full-screen'],
   focused: ['blur', 'focus'],
 } as const
 
-type Flags = Record<keyof typeof EVENTS, boolean>
+type Flags = Record<keyof typeof events, boolean>
 
 /**
  * The window's state as the application sees it. It lives here and not in Chromium, so that it can be read at once and
@@ -136,7 +136,7 @@ export class WindowState {
     const before = { ...this.flags }
     const flags = Object.assign(this.flags, changes)
     flags.focused = this.pageHasFocus && flags.visible && !flags.minimized
-    const changed = (Object.keys(EVENTS) as (keyof Flags)[]).filter(flag => flags[flag] !== before[flag])
-    for (const event of changed.map(flag => EVENTS[flag][flags[flag] ? 1 : 0])) this.events.emit(event)
+    const changed = (Object.keys(events) as (keyof Flags)[]).filter(flag => flags[flag] !== before[flag])
+    for (const event of changed.map(flag => events[flag][flags[flag] ? 1 : 0])) this.events.emit(event)
   }
 }

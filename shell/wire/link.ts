@@ -2,7 +2,7 @@
 // socket of a document names the document's id as its protocol.
 
 /** The page's pause before it tries a socket or a fetch again that was cut. */
-export const RETRY_AFTER_MS = 250
+export const retryAfterMs = 250
 
 export interface LinkSettings {
   /** Holds the secret of this run. */

@@ -1,5 +1,5 @@
 /** How long a frame waits to be confirmed, and so how long its sender holds on to it. */
-const CONFIRM_AFTER_MS = 250
+const confirmAfterMs = 250
 
 export type LineFrame = string | Uint8Array
 
@@ -56,7 +56,7 @@ export class ResumableLine {
       return false
     }
     this.received++
-    if (!this.owesCount) this.after(CONFIRM_AFTER_MS, () => this.confirm())
+    if (!this.owesCount) this.after(confirmAfterMs, () => this.confirm())
     this.owesCount = true
     return true
   }

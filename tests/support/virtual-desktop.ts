@@ -12,7 +12,7 @@ export interface VirtualDesktop {
   stop(): Promise<void>
 }
 
-const NO_BUS = 'unix:path=/dev/null'
+const noBus = 'unix:path=/dev/null'
 
 /** Without service folders, so that asking for a portal or a tray starts none of this machine's. */
 const busConfiguration = (folder: string) => `<busconfig>
@@ -57,7 +57,7 @@ export async function startVirtualDesktop({ bus = false } = {}): Promise<Virtual
     await start('openbox', '--sm-disable', '--startup', 'echo ready')
     const configuration = join(folder, 'bus.conf')
     await writeFile(configuration, busConfiguration(folder))
-    const address = bus ? await start('dbus-daemon', `--config-file=${configuration}`, '--print-address') : NO_BUS
+    const address = bus ? await start('dbus-daemon', `--config-file=${configuration}`, '--print-address') : noBus
     env.DBUS_SESSION_BUS_ADDRESS = address
     env.DBUS_SYSTEM_BUS_ADDRESS = address
     return { env, stop }

@@ -1,7 +1,7 @@
 import type { Session } from '../../chromium/session.ts'
 import type { FetchedResource } from '../../interface/guests.ts'
 
-const CHUNK_BYTES = 256 * 1024
+const chunkBytes = 256 * 1024
 
 export async function fetchResource(session: Session, url: string, limitBytes: number): Promise<FetchedResource> {
   const { resource } = await session.send('Network.loadNetworkResource', {
@@ -20,7 +20,7 @@ async function readStream(session: Session, handle: string, limitBytes: number):
   const chunks: Buffer[] = []
   try {
     for (let size = 0; size <= limitBytes; ) {
-      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: CHUNK_BYTES })
+      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: chunkBytes })
       const chunk = Buffer.from(data, base64Encoded ? 'base64' : 'utf8')
       chunks.push(chunk)
       size += chunk.length

@@ -5,8 +5,8 @@ import helperScript from '../../in-page/guests/guest-helper.ts?script'
 import type { PartitionOptions } from '../../interface/partitions.ts'
 import type { GuestHelper, GuestReport } from '../../wire/guest-helper.ts'
 
-const WORLD = 'shell'
-const BINDING = 'reportToShell'
+const worldName = 'shell'
+const binding = 'reportToShell'
 
 /** The shell's script in one document. */
 export interface Helper {
@@ -85,11 +85,11 @@ export class Frames {
     session.events.on('ended', () => this.sessions.delete(session))
     session.events.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       const isMainFrame = session === this.root && executionContextId === this.worlds.get(this.mainId)?.contextId
-      if (name === BINDING) this.events.emit('report', JSON.parse(payload), isMainFrame)
+      if (name === binding) this.events.emit('report', JSON.parse(payload), isMainFrame)
     })
     session.post('Page.enable')
     session.post('Runtime.enable')
-    session.post('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
+    session.post('Runtime.addBinding', { name: binding, executionContextName: worldName })
     const { preload, shortcuts = [] } = this.options
     // A pop-up hears these commands only once its first document is there.
     const runImmediately = true
@@ -97,7 +97,7 @@ export class Frames {
       session.post('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {\n${preload}\n})()`, runImmediately })
     }
     const source = `${helperScript}\nscript.start(${JSON.stringify(shortcuts)})`
-    return session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: WORLD, runImmediately })
+    return session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: worldName, runImmediately })
   }
 
   private watchWorlds(session: Session): void {
@@ -107,7 +107,7 @@ export class Frames {
       }
     }
     session.events.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
-      if (name === WORLD) this.worlds.set(auxData.frameId, { session, contextId: id })
+      if (name === worldName) this.worlds.set(auxData.frameId, { session, contextId: id })
     })
     session.events.on('Runtime.executionContextDestroyed', ({ executionContextId }) => forget(executionContextId))
     session.events.on('Runtime.executionContextsCleared', () => forget())

@@ -4,7 +4,7 @@ import type { EditCommand, FetchedResource, GuestInput } from '../../interface/g
 import type { GuestReport } from '../../wire/guest-helper.ts'
 import type { Arrival, ArrivalKind } from '../arrivals.ts'
 import type { ChromiumGuest } from '../chromium-guest.ts'
-import { BLANK } from '../new-guest.ts'
+import { blank } from '../new-guest.ts'
 import { Dialogs } from './dialogs.ts'
 import { fetchResource } from './fetch-resource.ts'
 import { Finder } from './finder.ts'
@@ -13,10 +13,10 @@ import { watchHeartbeat } from './heartbeat.ts'
 import { Loading } from './loading.ts'
 import { Requests } from './requests.ts'
 
-const APPLICATION_WORLD = 'application'
-const CAPTURE_LIMIT_MS = 10_000
+const applicationWorld = 'application'
+const captureLimitMs = 10_000
 /** A page that takes longer to say whether it may be closed is taken to hang. */
-const UNLOAD_LIMIT_MS = 2000
+const unloadLimitMs = 2000
 
 /** A guest's target, with everything that watches it. */
 export class GuestPage {
@@ -56,7 +56,7 @@ export class GuestPage {
   async start(kind: ArrivalKind): Promise<void> {
     const { session } = this
     session.post('Inspector.enable')
-    if (kind === 'blank') await session.send('Page.navigate', { url: BLANK })
+    if (kind === 'blank') await session.send('Page.navigate', { url: blank })
     // Only for the reasons of failures, so no bodies are kept.
     session.post('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 })
     if (!this.guest.home.options.lasting) session.post('Network.setCacheDisabled', { cacheDisabled: true })
@@ -72,7 +72,7 @@ export class GuestPage {
 
   async evaluate(expression: string): Promise<unknown> {
     // A document has one world of each name, so this makes it only the first time.
-    const world = { frameId: this.frames.mainId, worldName: APPLICATION_WORLD }
+    const world = { frameId: this.frames.mainId, worldName: applicationWorld }
     const { executionContextId: contextId } = await this.session.send('Page.createIsolatedWorld', world)
     return (await this.session.evaluate(expression, { contextId })).value
   }
@@ -80,7 +80,7 @@ export class GuestPage {
   async capture(): Promise<Uint8Array> {
     this.guest.host.checkIsDrawn()
     const picture = this.session.send('Page.captureScreenshot', { format: 'png' })
-    return Buffer.from((await unlessAborted(picture, AbortSignal.timeout(CAPTURE_LIMIT_MS))).data, 'base64')
+    return Buffer.from((await unlessAborted(picture, AbortSignal.timeout(captureLimitMs))).data, 'base64')
   }
 
   async fetch(url: string, limitBytes: number): Promise<FetchedResource> {
@@ -100,7 +100,7 @@ export class GuestPage {
   }
 
   async hasUnsavedWork(): Promise<boolean> {
-    const limit = AbortSignal.timeout(UNLOAD_LIMIT_MS)
+    const limit = AbortSignal.timeout(unloadLimitMs)
     const answers = this.frames.helpers().map(helper => unlessAborted(helper.call('hasUnsavedWork'), limit))
     return (await Promise.allSettled(answers)).some(answer => answer.status === 'fulfilled' && answer.value)
   }

@@ -1,7 +1,7 @@
 import { Timers } from '../../../lib/timers.ts'
 
-const BEAT_MS = 2000
-const UNRESPONSIVE_AFTER_BEATS = 5
+const beatMs = 2000
+const unresponsiveAfterBeats = 5
 
 interface Patient {
   probe(): Promise<unknown>
@@ -16,9 +16,9 @@ export function watchHeartbeat({ probe, isExcused, unresponsive }: Patient): () 
   const answered = () => {
     missedBeats = 0
   }
-  return new Timers().every(BEAT_MS, () => {
+  return new Timers().every(beatMs, () => {
     if (isExcused()) return answered()
     if (missedBeats === 0) probe().then(answered, answered)
-    if (missedBeats++ === UNRESPONSIVE_AFTER_BEATS) unresponsive()
+    if (missedBeats++ === unresponsiveAfterBeats) unresponsive()
   })
 }

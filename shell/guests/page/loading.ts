@@ -2,10 +2,10 @@ import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../../chromium/session.ts'
 import type { DocumentReport } from '../../wire/guest-helper.ts'
 import type { ChromiumGuest } from '../chromium-guest.ts'
-import { BLANK } from '../new-guest.ts'
+import { blank } from '../new-guest.ts'
 import { netError } from './net-errors.ts'
 
-const ERROR_PAGE = 'chrome-error:'
+const errorPage = 'chrome-error:'
 
 interface Navigation {
   loaderId: string | undefined
@@ -96,9 +96,9 @@ export class Loading {
   }
 
   private commit(url: string, status: number): void {
-    const isPlaceholder = url === BLANK && this.next !== undefined && this.next.url !== BLANK
+    const isPlaceholder = url === blank && this.next !== undefined && this.next.url !== blank
     this.hasCrashed = false
-    this.tellsOfDocument = !isPlaceholder && !url.startsWith(ERROR_PAGE)
+    this.tellsOfDocument = !isPlaceholder && !url.startsWith(errorPage)
     if (isPlaceholder) return
     this.readHistory({ isNewDocument: true })
     if (!this.tellsOfDocument) return

@@ -1,5 +1,5 @@
 /** The debugging protocol tells only the name of a network error. These are the numbers that Chromium gives them. */
-const CODES: Record<string, number> = {
+const codes: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_TIMED_OUT: -7,
   ERR_BLOCKED_BY_CLIENT: -20,
@@ -36,11 +36,11 @@ const CODES: Record<string, number> = {
   ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
 }
 
-const INVALID_CERTIFICATE = -207
-const FAILED = -2
+const invalidCertificate = -207
+const failed = -2
 
 /** An error that isn't listed gets the general number of its kind. */
 export function netError(text: string): { code: number; name: string } {
   const name = text.replace(/^net::/, '')
-  return { name, code: CODES[name] ?? (name.startsWith('ERR_CERT') ? INVALID_CERTIFICATE : FAILED) }
+  return { name, code: codes[name] ?? (name.startsWith('ERR_CERT') ? invalidCertificate : failed) }
 }

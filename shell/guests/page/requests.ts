@@ -4,12 +4,12 @@ import type { ResourceType } from '../../interface/partitions.ts'
 import type { ChromiumGuest } from '../chromium-guest.ts'
 
 /** Only what goes to a server: Chromium's own parts, such as its PDF viewer, are none of the rules' business. */
-export const PAUSED_REQUESTS: Protocol.Fetch.EnableRequest = {
+export const pausedRequests: Protocol.Fetch.EnableRequest = {
   patterns: [{ urlPattern: 'http://*' }, { urlPattern: 'https://*' }],
   handleAuthRequests: true,
 }
 
-const RESOURCE_TYPES: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
+const resourceTypes: Partial<Record<Protocol.Network.ResourceType, ResourceType>> = {
   Document: 'subFrame',
   Stylesheet: 'stylesheet',
   Script: 'script',
@@ -37,14 +37,14 @@ export class Requests {
     session.events.on('Fetch.requestPaused', paused => void this.decide(session, paused))
     session.events.on('Fetch.authRequired', challenge => void this.logIn(session, challenge))
     // A dedicated worker refuses this. Its requests count as those of its frame.
-    session.post('Fetch.enable', PAUSED_REQUESTS)
+    session.post('Fetch.enable', pausedRequests)
   }
 
   async decide(session: Session, paused: Paused): Promise<void> {
     const { requestId, request } = paused
     const isDocument = paused.resourceType === 'Document'
     const isMainFrame = isDocument && paused.frameId === this.mainFrame.id
-    const resourceType = isMainFrame ? 'mainFrame' : (RESOURCE_TYPES[paused.resourceType] ?? 'other')
+    const resourceType = isMainFrame ? 'mainFrame' : (resourceTypes[paused.resourceType] ?? 'other')
 
     if (!(await this.allows(paused, resourceType))) {
       // A document that is refused in any other way is replaced by an error page.

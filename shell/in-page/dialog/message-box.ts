@@ -2,7 +2,7 @@ import type { MessageBoxView } from '../../wire/dialog-helper.ts'
 import { button, element } from '../element.ts'
 import { drawFrame } from './dialog-frame.ts'
 
-const MARKS = { info: 'i', question: '?', warning: '!' }
+const marks = { info: 'i', question: '?', warning: '!' }
 
 /** Answers the height that the box needs. */
 export function drawMessageBox(view: MessageBoxView, press: (index: number) => void): number {
@@ -13,7 +13,7 @@ export function drawMessageBox(view: MessageBoxView, press: (index: number) => v
   const message = element(
     'div',
     { className: 'message' },
-    element('span', { className: `mark ${view.type}`, ariaHidden: 'true' }, MARKS[view.type]),
+    element('span', { className: `mark ${view.type}`, ariaHidden: 'true' }, marks[view.type]),
     element('h1', {}, view.message),
     detail,
   )

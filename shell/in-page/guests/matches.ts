@@ -1,10 +1,10 @@
 import { styleSheet } from '../element.ts'
 
-const ALL = 'shell-match'
-const CURRENT = 'shell-current-match'
-const MARKS = `
-  ::highlight(${ALL}) { background: #ffff00; color: black }
-  ::highlight(${CURRENT}) { background: #ff9632; color: black }`
+const all = 'shell-match'
+const current = 'shell-current-match'
+const matchMarks = `
+  ::highlight(${all}) { background: #ffff00; color: black }
+  ::highlight(${current}) { background: #ff9632; color: black }`
 
 interface Piece {
   node: Text
@@ -21,23 +21,23 @@ export class Matches {
     this.show(null)
     const others = document.adoptedStyleSheets.filter(sheet => sheet !== this.sheet)
     if (this.ranges.length === 0) {
-      CSS.highlights.delete(ALL)
+      CSS.highlights.delete(all)
       document.adoptedStyleSheets = others
       return 0
     }
     const marks = new Highlight()
     for (const range of this.ranges) marks.add(range)
-    CSS.highlights.set(ALL, marks)
-    this.sheet ??= styleSheet(MARKS)
+    CSS.highlights.set(all, marks)
+    this.sheet ??= styleSheet(matchMarks)
     document.adoptedStyleSheets = [...others, this.sheet]
     return this.ranges.length
   }
 
   show(index: number | null): void {
-    CSS.highlights.delete(CURRENT)
+    CSS.highlights.delete(current)
     const range = index === null ? undefined : this.ranges[index]
     if (!range) return
-    CSS.highlights.set(CURRENT, new Highlight(range))
+    CSS.highlights.set(current, new Highlight(range))
     range.startContainer.parentElement?.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' })
     // The element may be taller than the page, as a sequence in a `pre` is.
     const { top, bottom } = range.getBoundingClientRect()

@@ -3,12 +3,12 @@ import { afterThePage } from '../after-the-page.ts'
 import { isMac } from '../platform.ts'
 import { report } from './report.ts'
 
-const KEY_EVENTS = [
+const keyEvents = [
   ['keydown', 'keyDown'],
   ['keyup', 'keyUp'],
 ] as const
 
-const MOUSE_EVENTS = [
+const mouseEvents = [
   ['mousedown', 'mouseDown'],
   ['mouseup', 'mouseUp'],
   ['wheel', 'mouseWheel'],
@@ -20,10 +20,10 @@ function beforeThePage<Name extends keyof WindowEventMap>(name: Name, listener: 
 }
 
 export function reportInput(): void {
-  for (const [name, type] of KEY_EVENTS) {
+  for (const [name, type] of keyEvents) {
     beforeThePage(name, ({ key, isComposing }) => report({ kind: 'input', input: { type, key, isComposing } }))
   }
-  for (const [name, type] of MOUSE_EVENTS) {
+  for (const [name, type] of mouseEvents) {
     beforeThePage(name, ({ button, x, y }) => report({ kind: 'input', input: { type, button, x, y } }))
   }
   for (const name of ['focus', 'blur'] as const) {

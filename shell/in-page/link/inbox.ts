@@ -1,5 +1,5 @@
 import { decodeValue } from '../../../lib/pure/value-codec.ts'
-import { type MainMessage, RETRY_AFTER_MS } from '../../wire/link.ts'
+import { type MainMessage, retryAfterMs } from '../../wire/link.ts'
 import type { Frame } from './sealed-socket.ts'
 
 export type Delivered = Exclude<MainMessage, { kind: 'bytes' }>
@@ -43,7 +43,7 @@ export class Inbox {
 async function fetchPatiently(path: string, size: number): Promise<Uint8Array> {
   const bytes = new Uint8Array(size)
   while (!(await fetchInto(bytes, path).catch(() => false))) {
-    await new Promise(resolve => setTimeout(resolve, RETRY_AFTER_MS))
+    await new Promise(resolve => setTimeout(resolve, retryAfterMs))
   }
   return bytes
 }

@@ -1,4 +1,4 @@
-import { RETRY_AFTER_MS } from '../../wire/link.ts'
+import { retryAfterMs } from '../../wire/link.ts'
 import { ResumableLine } from '../../wire/resumable-line.ts'
 
 export type Frame = string | ArrayBuffer
@@ -35,7 +35,7 @@ export function openSealedSocket(url: string, receive: (frame: Frame) => void) {
     })
     on('close', () => {
       line.disconnect()
-      after(RETRY_AFTER_MS, connect)
+      after(retryAfterMs, connect)
     })
   }
 

@@ -2,7 +2,7 @@ import type { WindowHelper } from '../../wire/window-helper.ts'
 import { element } from '../element.ts'
 
 /** Marks a drag as the shell's own. */
-const MARK = 'application/x-shell-file'
+const mark = 'application/x-shell-file'
 
 /**
  * Only a page can begin a drag, and only in answer to the mouse. So a handle with the file is laid under the pointer
@@ -33,7 +33,7 @@ export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragH
     // The page would take it for a second drag of its own.
     event.stopImmediatePropagation()
     event.dataTransfer.items.add(file)
-    event.dataTransfer.setData(MARK, 'file')
+    event.dataTransfer.setData(mark, 'file')
     event.dataTransfer.effectAllowed = 'copy'
     // No `mouseup` follows a drag.
     pointer = null
@@ -67,7 +67,7 @@ export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragH
 
 /** Chromium takes the files out of a drag that comes back to a page, so the page is told anew, with the file. */
 function repeatWithFile(event: DragEvent, file: File | undefined): void {
-  if (!file || !event.isTrusted || !event.dataTransfer?.types.includes(MARK)) return
+  if (!file || !event.isTrusted || !event.dataTransfer?.types.includes(mark)) return
   event.stopImmediatePropagation()
   const dataTransfer = new DataTransfer()
   dataTransfer.items.add(file)

@@ -1,4 +1,4 @@
-const BLOCKED_EVENTS = [
+const blockedEvents = [
   'pointerdown',
   'mousedown',
   'click',
@@ -23,7 +23,7 @@ export function createInputBlock(): (blocked: boolean) => void {
     // Preventing `dragover` would invite the drop.
     if (event.type !== 'dragover') event.preventDefault()
   }
-  for (const name of BLOCKED_EVENTS) addEventListener(name, swallow, true)
+  for (const name of blockedEvents) addEventListener(name, swallow, true)
   return blocked => {
     isBlocked = blocked
   }

@@ -2,7 +2,7 @@ import type { MenuRow } from '../../wire/window-helper.ts'
 import { button, element, styleSheet } from '../element.ts'
 import css from './menu.css?inline'
 
-const MARGIN = 4
+const margin = 4
 
 type Entry = Exclude<MenuRow, 'separator'>
 
@@ -74,10 +74,10 @@ export class PopupMenu {
     const panel = element('div', { role: 'menu', tabIndex: -1 }, ...items)
     this.layer.append(panel)
     this.levels.push({ panel, opener })
-    const fits = left + panel.offsetWidth + MARGIN <= innerWidth
-    const x = fits ? left : Math.min(otherwiseRight, innerWidth - MARGIN) - panel.offsetWidth
-    panel.style.left = `${Math.max(MARGIN, x)}px`
-    panel.style.top = `${Math.max(MARGIN, Math.min(top, innerHeight - panel.offsetHeight - MARGIN))}px`
+    const fits = left + panel.offsetWidth + margin <= innerWidth
+    const x = fits ? left : Math.min(otherwiseRight, innerWidth - margin) - panel.offsetWidth
+    panel.style.left = `${Math.max(margin, x)}px`
+    panel.style.top = `${Math.max(margin, Math.min(top, innerHeight - panel.offsetHeight - margin))}px`
     return panel
   }
 
@@ -88,7 +88,7 @@ export class PopupMenu {
       if (!submenu || !enabled) return
       const { left, right, top } = item.getBoundingClientRect()
       item.ariaExpanded = 'true'
-      this.openLevel(submenu, right, left, top - MARGIN, item)
+      this.openLevel(submenu, right, left, top - margin, item)
     }
     const item = button(label, submenu ? highlight : () => this.close(id), {
       role: 'menuitem',

@@ -1,11 +1,11 @@
 import { onTestFinished } from 'vitest'
-import { Bus, DAEMON } from './dbus/bus.ts'
+import { Bus, daemon } from './dbus/bus.ts'
 
 /** A connection that plays one of the desktop's services for the running test. */
 export async function playService(env: NodeJS.ProcessEnv, service: string): Promise<Bus> {
   const bus = await Bus.connect(env.DBUS_SESSION_BUS_ADDRESS ?? '')
   onTestFinished(() => bus.close())
-  const ALLOW_AND_REPLACE = 3
-  await bus.call(DAEMON, 'RequestName', 'su', [service, ALLOW_AND_REPLACE])
+  const allowAndReplace = 3
+  await bus.call(daemon, 'RequestName', 'su', [service, allowAndReplace])
   return bus
 }

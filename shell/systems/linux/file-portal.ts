@@ -9,10 +9,10 @@ import type { Bus } from './dbus/bus.ts'
 import { Variant } from './dbus/types.ts'
 
 const service = 'org.freedesktop.portal.Desktop'
-const CHOOSER = { service, path: '/org/freedesktop/portal/desktop', interface: 'org.freedesktop.portal.FileChooser' }
-const REQUEST = { service, interface: 'org.freedesktop.portal.Request' }
-const CHOSEN = 0
-const GLOB_FILTER = 0
+const chooser = { service, path: '/org/freedesktop/portal/desktop', interface: 'org.freedesktop.portal.FileChooser' }
+const requestInterface = { service, interface: 'org.freedesktop.portal.Request' }
+const chosenCode = 0
+const globFilter = 0
 
 /** The desktop's own file dialog. Rejects where there is no portal. */
 export async function showPortalDialog(bus: Bus, request: FileDialogRequest, parent?: NativeWindow): Promise<string[]> {
@@ -22,14 +22,14 @@ export async function showPortalDialog(bus: Bus, request: FileDialogRequest, par
   const subscriptions = [
     bus.events.on('closed', () => chosen.resolve([])),
     await bus.watchService(service, isThere => isThere || chosen.resolve([])),
-    await bus.listen(REQUEST, 'Response', ([code, results], { path }) => {
-      if (path?.endsWith(`/${token}`)) chosen.resolve(code === CHOSEN ? localPaths(results) : [])
+    await bus.listen(requestInterface, 'Response', ([code, results], { path }) => {
+      if (path?.endsWith(`/${token}`)) chosen.resolve(code === chosenCode ? localPaths(results) : [])
     }),
   ]
   try {
     const options = { handle_token: new Variant('s', token), ...(await portalOptions(request)) }
     const body = [parent ? `x11:${parent.id.toString(16)}` : '', request.title, options]
-    await bus.call(CHOOSER, request.kind === 'save' ? 'SaveFile' : 'OpenFile', 'ssa{sv}', body)
+    await bus.call(chooser, request.kind === 'save' ? 'SaveFile' : 'OpenFile', 'ssa{sv}', body)
     return await chosen.promise
   } finally {
     for (const unsubscribe of subscriptions) unsubscribe()
@@ -55,7 +55,7 @@ async function portalOptions(request: FileDialogRequest): Promise<Record<string,
 function portalFilter({ name, extensions }: FileFilter): unknown[] {
   const inAnyCase = (text: string) =>
     text.replace(/[a-z]/gi, letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)
-  return [name, extensions.map(extension => [GLOB_FILTER, extension === '*' ? '*' : `*.${inAnyCase(extension)}`])]
+  return [name, extensions.map(extension => [globFilter, extension === '*' ? '*' : `*.${inAnyCase(extension)}`])]
 }
 
 function localPaths(results: unknown): string[] {

@@ -12,13 +12,13 @@ import { watchLoginManager, watchScreenSaver } from './power-signals.ts'
 import { StatusIcon } from './status-icon.ts'
 import { X11Windows } from './x11-windows.ts'
 
-const FILE_MANAGER = {
+const fileManager = {
   service: 'org.freedesktop.FileManager1',
   path: '/org/freedesktop/FileManager1',
   interface: 'org.freedesktop.FileManager1',
 }
-const SYSTEM_BUS = 'unix:path=/var/run/dbus/system_bus_socket'
-const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource']
+const systemBus = 'unix:path=/var/run/dbus/system_bus_socket'
+const menuTools = ['xdg-desktop-menu', 'xdg-icon-resource']
 
 export class Linux implements OperatingSystem {
   readonly appDataFolder: string
@@ -45,7 +45,7 @@ export class Linux implements OperatingSystem {
   async showInFolder(path: string): Promise<void> {
     try {
       const bus = await this.sessionBus()
-      await bus.call(FILE_MANAGER, 'ShowItems', 'ass', [[pathToFileURL(path).href], ''])
+      await bus.call(fileManager, 'ShowItems', 'ass', [[pathToFileURL(path).href], ''])
     } catch {
       // Without a file manager on the bus, the folder opens with nothing selected.
       await this.open(dirname(path))
@@ -56,7 +56,7 @@ export class Linux implements OperatingSystem {
     // With the real tools, installing the application adds a menu entry that starts Chromium without this process.
     const idleTools = join(profileFolder, 'idle-tools')
     await mkdir(idleTools, { recursive: true })
-    await Promise.all(MENU_TOOLS.map(tool => writeFile(join(idleTools, tool), '#!/bin/sh\n', { mode: 0o700 })))
+    await Promise.all(menuTools.map(tool => writeFile(join(idleTools, tool), '#!/bin/sh\n', { mode: 0o700 })))
     return {
       // Under Wayland nobody can hide another program's window, so X11 is preferred there too.
       flags: this.env.DISPLAY ? ['--ozone-platform=x11'] : [],
@@ -87,7 +87,7 @@ export class Linux implements OperatingSystem {
   async watchPower(tell: (event: PowerEvent) => void): Promise<void> {
     // Either bus may be missing, and then has nothing to tell.
     await Promise.allSettled([
-      this.connect(this.env.DBUS_SYSTEM_BUS_ADDRESS ?? SYSTEM_BUS).then(bus => watchLoginManager(bus, tell)),
+      this.connect(this.env.DBUS_SYSTEM_BUS_ADDRESS ?? systemBus).then(bus => watchLoginManager(bus, tell)),
       this.sessionBus().then(bus => watchScreenSaver(bus, tell)),
     ])
   }

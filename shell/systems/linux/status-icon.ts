@@ -6,10 +6,10 @@ import type { MenuItem } from '../../interface/menus.ts'
 import type { Bus } from './dbus/bus.ts'
 import { propertyMethods } from './dbus/properties.ts'
 import { Variant } from './dbus/types.ts'
-import { MENU, StatusMenu } from './status-menu.ts'
+import { menuObject, StatusMenu } from './status-menu.ts'
 
-const ITEM = { path: '/StatusNotifierItem', interface: 'org.kde.StatusNotifierItem' }
-const WATCHER = {
+const item = { path: '/StatusNotifierItem', interface: 'org.kde.StatusNotifierItem' }
+const watcher = {
   service: 'org.kde.StatusNotifierWatcher',
   path: '/StatusNotifierWatcher',
   interface: 'org.kde.StatusNotifierWatcher',
@@ -28,7 +28,7 @@ export class StatusIcon implements Tray {
     private icon: Bitmap,
   ) {
     this.menu = new StatusMenu(bus)
-    bus.offer(ITEM.path, {
+    bus.offer(item.path, {
       ...propertyMethods(() => this.properties()),
       Activate: () => void this.events.emit('click'),
     })
@@ -39,7 +39,7 @@ export class StatusIcon implements Tray {
   static async show(bus: Bus, name: string, icon: Bitmap): Promise<StatusIcon | undefined> {
     const tray = new StatusIcon(bus, name, icon)
     // A panel that restarts has forgotten its icons.
-    await bus.watchService(WATCHER.service, () => void tray.register())
+    await bus.watchService(watcher.service, () => void tray.register())
     await tray.register()
     if (tray.isShown) return tray
     tray.destroy()
@@ -48,12 +48,12 @@ export class StatusIcon implements Tray {
 
   setImage(icon: Bitmap): void {
     this.icon = icon
-    this.bus.signal(ITEM, 'NewIcon')
+    this.bus.signal(item, 'NewIcon')
   }
 
   setToolTip(text: string): void {
     this.toolTip = text
-    this.bus.signal(ITEM, 'NewToolTip')
+    this.bus.signal(item, 'NewToolTip')
   }
 
   /** Status notifier items have no text beside them. */
@@ -73,7 +73,7 @@ export class StatusIcon implements Tray {
   }
 
   private async register(): Promise<void> {
-    this.isShown = await this.bus.call(WATCHER, 'RegisterStatusNotifierItem', 's', [this.bus.name]).then(
+    this.isShown = await this.bus.call(watcher, 'RegisterStatusNotifierItem', 's', [this.bus.name]).then(
       () => true,
       () => false,
     )
@@ -90,7 +90,7 @@ export class StatusIcon implements Tray {
       IconPixmap: new Variant('a(iiay)', [[this.icon.width, this.icon.height, argb]]),
       ToolTip: new Variant('(sa(iiay)ss)', ['', [], this.toolTip, '']),
       ItemIsMenu: new Variant('b', false),
-      Menu: new Variant('o', MENU.path),
+      Menu: new Variant('o', menuObject.path),
     }
   }
 }

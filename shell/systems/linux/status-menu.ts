@@ -5,10 +5,10 @@ import type { Bus } from './dbus/bus.ts'
 import { propertyMethods } from './dbus/properties.ts'
 import { Variant } from './dbus/types.ts'
 
-export const MENU = { path: '/Menu', interface: 'com.canonical.dbusmenu' }
-const LAYOUT = '(ia{sv}av)'
+export const menuObject = { path: '/Menu', interface: 'com.canonical.dbusmenu' }
+const layout = '(ia{sv}av)'
 /** Separators need ids too, and get theirs far above those of the entries. */
-const FIRST_SEPARATOR_ID = 100_000
+const firstSeparatorId = 100_000
 
 interface MenuNode {
   id: number
@@ -23,9 +23,9 @@ export class StatusMenu {
   private revision = 1
 
   constructor(private readonly bus: Bus) {
-    bus.offer(MENU.path, {
+    bus.offer(menuObject.path, {
       ...propertyMethods(() => ({ Version: new Variant('u', 3), Status: new Variant('s', 'normal') })),
-      GetLayout: ([id]) => [`u${LAYOUT}`, this.revision, layoutOf(this.nodeOf(id))],
+      GetLayout: ([id]) => [`u${layout}`, this.revision, layoutOf(this.nodeOf(id))],
       GetGroupProperties: ([ids]) => {
         const wanted =
           Array.isArray(ids) && ids.length > 0 ? this.nodes.filter(({ id }) => ids.includes(id)) : this.nodes
@@ -43,10 +43,10 @@ export class StatusMenu {
   set(items: readonly MenuItem[]): void {
     this.menu = numberMenu(items)
     this.nodes = treeOf(this.menu.rows)
-    this.bus.signal(MENU, 'LayoutUpdated', 'ui', [++this.revision, 0])
+    this.bus.signal(menuObject, 'LayoutUpdated', 'ui', [++this.revision, 0])
     // Some desktops keep what they know of an id through a new layout.
     const properties = this.nodes.map(node => [node.id, node.properties])
-    this.bus.signal(MENU, 'ItemsPropertiesUpdated', 'a(ia{sv})a(ias)', [properties, []])
+    this.bus.signal(menuObject, 'ItemsPropertiesUpdated', 'a(ia{sv})a(ias)', [properties, []])
   }
 
   private hear([id, name]: unknown[]): void {
@@ -66,7 +66,7 @@ function treeOf(rows: MenuRow[]): MenuNode[] {
   const add = (row: MenuRow): MenuNode => {
     const node =
       row === 'separator'
-        ? { id: FIRST_SEPARATOR_ID + nodes.length, properties: { type: new Variant('s', row) }, children: [] }
+        ? { id: firstSeparatorId + nodes.length, properties: { type: new Variant('s', row) }, children: [] }
         : { id: row.id, properties: propertiesOf(row), children: row.submenu?.map(add) ?? [] }
     nodes.push(node)
     return node
@@ -85,5 +85,5 @@ function propertiesOf({ label, enabled, submenu }: Exclude<MenuRow, 'separator'>
 }
 
 function layoutOf({ id, properties, children }: MenuNode): unknown[] {
-  return [id, properties, children.map(child => new Variant(LAYOUT, layoutOf(child)))]
+  return [id, properties, children.map(child => new Variant(layout, layoutOf(child)))]
 }

@@ -6,13 +6,13 @@ import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { ByteReader } from './byte-reader.ts'
 
-const LITTLE_ENDIAN = 0x6c
-const PROTOCOL_VERSION = 11
-const PACKET_BYTES = 32
-const ERROR = 0
-const REPLY = 1
-const INTERN_ATOM = 16
-const GET_PROPERTY = 20
+const littleEndian = 0x6c
+const protocolVersion = 11
+const packetBytes = 32
+const errorPacket = 0
+const replyPacket = 1
+const internAtom = 16
+const getProperty = 20
 
 export const words = (...values: number[]): Buffer => Buffer.from(Uint32Array.from(values).buffer)
 const padded = (bytes: Buffer): Buffer => Buffer.concat([bytes, Buffer.alloc(-bytes.length & 3)])
@@ -36,12 +36,12 @@ export class X11Connection {
     // Failures reach whoever reads next.
     const socket = connect(`/tmp/.X11-unix/X${display}`).on('error', () => {})
     const reader = new ByteReader(socket)
-    const greeting = shorts(LITTLE_ENDIAN, PROTOCOL_VERSION, 0, name.length, data.length, 0)
+    const greeting = shorts(littleEndian, protocolVersion, 0, name.length, data.length, 0)
     socket.write(Buffer.concat([greeting, padded(name), padded(data)]))
 
     const head = await reader.read(8)
     const setup = await reader.read(4 * head.readUInt16LE(6))
-    if (head[0] !== REPLY) throw new Error('The X server refuses the connection')
+    if (head[0] !== replyPacket) throw new Error('The X server refuses the connection')
     const vendorBytes = (setup.readUInt16LE(16) + 3) & ~3
     const formatBytes = 8 * setup.readUInt8(21)
     return new X11Connection(socket, reader, setup.readUInt32LE(32 + vendorBytes + formatBytes))
@@ -55,14 +55,14 @@ export class X11Connection {
   }
 
   async atom(name: string): Promise<number> {
-    const reply = await this.ask(INTERN_ATOM, Buffer.concat([words(name.length), padded(Buffer.from(name))]))
+    const reply = await this.ask(internAtom, Buffer.concat([words(name.length), padded(Buffer.from(name))]))
     return reply.readUInt32LE(8)
   }
 
   /** Empty when the window hasn't got it. A text may be followed by padding. */
   async property(window: number, name: string): Promise<Buffer> {
-    const reply = await this.ask(GET_PROPERTY, words(window, await this.atom(name), 0, 0, 1024))
-    return reply.subarray(PACKET_BYTES)
+    const reply = await this.ask(getProperty, words(window, await this.atom(name), 0, 0, 1024))
+    return reply.subarray(packetBytes)
   }
 
   close(): void {
@@ -74,9 +74,10 @@ export class X11Connection {
       const sequence = this.send(opcode, body)
       // Events, and errors of requests that have no reply, may come first.
       for (;;) {
-        const packet = await this.reader.read(PACKET_BYTES)
-        if (packet[0] === REPLY) return Buffer.concat([packet, await this.reader.read(4 * packet.readUInt32LE(4))])
-        if (packet[0] === ERROR && packet.readUInt16LE(2) === sequence) throw new Error(`X11 error ${packet[1]}`)
+        const packet = await this.reader.read(packetBytes)
+        if (packet[0] === replyPacket)
+          return Buffer.concat([packet, await this.reader.read(4 * packet.readUInt32LE(4))])
+        if (packet[0] === errorPacket && packet.readUInt16LE(2) === sequence) throw new Error(`X11 error ${packet[1]}`)
       }
     })
   }

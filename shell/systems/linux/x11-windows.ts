@@ -3,13 +3,13 @@ import type { Size } from '../../interface/geometry.ts'
 import type { NativeWindow } from '../operating-system.ts'
 import { words, X11Connection } from './x11-connection.ts'
 
-const REQUEST = { mapWindow: 8, unmapWindow: 10, changeProperty: 18, sendEvent: 25 }
-const ATOM = { window: 33, normalHints: 40, sizeHints: 41, transientFor: 68 }
-const UNMAP_NOTIFY = 18
-const TO_WINDOW_MANAGER = 0x180000
-const HAS_MINIMUM_SIZE = 16
-const LOOK_EVERY_MS = 25
-const LOOKS = 200
+const request = { mapWindow: 8, unmapWindow: 10, changeProperty: 18, sendEvent: 25 }
+const atom = { window: 33, normalHints: 40, sizeHints: 41, transientFor: 68 }
+const unmapNotify = 18
+const toWindowManager = 0x180000
+const hasMinimumSize = 16
+const lookEveryMs = 25
+const mostLooks = 200
 
 /** Finds Chromium's windows on an X11 display. */
 export class X11Windows {
@@ -25,13 +25,13 @@ export class X11Windows {
     try {
       const x11 = await this.connection
       if ((await readWords(x11, x11.rootWindow, '_NET_SUPPORTING_WM_CHECK')).length === 0) return undefined
-      for (let looks = 0; looks < LOOKS; looks++) {
+      for (let looks = 0; looks < mostLooks; looks++) {
         for (const id of await readWords(x11, x11.rootWindow, '_NET_CLIENT_LIST')) {
           if (!(await isApplicationWindow(x11, id, pid)) || this.claimed.has(`${pid} ${id}`)) continue
           this.claimed.add(`${pid} ${id}`)
           return new X11Window(x11, id)
         }
-        await sleep(LOOK_EVERY_MS, undefined, { ref: false })
+        await sleep(lookEveryMs, undefined, { ref: false })
       }
     } catch {
       // The window works without: it is minimised instead of hidden, and has no minimum size.
@@ -51,28 +51,28 @@ class X11Window implements NativeWindow {
   ) {}
 
   show(): void {
-    this.x11.send(REQUEST.mapWindow, words(this.id))
+    this.x11.send(request.mapWindow, words(this.id))
   }
 
   hide(): void {
     const root = this.x11.rootWindow
-    this.x11.send(REQUEST.unmapWindow, words(this.id))
+    this.x11.send(request.unmapWindow, words(this.id))
     // A minimised window is unmapped already, so the window manager must be told as well.
-    this.x11.send(REQUEST.sendEvent, words(root, TO_WINDOW_MANAGER, UNMAP_NOTIFY, root, this.id, 0, 0, 0, 0, 0))
+    this.x11.send(request.sendEvent, words(root, toWindowManager, unmapNotify, root, this.id, 0, 0, 0, 0, 0))
   }
 
   async setMinimumSize({ width, height }: Size): Promise<void> {
     const [flags = 0, ...hints] = await readWords(this.x11, this.id, 'WM_NORMAL_HINTS')
-    const changed = [flags | HAS_MINIMUM_SIZE, ...hints.slice(0, 4), width, height, ...hints.slice(6)]
-    this.write(ATOM.normalHints, ATOM.sizeHints, changed)
+    const changed = [flags | hasMinimumSize, ...hints.slice(0, 4), width, height, ...hints.slice(6)]
+    this.write(atom.normalHints, atom.sizeHints, changed)
   }
 
   keepAbove(parent: NativeWindow): void {
-    this.write(ATOM.transientFor, ATOM.window, [parent.id])
+    this.write(atom.transientFor, atom.window, [parent.id])
   }
 
   private write(property: number, type: number, values: number[]): void {
-    this.x11.send(REQUEST.changeProperty, words(this.id, property, type, 32, values.length, ...values))
+    this.x11.send(request.changeProperty, words(this.id, property, type, 32, values.length, ...values))
   }
 }
 

@@ -13,7 +13,7 @@ const web = new TestWeb()
 
 /** Shows Playwright one guest as the only page of a browser. */
 async function drive(driver: GuestDebugger) {
-  const PAGE = 'page'
+  const testPage = 'page'
   const transport: ConnectOverCDPTransport = {
     send: message => void answer(message as never),
     close: () => transport.onclose?.(),
@@ -26,7 +26,7 @@ async function drive(driver: GuestDebugger) {
     const { targetInfo } = (await driver.send('Target.getTargetInfo')) as { targetInfo: object }
     tell({
       method: 'Target.attachedToTarget',
-      params: { sessionId: PAGE, targetInfo: { ...targetInfo, type: 'page' } },
+      params: { sessionId: testPage, targetInfo: { ...targetInfo, type: 'page' } },
     })
     return {}
   }
@@ -43,7 +43,7 @@ async function drive(driver: GuestDebugger) {
     sessionId?: string
   }) {
     const result = sessionId
-      ? driver.send(method, params, sessionId === PAGE ? undefined : sessionId)
+      ? driver.send(method, params, sessionId === testPage ? undefined : sessionId)
       : asBrowser(method)
     await result.then(
       result => tell({ id, sessionId, result }),
@@ -51,7 +51,7 @@ async function drive(driver: GuestDebugger) {
     )
   }
 
-  driver.events.on('message', (method, params, sessionId = PAGE) => tell({ method, params, sessionId }))
+  driver.events.on('message', (method, params, sessionId = testPage) => tell({ method, params, sessionId }))
   const browser = await chromium.connectOverCDP(transport)
   onTestFinished(() => browser.close())
   return browser.contexts()[0]?.pages()[0] ?? expect.unreachable()

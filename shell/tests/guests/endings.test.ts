@@ -12,7 +12,7 @@ const running = sharedShell()
 const guests = new TestGuests(running)
 const web = new TestWeb()
 
-const NEVER = 'new Promise(() => {})'
+const never = 'new Promise(() => {})'
 
 /** Chromium names the process of a target only in a trace. */
 async function processOf(guest: Guest): Promise<number> {
@@ -42,7 +42,7 @@ describe('a guest', () => {
       recordEvents(running.window.events, 'page-destroyed', 'navigation'),
       recordEvents(other.events, 'crashed', 'destroyed'),
     ]
-    const waiting = killed.evaluate(NEVER).catch(String)
+    const waiting = killed.evaluate(never).catch(String)
     const crashed = nextEvent(killed.events, 'crashed')
 
     process.kill(await processOf(killed), 'SIGKILL')
@@ -151,7 +151,7 @@ describe('all guests are lost, and new ones can be made', () => {
       await guests.openIn(partition, web.page('', 'b')),
     ]
     const detached = nextEvent((await idle.attachDebugger()).events, 'detached')
-    const calls = Promise.allSettled([idle.evaluate(NEVER), frozen.evaluate('alert()')])
+    const calls = Promise.allSettled([idle.evaluate(never), frozen.evaluate('alert()')])
     const signal = await asked.promise
     const endings = Promise.all([idle, frozen].map(guest => nextEvent(guest.events, 'destroyed')))
     const isBack = nextEvent(running.window.events, 'dom-ready')

@@ -8,10 +8,10 @@ import type { RunningShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent } from '../waiting.fixture.ts'
 
 /** Where `show` puts a guest. */
-export const AREA = { x: 200, y: 100, width: 600, height: 400 }
+export const area = { x: 200, y: 100, width: 600, height: 400 }
 
 /** Makes an element fill its page, so that any click meets it. */
-export const FILL = 'style="position: fixed; inset: 0; width: 100%; height: 100%; border: 0"'
+export const fill = 'style="position: fixed; inset: 0; width: 100%; height: 100%; border: 0"'
 
 export async function load(guest: Guest, url: string): Promise<void> {
   const loaded = nextEvent(guest.events, 'loaded')
@@ -51,21 +51,21 @@ export class TestGuests {
   }
 
   async show(guest: Guest): Promise<void> {
-    guest.setBounds(AREA)
+    guest.setBounds(area)
     guest.setVisible(true)
-    await eventually(async () => expect(await guest.evaluate('innerWidth')).toBe(AREA.width))
+    await eventually(async () => expect(await guest.evaluate('innerWidth')).toBe(area.width))
     await guest.capture()
   }
 
-  /** With the real mouse, at a point of a guest that lies at `AREA`. */
+  /** With the real mouse, at a point of a guest that lies at `area`. */
   async click(guest: Guest, x = 50, y = 50, button = 1): Promise<void> {
     // Chromium learns a moment after drawing where its frames lie, and until then the pointer misses them.
     await guest.evaluate(
       `addEventListener('pointerover', () => { globalThis.isPointedAt = true }); isPointedAt = false`,
     )
     await eventually(async () => {
-      await this.running.pointAt(AREA.x - 10, AREA.y - 10)
-      await this.running.pointAt(AREA.x + x, AREA.y + y)
+      await this.running.pointAt(area.x - 10, area.y - 10)
+      await this.running.pointAt(area.x + x, area.y + y)
       expect(await guest.evaluate('isPointedAt')).toBe(true)
     })
     await this.running.xdotool('click', button)

@@ -2,14 +2,14 @@ import { describe, expect, test, vi } from 'vitest'
 import type { Guest } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
-import { AREA, FILL, TestGuests, titleBecomes } from './guests.fixture.ts'
+import { area, fill, TestGuests, titleBecomes } from './guests.fixture.ts'
 import { TestWeb } from './web.fixture.ts'
 
-const running = sharedShell({ body: `<input id="own" ${FILL}>` })
+const running = sharedShell({ body: `<input id="own" ${fill}>` })
 const guests = new TestGuests(running)
 const web = new TestWeb()
 
-const FIELD = `<textarea ${FILL} oninput="document.title = value"></textarea>`
+const field = `<textarea ${fill} oninput="document.title = value"></textarea>`
 const ownField = () => document.querySelector('input') as HTMLInputElement
 const ownFieldGetsFocus = () =>
   eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe('own'))
@@ -17,7 +17,7 @@ const ownText = () => running.window.evaluate(`(${ownField})().value`)
 
 /** Chromium takes a moment to find out whom a click is for, and a key would overtake it. */
 async function clickOwnField(): Promise<void> {
-  await running.pointAt(AREA.x - 50, AREA.y)
+  await running.pointAt(area.x - 50, area.y)
   await running.xdotool('click', 1)
   await ownFieldGetsFocus()
 }
@@ -29,7 +29,7 @@ async function clickInto(guest: Guest): Promise<void> {
 
 async function shownField(options?: Parameters<TestGuests['open']>[1]): Promise<Guest> {
   await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
-  const guest = await guests.open(web.page(FIELD), options)
+  const guest = await guests.open(web.page(field), options)
   await guests.show(guest)
   await clickInto(guest)
   return guest
@@ -59,7 +59,7 @@ describe('keyboard and mouse', () => {
 
   test("a hidden guest is in the way of neither the user's mouse nor the Tab key", async () => {
     await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().blur()`)
-    const guest = await guests.open(web.page(FIELD))
+    const guest = await guests.open(web.page(field))
     const heard = recordEvents(guest.events, 'input', 'blur')
 
     await clickOwnField()
@@ -131,7 +131,7 @@ describe('keyboard and mouse', () => {
     const heard: unknown[] = []
     guest.events.on('input', input => heard.push(input))
 
-    await running.pointAt(AREA.x + 5, AREA.y + AREA.height - 5)
+    await running.pointAt(area.x + 5, area.y + area.height - 5)
     await running.xdotool('click', 1, 'key', 'a')
     await guest.capture()
     closing.abort()
@@ -157,17 +157,17 @@ describe('keyboard and mouse', () => {
 
   test("a right click in a frame of another site tells its link and its point in the window's page", async () => {
     const link = `${web.origin()}/paper`
-    const frame = `<iframe src="${web.page(`<a href="${link}" ${FILL}></a>`, 'b')}" style="position: fixed; left: 100px; top: 100px">`
+    const frame = `<iframe src="${web.page(`<a href="${link}" ${fill}></a>`, 'b')}" style="position: fixed; left: 100px; top: 100px">`
     const guest = await guests.open(web.page(frame))
     await guests.show(guest)
     await guests.click(guest)
     const told = nextEvent(guest.events, 'context-menu')
 
-    await running.pointAt(AREA.x + 150, AREA.y + 160)
+    await running.pointAt(area.x + 150, area.y + 160)
     await running.xdotool('click', 3)
 
     expect(await told).toEqual([
-      { x: AREA.x + 150, y: AREA.y + 160, linkUrl: link, selectedText: '', isEditable: false },
+      { x: area.x + 150, y: area.y + 160, linkUrl: link, selectedText: '', isEditable: false },
     ])
   })
 
@@ -197,7 +197,7 @@ describe('keyboard and mouse', () => {
 
   test('without a rule the user answers dialogs in a box over the guest, and can silence them', async () => {
     const asking = `document.title = [prompt('Name?', 'Ada'), confirm('Sure?'), confirm('Really?')]`
-    const guest = await guests.open(web.page(`<button ${FILL} onclick="${asking}"></button>`))
+    const guest = await guests.open(web.page(`<button ${fill} onclick="${asking}"></button>`))
     const boxSays = (text: string) =>
       eventually(async () =>
         expect(await running.inPage(() => document.activeElement?.shadowRoot?.textContent)).toContain(text),
@@ -219,7 +219,7 @@ describe("a debugger's input", () => {
 
   test("reaches a hidden guest while the user types in the window, and neither gets the other's keys", async () => {
     await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
-    const guest = await guests.open(web.page(FIELD))
+    const guest = await guests.open(web.page(field))
     const driver = await guest.attachDebugger()
     await guest.capture()
     await running.pressKeys('m')
@@ -242,7 +242,7 @@ describe("a debugger's input", () => {
 
   test('leaves the focus in the guest where the user has it', async () => {
     const users = await shownField()
-    const driven = await guests.open(web.page(FIELD, 'b'))
+    const driven = await guests.open(web.page(field, 'b'))
     const driver = await driven.attachDebugger()
     // Chromium drops input for a page that hasn't been drawn yet.
     await driven.capture()
@@ -258,7 +258,7 @@ describe("a debugger's input", () => {
   })
 
   test('is refused rather than typed into a modal dialog of the window', async () => {
-    const driver = await (await guests.open(web.page(FIELD))).attachDebugger()
+    const driver = await (await guests.open(web.page(field))).attachDebugger()
     await running.inPage(() => document.body.appendChild(document.createElement('dialog')).showModal())
 
     await expect(driver.send('Input.insertText', { text: 'x' })).rejects.toThrow("can't get the focus")

@@ -10,8 +10,8 @@ const running = sharedShell()
 const guests = new TestGuests(running)
 const web = new TestWeb()
 
-const EVERYTHING = ['who=me', 'kept', ['kept']]
-const NOTHING = ['', null, []]
+const everything = ['who=me', 'kept', ['kept']]
+const nothing = ['', null, []]
 
 const store = (guest: Guest) =>
   guest.evaluate(
@@ -26,9 +26,9 @@ describe('storage', () => {
     const partition = await guests.partition({ name: 'one' })
     await store(await guests.openIn(partition, url))
 
-    expect(await stored(await guests.openIn(partition, url))).toEqual(EVERYTHING)
-    expect(await stored(await guests.open(url, { name: 'two' }))).toEqual(NOTHING)
-    expect(await stored(await guests.open(url, { name: 'one', lasting: false }))).toEqual(NOTHING)
+    expect(await stored(await guests.openIn(partition, url))).toEqual(everything)
+    expect(await stored(await guests.open(url, { name: 'two' }))).toEqual(nothing)
+    expect(await stored(await guests.open(url, { name: 'one', lasting: false }))).toEqual(nothing)
   })
 
   test('is cleared for one origin or for all, also without a guest, and other partitions keep theirs', async () => {
@@ -43,11 +43,11 @@ describe('storage', () => {
 
     await expect(partition.clear('a.localhost')).rejects.toThrow("isn't the origin")
     await partition.clear(web.origin('a'))
-    expect([await stored(a), await stored(b)]).toEqual([NOTHING, EVERYTHING])
+    expect([await stored(a), await stored(b)]).toEqual([nothing, everything])
 
     for (const guest of [a, b]) guest.close()
     await partition.clear()
-    expect([await stored(await guests.openIn(partition, second)), await stored(other)]).toEqual([NOTHING, EVERYTHING])
+    expect([await stored(await guests.openIn(partition, second)), await stored(other)]).toEqual([nothing, everything])
   })
 
   test('clearing empties the cache, and a passing partition has none', async () => {
@@ -78,7 +78,7 @@ describe('storage', () => {
 
     expect(await destroyed).toEqual(['closed'])
     expect(() => partition.createGuest()).toThrow('closed')
-    expect(await stored(await guests.open(url, options))).toEqual(NOTHING)
+    expect(await stored(await guests.open(url, options))).toEqual(nothing)
   })
 
   test('of a lasting partition is there after a restart', async () => {
@@ -88,12 +88,12 @@ describe('storage', () => {
     await running.quit()
     await running.start()
 
-    expect(await stored(await guests.open(url, { name: 'account' }))).toEqual(EVERYTHING)
+    expect(await stored(await guests.open(url, { name: 'account' }))).toEqual(everything)
   })
 })
 
 describe('a served site', () => {
-  const START = 'preview://4f2a/folder/index.html'
+  const start = 'preview://4f2a/folder/index.html'
   const page = (body: string) => ({ status: 200, headers: { 'content-type': 'text/html' }, body })
 
   test("is known by the application's addresses, and gets ranges, types and its own origin", async () => {
@@ -101,16 +101,16 @@ describe('a served site', () => {
       fetch('../data.csv', { headers: { range: 'bytes=2-' } })
         .then(async answer => document.title = [answer.status, await answer.text(), isSecureContext])</script>`
     const handler = vi.fn<ServedSite['handler']>(({ url, headers }) =>
-      url === START ? page(html) : { status: headers.range ? 206 : 404, body: headers.range },
+      url === start ? page(html) : { status: headers.range ? 206 : 404, body: headers.range },
     )
-    const allowNavigation = vi.fn(({ url }) => url === START)
+    const allowNavigation = vi.fn(({ url }) => url === start)
 
-    const guest = await guests.open(START, { site: { scheme: 'preview', handler }, allowNavigation })
+    const guest = await guests.open(start, { site: { scheme: 'preview', handler }, allowNavigation })
 
     await titleBecomes(guest, '206,bytes=2-,true')
-    expect(guest.state.url).toBe(START)
+    expect(guest.state.url).toBe(start)
     expect(Object.fromEntries(handler.mock.calls.map(([{ url, resourceType }]) => [url, resourceType]))).toMatchObject({
-      [START]: 'mainFrame',
+      [start]: 'mainFrame',
       'preview://4f2a/folder/look.css': 'stylesheet',
       'preview://4f2a/data.csv': 'other',
     })
@@ -129,7 +129,7 @@ describe('a served site', () => {
     }
     const handler: ServedSite['handler'] = request =>
       request.url.endsWith('/film') ? { status: 200, body: endless(request) } : page('')
-    const guest = await guests.open(START, { site: { scheme: 'preview', handler } })
+    const guest = await guests.open(start, { site: { scheme: 'preview', handler } })
 
     await guest.evaluate(
       `fetch('/film').then(({ body }) => body.getReader()).then(reader => reader.read().then(() => reader.cancel()))`,
@@ -140,7 +140,7 @@ describe('a served site', () => {
   })
 
   test('answers neither another partition nor another program that has learnt its address', async () => {
-    const guest = await guests.open(START, { site: { scheme: 'preview', handler: () => page('Private') } })
+    const guest = await guests.open(start, { site: { scheme: 'preview', handler: () => page('Private') } })
     const leaked = new URL(String(await guest.evaluate('location.href')))
 
     const stranger = await guests.open(leaked.href)

@@ -3,7 +3,7 @@ import { deferred } from '../../../lib/pure/deferred.ts'
 import type { DialogQuestion, GuestNavigation, GuestRequest, GuestRules } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
-import { FILL, load, TestGuests, titleBecomes } from './guests.fixture.ts'
+import { fill, load, TestGuests, titleBecomes } from './guests.fixture.ts'
 import { TestWeb } from './web.fixture.ts'
 
 const running = sharedShell()
@@ -151,7 +151,7 @@ describe('pop-ups', () => {
 
   test('an empty one is steered by its opener, and a middle click asks for the background', async () => {
     const url = web.page('<title>Linked</title>')
-    const opener = await guests.open(web.page(`<a href="${url}" ${FILL}></a>`), { allowPopup })
+    const opener = await guests.open(web.page(`<a href="${url}" ${fill}></a>`), { allowPopup })
     const empty = nextEvent(opener.events, 'popup')
     await opener.evaluate('globalThis.empty = open(); 0')
     const [steered] = await empty

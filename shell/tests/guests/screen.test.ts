@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, recordEvents } from '../waiting.fixture.ts'
-import { AREA, FILL, TestGuests } from './guests.fixture.ts'
+import { area, fill, TestGuests } from './guests.fixture.ts'
 import { TestWeb } from './web.fixture.ts'
 
 const running = sharedShell({ body: '<body style="background: #00ff00">' })
@@ -10,18 +10,18 @@ const web = new TestWeb()
 
 test('a guest covers exactly its bounds while it is shown, and goes on drawing while it is hidden', async () => {
   const guest = await guests.open(web.page('<body style="background: #ff0000">'))
-  const centre = () => guests.colourOnScreen(AREA.x + 100, AREA.y + 100)
+  const centre = () => guests.colourOnScreen(area.x + 100, area.y + 100)
   expect(await centre()).toBe('#00ff00')
   await guest.evaluate('(async () => { for (let n = 0; n < 20; n++) await new Promise(requestAnimationFrame) })()')
 
   await guests.show(guest)
   await eventually(async () => expect(await centre()).toBe('#ff0000'))
-  const right = AREA.x + AREA.width
+  const right = area.x + area.width
   expect(await Promise.all([-1, 0].map(by => guests.colourOnScreen(right + by, 200)))).toEqual(['#ff0000', '#00ff00'])
 
-  guest.setBounds({ ...AREA, width: 0 })
+  guest.setBounds({ ...area, width: 0 })
   await eventually(async () => expect(await centre()).toBe('#00ff00'))
-  expect(await guest.evaluate('innerWidth')).toBe(AREA.width)
+  expect(await guest.evaluate('innerWidth')).toBe(area.width)
 })
 
 test('a picture is refused while the window is minimised, and there again afterwards', async () => {
@@ -36,7 +36,7 @@ test('a picture is refused while the window is minimised, and there again afterw
 })
 
 test('a guest fills the screen when the rule allows it', async () => {
-  const url = web.page(`<button ${FILL} onclick="requestFullscreen()"></button>`)
+  const url = web.page(`<button ${fill} onclick="requestFullscreen()"></button>`)
   const guest = await guests.open(url, { allowPermission: ({ permission }) => permission === 'fullscreen' })
   await guests.show(guest)
 

@@ -13,14 +13,14 @@ export interface BusObject {
 /** Answers the reply's signature and values, or nothing for an empty reply. */
 export type Method = (body: unknown[], call: Message) => [signature: string, ...values: unknown[]] | undefined
 
-export const DAEMON = {
+export const daemon = {
   service: 'org.freedesktop.DBus',
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
 }
 
 /** `OK`, a blank, the server's id in 32 digits, and the line's end. */
-const ACCEPTANCE_BYTES = 37
+const acceptanceBytes = 37
 
 /** A connection to a D-Bus message bus, with as much of the protocol as the desktop's services need. */
 export class Bus {
@@ -42,12 +42,12 @@ export class Bus {
       socket.destroy()
       throw new Error('The bus refuses the connection')
     }
-    await reader.read(ACCEPTANCE_BYTES - 2)
+    await reader.read(acceptanceBytes - 2)
     socket.write('BEGIN\r\n')
 
     const bus = new Bus(socket)
     void bus.readAll(reader)
-    bus.name = String(await bus.call(DAEMON, 'Hello'))
+    bus.name = String(await bus.call(daemon, 'Hello'))
     return bus
   }
 
@@ -70,17 +70,17 @@ export class Bus {
       // The rule filters only what is broadcast. Anybody, of any user, can address a signal to this connection.
       if (!signal.destination || signal.sender === (await this.ownerOf(source.service))) listener(signal.body, signal)
     })
-    await this.call(DAEMON, 'AddMatch', 's', [rule])
+    await this.call(daemon, 'AddMatch', 's', [rule])
     return () => {
       unsubscribe()
       // A closed bus has no rules left.
-      this.call(DAEMON, 'RemoveMatch', 's', [rule]).catch(() => {})
+      this.call(daemon, 'RemoveMatch', 's', [rule]).catch(() => {})
     }
   }
 
   /** Tells when a service joins the bus or leaves it. */
   watchService(service: string, listener: (isThere: boolean) => void): Promise<Unsubscribe> {
-    return this.listen(DAEMON, 'NameOwnerChanged', ([name, , owner]) => name === service && listener(owner !== ''))
+    return this.listen(daemon, 'NameOwnerChanged', ([name, , owner]) => name === service && listener(owner !== ''))
   }
 
   /** Offers an object to the others on the bus. Its methods are told apart by name alone. */
@@ -97,7 +97,7 @@ export class Bus {
   }
 
   private ownerOf(service: string): Promise<string | undefined> {
-    return this.call(DAEMON, 'GetNameOwner', 's', [service]).then(String, () => undefined)
+    return this.call(daemon, 'GetNameOwner', 's', [service]).then(String, () => undefined)
   }
 
   private send(message: Omit<Message, 'serial'>): number {
@@ -136,7 +136,7 @@ export class Bus {
       this.send({
         kind: 'error',
         ...reply,
-        errorName: `${DAEMON.interface}.Error.${error}`,
+        errorName: `${daemon.interface}.Error.${error}`,
         signature: 's',
         body: [text],
       })

@@ -3,14 +3,14 @@ import { Variant } from './types.ts'
 import { ValueReader } from './value-reader.ts'
 import { ValueWriter } from './value-writer.ts'
 
-const LITTLE_ENDIAN = 0x6c
-const PROTOCOL_VERSION = 1
-const FIXED_HEADER_BYTES = 16
-const HEADER = 'yyyyuua(yv)'
+const littleEndian = 0x6c
+const protocolVersion = 1
+const fixedHeaderBytes = 16
+const headerSignature = 'yyyyuua(yv)'
 
 /** On the wire, kinds and fields are numbered from 1 in these orders. */
-const KINDS = ['call', 'return', 'error', 'signal'] as const
-const FIELDS = [
+const kinds = ['call', 'return', 'error', 'signal'] as const
+const headerFields = [
   ['path', 'o'],
   ['interface', 's'],
   ['member', 's'],
@@ -22,7 +22,7 @@ const FIELDS = [
 ] as const
 
 export interface Message {
-  kind: (typeof KINDS)[number] | undefined
+  kind: (typeof kinds)[number] | undefined
   serial: number
   path?: string
   interface?: string
@@ -37,25 +37,27 @@ export interface Message {
 
 export function encodeMessage(message: Message): Buffer {
   const body = new ValueWriter().writeAll(message.signature ?? '', message.body).bytes
-  const fields = FIELDS.flatMap(([name, type], index) =>
+  const fields = headerFields.flatMap(([name, type], index) =>
     message[name] ? [[index + 1, new Variant(type, message[name])]] : [],
   )
-  const kind = message.kind ? KINDS.indexOf(message.kind) + 1 : 0
-  const header = [LITTLE_ENDIAN, kind, 0, PROTOCOL_VERSION, body.length, message.serial, fields]
-  return Buffer.concat([new ValueWriter().writeAll(HEADER, header).align(8).bytes, body])
+  const kind = message.kind ? kinds.indexOf(message.kind) + 1 : 0
+  const header = [littleEndian, kind, 0, protocolVersion, body.length, message.serial, fields]
+  return Buffer.concat([new ValueWriter().writeAll(headerSignature, header).align(8).bytes, body])
 }
 
 /** Answers nothing for a message that is written big end first, which only a peer of that kind of processor does. */
 export async function readMessage(reader: ByteReader): Promise<Message | undefined> {
-  const start = await reader.read(FIXED_HEADER_BYTES)
-  const readable = start[0] === LITTLE_ENDIAN
+  const start = await reader.read(fixedHeaderBytes)
+  const readable = start[0] === littleEndian
   const numberAt = (offset: number) => (readable ? start.readUInt32LE(offset) : start.readUInt32BE(offset))
   const header = Buffer.concat([start, await reader.read((numberAt(12) + 7) & ~7)])
   const body = await reader.read(numberAt(4))
   if (!readable) return undefined
 
-  const numbered = new ValueReader(header).readAll(HEADER).at(-1) as [number, unknown][]
-  const fields: Partial<Message> = Object.fromEntries(numbered.map(([code, value]) => [FIELDS[code - 1]?.[0], value]))
+  const numbered = new ValueReader(header).readAll(headerSignature).at(-1) as [number, unknown][]
+  const fields: Partial<Message> = Object.fromEntries(
+    numbered.map(([code, value]) => [headerFields[code - 1]?.[0], value]),
+  )
   const values = new ValueReader(body).readAll(fields.signature ?? '')
-  return { ...fields, kind: KINDS[start.readUInt8(1) - 1], serial: numberAt(8), body: values }
+  return { ...fields, kind: kinds[start.readUInt8(1) - 1], serial: numberAt(8), body: values }
 }

@@ -6,9 +6,9 @@ export class Variant {
   ) {}
 }
 
-const ALIGNMENTS: Record<string, number> = { y: 1, g: 1, v: 1, n: 2, q: 2, x: 8, t: 8, d: 8, '(': 8, '{': 8 }
+const alignments: Record<string, number> = { y: 1, g: 1, v: 1, n: 2, q: 2, x: 8, t: 8, d: 8, '(': 8, '{': 8 }
 
-export const alignmentOf = (type: string): number => ALIGNMENTS[type.charAt(0)] ?? 4
+export const alignmentOf = (type: string): number => alignments[type.charAt(0)] ?? 4
 
 /** `sa{sv}(ii)` gives `s`, `a{sv}` and `(ii)`. */
 export function splitSignature(signature: string): string[] {
