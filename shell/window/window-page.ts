@@ -13,8 +13,9 @@ import { filesKey } from '../wire/link.ts'
 import type { PageLook, WindowHelper, WindowReport } from '../wire/window-helper.ts'
 import { Frame } from './frame.ts'
 
-const lookEveryMs = 2000
-const unresponsiveAfterLooks = 5
+/** A look wakes three processes: more of them would be the larger part of what an idle application uses. */
+const lookEveryMs = 5000
+const unresponsiveAfterLooks = 2
 
 export interface PageQuestion {
   type: 'alert' | 'confirm' | 'reload'

@@ -15,7 +15,8 @@ import { duringRun, inWindow } from './runs.ts'
 const path = '/v1/usage/limits'
 const rounds = 20
 const requestsPerRound = 100
-const settleMs = 20_000
+/** Chromium tidies up after a start for most of a minute. */
+const settleMs = 60_000
 const idleMs = 90_000
 const clockTickMs = 10
 
