@@ -6,14 +6,14 @@ import type * as shell from '../interface/guests.ts'
 import type { FrameCommand, FrameSettings, Placement } from '../wire/guest-stage.ts'
 import type { Arrival, ArrivalKind } from './arrivals.ts'
 import { ChromiumDebugger } from './chromium-debugger.ts'
-import type { Home } from './chromium-partition.ts'
-import type { GuestHost } from './guest-host.ts'
 import { blankState, checkLoadable, firstPlacement } from './new-guest.ts'
 import { GuestPage } from './page/guest-page.ts'
+import type { PageOwner } from './page/page-owner.ts'
 import { printToPdf } from './print-to-pdf.ts'
+import type { Home, Host } from './surroundings.ts'
 
 /** The guest that the application holds. It is there at once, and its commands wait for the page that arrives later. */
-export class ChromiumGuest implements shell.Guest {
+export class ChromiumGuest implements PageOwner {
   readonly events = new Emitter<shell.GuestEvents>()
   state = blankState()
   page: GuestPage | undefined
@@ -29,7 +29,7 @@ export class ChromiumGuest implements shell.Guest {
   constructor(
     readonly id: number,
     readonly home: Home,
-    readonly host: GuestHost,
+    readonly host: Host,
   ) {
     home.closed.addEventListener('abort', this.close)
     this.events.on('navigated', () => this.beginDocument())

@@ -1,18 +1,8 @@
 import { setMaxListeners } from 'node:events'
-import type { Partition, PartitionOptions } from '../interface/partitions.ts'
+import type { Partition } from '../interface/partitions.ts'
 import type { ChromiumGuest } from './chromium-guest.ts'
 import type { GuestHost } from './guest-host.ts'
-import type { Rules } from './rules.ts'
-import type { SiteServer } from './site-server.ts'
-
-/** What the guests of one partition share. */
-export interface Home {
-  options: PartitionOptions
-  rules: Rules
-  site: SiteServer | undefined
-  /** Aborts when the partition is closed. */
-  closed: AbortSignal
-}
+import type { Home } from './surroundings.ts'
 
 export class ChromiumPartition implements Partition {
   private readonly closing = new AbortController()

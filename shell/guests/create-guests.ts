@@ -1,5 +1,6 @@
 import type { Guests } from '../interface/partitions.ts'
-import type { GuestGround, Partitions } from './partitions.ts'
+import type { Partitions } from './partitions.ts'
+import type { GuestGround } from './surroundings.ts'
 
 /** Nothing of the guests is loaded before the first partition is opened. */
 export function createGuests(ground: GuestGround): Guests {

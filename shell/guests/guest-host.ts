@@ -5,11 +5,10 @@ import type { WindowPage } from '../window/window-page.ts'
 import type { FrameReport } from '../wire/guest-stage.ts'
 import { type Arrival, Arrivals } from './arrivals.ts'
 import { ChromiumGuest } from './chromium-guest.ts'
-import type { Home } from './chromium-partition.ts'
 import { Download } from './download.ts'
 import { FocusLoans } from './focus-loans.ts'
-import type { GuestGround } from './partitions.ts'
 import { Stage } from './stage.ts'
+import type { GuestGround, Home, Host } from './surroundings.ts'
 
 /** A guest can ask only for what the window has itself. */
 const handedOnPermissions = ['geolocation', 'camera', 'microphone']
@@ -22,7 +21,7 @@ const permissionNames: Record<string, string> = {
 type Report<Kind> = Extract<FrameReport, { kind: Kind }>
 
 /** The guests of one document of the window. They all end with it. */
-export class GuestHost {
+export class GuestHost implements Host {
   readonly browser: Browser
   readonly stage: Stage
   readonly focus: FocusLoans

@@ -1,20 +1,9 @@
-import type { Chromium } from '../chromium/chromium.ts'
 import type { Partition, PartitionOptions } from '../interface/partitions.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
 import { ChromiumPartition } from './chromium-partition.ts'
 import { GuestHost } from './guest-host.ts'
 import { Rules } from './rules.ts'
 import { SiteServer } from './site-server.ts'
-
-export interface GuestGround {
-  chromium: Chromium
-  slot: WindowSlot
-  /** As Chromium knows it. */
-  windowOrigin: string
-  /** Chromium writes each download here, named by its id. */
-  downloadFolder: string
-  quit(): void
-}
+import type { GuestGround } from './surroundings.ts'
 
 /** Partitions outlive the window's documents; their guests don't. */
 export class Partitions {

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../../chromium/session.ts'
 import type { DialogAnswer, DialogQuestion } from '../../interface/partitions.ts'
-import type { ChromiumGuest } from '../chromium-guest.ts'
+import type { PageOwner } from './page-owner.ts'
 
 /** A guest's `alert`, `confirm` and `prompt`. A debugger hears of them too, and whoever answers first has the say. */
 export class Dialogs {
@@ -13,7 +13,7 @@ export class Dialogs {
 
   constructor(
     private readonly session: Session,
-    private readonly guest: ChromiumGuest,
+    private readonly guest: PageOwner,
   ) {
     session.events.on('Page.javascriptDialogOpening', dialog => void this.answer(dialog))
     session.events.on('Page.javascriptDialogClosed', () => this.withdraw())

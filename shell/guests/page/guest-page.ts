@@ -3,7 +3,6 @@ import type { Session } from '../../chromium/session.ts'
 import type { EditCommand, FetchedResource, GuestInput } from '../../interface/guests.ts'
 import type { GuestReport } from '../../wire/guest-helper.ts'
 import type { Arrival, ArrivalKind } from '../arrivals.ts'
-import type { ChromiumGuest } from '../chromium-guest.ts'
 import { blank } from '../new-guest.ts'
 import { Dialogs } from './dialogs.ts'
 import { fetchResource } from './fetch-resource.ts'
@@ -11,6 +10,7 @@ import { Finder } from './finder.ts'
 import { Frames } from './frames.ts'
 import { watchHeartbeat } from './heartbeat.ts'
 import { Loading } from './loading.ts'
+import type { PageOwner } from './page-owner.ts'
 import { Requests } from './requests.ts'
 
 const applicationWorld = 'application'
@@ -31,7 +31,7 @@ export class GuestPage {
 
   constructor(
     private readonly arrival: Arrival,
-    private readonly guest: ChromiumGuest,
+    private readonly guest: PageOwner,
   ) {
     const { session } = arrival
     this.session = session

@@ -1,9 +1,9 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../../chromium/session.ts'
 import type { DocumentReport } from '../../wire/guest-helper.ts'
-import type { ChromiumGuest } from '../chromium-guest.ts'
 import { blank } from '../new-guest.ts'
 import { netError } from './net-errors.ts'
+import type { PageOwner } from './page-owner.ts'
 
 const errorPage = 'chrome-error:'
 
@@ -28,7 +28,7 @@ export class Loading {
 
   constructor(
     private readonly session: Session,
-    private readonly guest: ChromiumGuest,
+    private readonly guest: PageOwner,
     private readonly mainId: string,
   ) {}
 

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../../chromium/session.ts'
 import type { ResourceType } from '../../interface/partitions.ts'
-import type { ChromiumGuest } from '../chromium-guest.ts'
+import type { PageOwner } from './page-owner.ts'
 
 /** Only what goes to a server: Chromium's own parts, such as its PDF viewer, are none of the rules' business. */
 export const pausedRequests: Protocol.Fetch.EnableRequest = {
@@ -29,7 +29,7 @@ interface MainFrame {
 /** Puts each request of a guest before the rules, while Chromium holds it. */
 export class Requests {
   constructor(
-    private readonly guest: ChromiumGuest,
+    private readonly guest: PageOwner,
     private readonly mainFrame: MainFrame,
   ) {}
 
