@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child_process'
 import { promisify } from 'node:util'
-import { Timers } from '../../lib/timers.ts'
+import { within } from '../../lib/within.ts'
 import { RuntimeTransportError } from './runtime-errors.ts'
 
 export interface RuntimeLaunch {
@@ -74,8 +74,7 @@ export class RuntimeProcess {
   }
 
   private async closesWithin(limitMs: number): Promise<boolean> {
-    const timers = new Timers()
-    const late = new Promise<boolean>(resolve => timers.after(limitMs, () => resolve(false)))
-    return Promise.race([this.closed.then(() => true), late]).finally(() => timers.close())
+    const closed = this.closed.then(() => true)
+    return (await within(limitMs, closed)) ?? false
   }
 }

@@ -1,5 +1,5 @@
+import { messageOf } from '../../lib/pure/message-of.ts'
 import type { Extension, ExtensionHost } from '../extension.ts'
-import { messageOf } from '../message-of.ts'
 import type { ThreadFacts } from '../tools/tool.ts'
 import { RpcError } from '../wire/rpc-error.ts'
 import { mcpTool } from './mcp-tool.ts'

@@ -1,6 +1,6 @@
+import { messageOf } from '../../lib/pure/message-of.ts'
 import { SingleFlight } from '../../lib/pure/single-flight.ts'
 import type { Environment } from '../config/config.ts'
-import { messageOf } from '../message-of.ts'
 import type { Connection, RemoteResult, RemoteTool } from './connection.ts'
 import type { ServerSettings } from './server-settings.ts'
 

@@ -1,6 +1,6 @@
 import { newId } from '../../lib/pure/clock.ts'
+import { messageOf } from '../../lib/pure/message-of.ts'
 import type { ExtensionHost, ModelQuestion, PastThread } from '../extension.ts'
-import { messageOf } from '../message-of.ts'
 import type { MemorySettings } from './memory-settings.ts'
 import type { MemoryState, MemoryStore } from './memory-store.ts'
 import {

@@ -1,8 +1,8 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SkillListing, SkillRecord } from '../../common/runtime/index.ts'
+import { messageOf } from '../../lib/pure/message-of.ts'
 import { hasErrorCode } from '../../lib/system-error.ts'
-import { messageOf } from '../message-of.ts'
 
 export interface SkillFile {
   path: string

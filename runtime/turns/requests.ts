@@ -1,7 +1,7 @@
 import { type CheckedParams, rpcErrorCodes } from '../../common/runtime/index.ts'
+import { messageOf } from '../../lib/pure/message-of.ts'
 import type { Core } from '../core.ts'
 import type { RequestHandlers } from '../extension.ts'
-import { messageOf } from '../message-of.ts'
 import type { StoredTurn } from '../store/turns.ts'
 import type { LoadedThreads } from '../threads/loaded-threads.ts'
 import { turnSettingsOf } from '../threads/settings.ts'

@@ -1,7 +1,7 @@
+import { messageOf } from '../../lib/pure/message-of.ts'
 import { parseJson } from '../../lib/pure/records.ts'
 import { KiB } from '../../lib/pure/sizes.ts'
 import type { Core } from '../core.ts'
-import { messageOf } from '../message-of.ts'
 import { type Call, type Entry, type Part, textPart } from '../model/conversation.ts'
 import { bytesOfDataUrl, keepPicture } from '../model/pictures.ts'
 import { discoveryTool, keyOf } from '../tools/discovery.ts'

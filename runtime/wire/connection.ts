@@ -7,10 +7,10 @@ import {
   type ServerRequestMethod,
 } from '../../common/runtime/index.ts'
 import { type Deferred, deferred } from '../../lib/pure/deferred.ts'
+import { messageOf } from '../../lib/pure/message-of.ts'
 import { isRecord, parseJson } from '../../lib/pure/records.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import type { Log } from '../extension.ts'
-import { messageOf } from '../message-of.ts'
 import { ClientRefusal } from './client-refusal.ts'
 import { LineSplitter } from './line-splitter.ts'
 import { RpcError } from './rpc-error.ts'

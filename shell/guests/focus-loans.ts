@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { within } from '../../lib/within.ts'
 import type { Stage } from './stage.ts'
 
 /** After so long without a key, the user has stopped typing. */
@@ -27,7 +28,7 @@ export class FocusLoans {
     const { answer } = await this.loans.run(async () => {
       await this.untilUserPauses(guestId)
       const answer = send(await this.stage.call('lendFocus', guestId))
-      await Promise.race([Promise.allSettled([answer]), sleep(longestLoanMs, undefined, { ref: false })])
+      await within(longestLoanMs, Promise.allSettled([answer]))
       this.stage.post('returnFocus')
       return { answer }
     })

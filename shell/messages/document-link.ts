@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
+import { messageOf } from '../../lib/pure/message-of.ts'
 import { decodeValue, type EncodedValue } from '../../lib/pure/value-codec.ts'
 import type { Sender } from '../interface/messages.ts'
 import type { Addresses } from '../pages/addresses.ts'
@@ -93,7 +94,7 @@ export class DocumentLink {
     try {
       this.outbox.add({ kind: 'answer', id, value: await work() })
     } catch (error) {
-      this.outbox.add({ kind: 'failure', id, message: error instanceof Error ? error.message : String(error) })
+      this.outbox.add({ kind: 'failure', id, message: messageOf(error) })
     }
   }
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
+import { unlessAborted } from '../../../lib/unless-aborted.ts'
 import { type RuntimeTarget, readRuntimeStatus } from './runtime-distribution.ts'
 import { runtimeLayout } from './runtime-layout.ts'
 
@@ -61,9 +62,9 @@ export class RuntimeCheck {
     const { target, createClient } = this.neighbours
     signal.throwIfAborted()
     const client = createClient(join(target.folder, runtimeLayout(target.platform).entry), home)
-    const stopped = new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
     try {
-      await Promise.race([client.start().then(() => client.request('thread/list', { limit: 1 })), stopped])
+      const answered = client.start().then(() => client.request('thread/list', { limit: 1 }))
+      await unlessAborted(answered, signal)
     } finally {
       await client.stop()
     }

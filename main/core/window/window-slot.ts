@@ -1,6 +1,6 @@
 import type { PushChannel, PushValues } from '../../../common/bridge/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { within } from '../../../lib/within.ts'
 import type { MainWindow, Messages, Sender } from '../../../shell/index.ts'
 import type { Push } from '../bridge/channel-types.ts'
 import { rendererUrl } from './app-address.ts'
@@ -48,11 +48,7 @@ export class WindowSlot {
 
   /** Whether the loaded document has drawn the application in time. */
   async windowHandshake(): Promise<boolean> {
-    const timers = new Timers()
-    const tooLate = new Promise<false>(resolve => timers.after(handshakeLimitMs, () => resolve(false)))
-    const isUp = await Promise.race([this.drawn, tooLate])
-    timers.close()
-    return isUp
+    return (await within(handshakeLimitMs, this.drawn)) ?? false
   }
 
   isMainPage({ contentsId, isMainFrame, url }: Sender): boolean {

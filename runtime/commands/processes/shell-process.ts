@@ -5,6 +5,7 @@ import { constants } from 'node:os'
 import { stripVTControlCharacters } from 'node:util'
 import type { IPty } from '@lydell/node-pty'
 import { KiB } from '../../../lib/pure/sizes.ts'
+import { within } from '../../../lib/within.ts'
 import { Keyboard } from './keyboard.ts'
 
 const shell = '/bin/bash'
@@ -70,7 +71,7 @@ async function startOnPipe({ argv, cwd, env }: Launch, listener: ProcessListener
   const drained = new Promise(resolve => child.stdout.once('close', resolve))
   child.stdout.setEncoding('utf8').on('data', listener.output)
   child.once('exit', async (code, signal) => {
-    await Promise.race([drained, new Promise(resolve => setTimeout(resolve, trailingOutputMs).unref())])
+    await within(trailingOutputMs, drained)
     listener.exit(code ?? exitCodeOfSignal(signal ? constants.signals[signal] : 0))
   })
   return { pid: Number(child.pid) }
