@@ -1,6 +1,11 @@
 import { defineConfig } from 'vitest/config'
 import { pageScripts } from './tools/build/page-scripts.mjs'
 
+const browserTests = '**/*.browser.test.ts'
+
+// Each of these files runs a Chromium, most on a display of their own: they come after the plain tests, a few at a time.
+const inBrowser = { maxWorkers: 4, sequence: { groupOrder: 1 } }
+
 export default defineConfig({
   cacheDir: 'out/cache',
   plugins: [pageScripts()],
@@ -10,26 +15,17 @@ export default defineConfig({
     expect: { poll: { timeout: 20_000 } },
     hookTimeout: 60_000,
     silent: 'passed-only',
+    exclude: ['node_modules', 'out'],
+    testTimeout: 60_000,
     projects: [
       {
         extends: true,
-        test: {
-          name: 'unit',
-          include: ['**/*.test.{ts,tsx}'],
-          exclude: ['node_modules', 'out', 'tests/journeys'],
-          testTimeout: 60_000,
-        },
+        test: { name: 'unit', include: ['**/*.test.{ts,tsx}'], exclude: [browserTests, 'tests/journeys'] },
       },
+      { extends: true, test: { name: 'browser', include: [browserTests], ...inBrowser } },
       {
         extends: true,
-        test: {
-          name: 'journeys',
-          include: ['tests/journeys/**/*.test.ts'],
-          testTimeout: 120_000,
-          // Each journey is a browser, a display and two servers: they run after the unit tests, a few at a time.
-          maxWorkers: 4,
-          sequence: { groupOrder: 1 },
-        },
+        test: { name: 'journeys', include: ['tests/journeys/**/*.test.ts'], testTimeout: 120_000, ...inBrowser },
       },
     ],
   },
