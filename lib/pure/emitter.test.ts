@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { collectListenerFailures } from '../../tests/support/listener-failures.ts'
 import { Emitter } from './emitter.ts'
 
 test('ending one of two subscriptions of the same function leaves the other', () => {
@@ -26,4 +27,32 @@ test('an event reaches neither those who left nor those who came while it was to
 
   expect(leaver).not.toHaveBeenCalled()
   expect(newcomer).not.toHaveBeenCalled()
+})
+
+const failure = new Error('broken listener')
+
+function throwFailure(): never {
+  throw failure
+}
+
+test.each([
+  ['throws', throwFailure],
+  ['rejects', async () => throwFailure()],
+])('a listener that %s is reported, and neither fails the sender nor silences the next', async (_, broken) => {
+  const failures = collectListenerFailures()
+  const events = new Emitter<{ change: [] }>()
+  const next = vi.fn()
+  events.on('change', broken)
+  events.on('change', next)
+
+  events.emit('change')
+
+  expect(next).toHaveBeenCalledOnce()
+  await expect.poll(() => failures).toEqual([failure])
+})
+
+test.fails('a test in which a listener throws fails', () => {
+  const events = new Emitter<{ change: [] }>()
+  events.on('change', throwFailure)
+  events.emit('change')
 })

@@ -38,6 +38,9 @@ declare class TextDecoder {
   decode(bytes: Uint8Array): string
 }
 
+declare const console: { error(...values: unknown[]): void }
+/** Only in a page. */
+declare const reportError: ((error: unknown) => void) | undefined
 declare const crypto: { randomUUID(): string }
 declare function structuredClone<T>(value: T): T
 declare function btoa(binary: string): string

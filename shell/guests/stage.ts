@@ -45,8 +45,7 @@ export class Stage {
   private async listen(): Promise<void> {
     while (!this.ended.aborted) {
       const reports = await this.call('takeReports').catch(() => this.end())
-      // Apart from this loop, which a listener that throws mustn't end.
-      for (const report of reports ?? []) queueMicrotask(() => this.events.emit('report', report))
+      for (const report of reports ?? []) this.events.emit('report', report)
     }
   }
 }

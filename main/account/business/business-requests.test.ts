@@ -237,14 +237,11 @@ describe('the window’s requests', () => {
     expect((await (await aWindow(true)).window.send({ method: 'POST', path }, 1)).status).toBe(200)
   })
 
-  test('tell the main process of what succeeded, and don’t fail with a listener', async () => {
+  test('tell the main process of what succeeded', async () => {
     const { window, service } = await aWindow(true)
     const told: unknown[] = []
     window.events.on('own-avatar-changed', () => told.push('avatar'))
     window.events.on('message-recalled', id => told.push(id))
-    window.events.on('accepted', () => {
-      throw new Error('The tracker is broken')
-    })
     const recall = {
       method: 'POST',
       path: `/v1/collaboration/direct-messages/messages/message_${hex32}/recall`,

@@ -44,11 +44,7 @@ export class WindowRequests {
       const recalledId = recall.exec(withoutQuery(request.path))?.[1]
       if (recalledId) this.events.emit('message-recalled', recalledId)
     }
-    try {
-      if (reply.contentType.includes('json')) this.events.emit('accepted', accountKey, request, reply)
-    } catch {
-      // The request has succeeded, whatever those who count it make of the reply.
-    }
+    if (reply.contentType.includes('json')) this.events.emit('accepted', accountKey, request, reply)
   }
 }
 

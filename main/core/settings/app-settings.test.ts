@@ -8,6 +8,7 @@ import { deferred } from '../../../lib/pure/deferred.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { FakeShell } from '../../../shell/fake-shell.fixture.ts'
 import { folderContents, unreadableCopies } from '../../../tests/support/folder-contents.ts'
+import { collectListenerFailures } from '../../../tests/support/listener-failures.ts'
 import { smallDisk } from '../../../tests/support/small-disk.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createDevelopmentSealer } from '../storage/development-sealer.ts'
@@ -47,6 +48,17 @@ test('a change is announced, outlives the process, and belongs to its account', 
   expect((await settings.read()).settings.defaultExecutionPermission).toBe('workspace')
   switchAccount('grace')
   expect(await settings.read()).toEqual({ accountRevision: 2, settings: defaultAppSettings() })
+})
+
+test('a listener that throws doesn’t turn a saved change into a failure', async () => {
+  const { settings, update } = await someSettings()
+  const failures = collectListenerFailures()
+  settings.events.on('change', () => {
+    throw new Error('The notifier is broken')
+  })
+
+  expect(await update(0, { showReasoning: true })).toMatchObject({ settings: { showReasoning: true } })
+  expect(failures).toHaveLength(1)
 })
 
 test('a change made on a stale view is refused', async () => {

@@ -109,8 +109,7 @@ export class Bus {
     try {
       for (;;) {
         const message = await readMessage(reader)
-        // Apart from this loop, so that a listener's failure isn't taken for the end of the bus.
-        if (message) queueMicrotask(() => this.receive(message))
+        if (message) this.receive(message)
       }
     } catch (error) {
       this.close()
