@@ -46,7 +46,7 @@ type TextKind = keyof typeof textForms
 export class AnswerWriter {
   private readonly id = newId('resp')
   private readonly output: Item[] = []
-  private open?: { kind: TextKind; id: string; text: string }
+  private open?: { kind: TextKind; id: string; text: string; extras?: object }
 
   constructor(private readonly model: string) {}
 
@@ -54,9 +54,9 @@ export class AnswerWriter {
     return { type: 'response.created', response: this.response('in_progress') }
   }
 
-  /** Continues the open text of this kind, or begins one. */
-  *write(kind: TextKind, delta: string): Events {
-    const open = this.open?.kind === kind ? this.open : yield* this.beginText(kind)
+  /** Continues the open text of this kind, or begins one, whose finished item will also have the `extras`. */
+  *write(kind: TextKind, delta: string, extras?: object): Events {
+    const open = this.open?.kind === kind ? this.open : yield* this.beginText(kind, extras)
     open.text += delta
     yield { type: `${textForms[kind].textEvent}.delta`, ...this.placeOf(open), delta }
   }
@@ -68,7 +68,15 @@ export class AnswerWriter {
     const { textEvent, partEvent, part, members } = textForms[open.kind]
     yield { type: `${textEvent}.done`, ...this.placeOf(open), text: open.text }
     yield { type: `${partEvent}.done`, ...this.placeOf(open), part: part(open.text) }
-    yield this.done({ id: open.id, type: open.kind, ...members([part(open.text)]) })
+    yield this.done({ id: open.id, type: open.kind, ...members([part(open.text)]), ...open.extras })
+  }
+
+  /** A reasoning item with nothing to show, for what only the model will read again. */
+  *hiddenReasoning(extras: object): Events {
+    yield* this.endText()
+    const item = { id: newId('rs'), type: 'reasoning', summary: [] }
+    yield this.added(item)
+    yield this.done({ ...item, ...extras })
   }
 
   *call({ callId, name, namespace, isFreeform, input }: WrittenCall): Events {
@@ -97,10 +105,10 @@ export class AnswerWriter {
     yield { type: `response.${status}`, response }
   }
 
-  private *beginText(kind: TextKind) {
+  private *beginText(kind: TextKind, extras?: object) {
     yield* this.endText()
     const { idKind, partEvent, part, members } = textForms[kind]
-    const open = { kind, id: newId(idKind), text: '' }
+    const open = { kind, id: newId(idKind), text: '', extras }
     this.open = open
     yield this.added({ id: open.id, type: kind, ...members([]) })
     yield { type: `${partEvent}.added`, ...this.placeOf(open), part: part('') }

@@ -12,6 +12,7 @@ const stages = {
   MODEL_STREAM_FAILED: 'provider',
   MODEL_UPSTREAM_RATE_LIMITED: 'provider',
   MODEL_UPSTREAM_REJECTED: 'provider',
+  MODEL_CONTEXT_EXCEEDED: 'provider',
   MODEL_FAILED: 'provider',
 } as const
 

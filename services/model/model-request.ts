@@ -20,6 +20,7 @@ const item = v.variant('type', [
   v.looseObject({
     type: v.literal('reasoning'),
     summary: v.optional(v.array(v.looseObject({ text: v.string() })), []),
+    content: v.nullish(v.array(v.looseObject({}))),
   }),
   v.looseObject({ type: v.literal('function_call'), ...call, arguments: v.string() }),
   v.looseObject({ type: v.literal('custom_tool_call'), ...call, input: v.string() }),

@@ -4,6 +4,13 @@ import { AnswerWriter, type Usage, type WrittenCall } from '../answer-writer.ts'
 import { ModelFailure } from '../failure.ts'
 import type { ModelEvent } from '../model.ts'
 import { type DeclaredTool, type ModelRequest, toolsOf } from '../model-request.ts'
+import {
+  addDetail,
+  findReasoning,
+  type ReasoningDetail,
+  type ReasoningName,
+  reasoningFields,
+} from './chat-reasoning.ts'
 import { chatNameOf } from './chat-request.ts'
 
 const text = v.nullish(v.string(), '')
@@ -15,10 +22,13 @@ const callPiece = v.object({
   function: v.nullish(v.object({ name: text, arguments: text }), {}),
 })
 
+const thinking = v.union([v.string(), v.array(v.object({ text }))])
+const contentPart = v.object({ text, thinking: v.nullish(thinking, '') })
+
 const delta = v.object({
-  content: text,
+  content: v.nullish(v.union([v.string(), v.array(contentPart)]), ''),
   refusal: text,
-  reasoning_content: text,
+  ...reasoningFields,
   tool_calls: v.nullish(v.array(callPiece), []),
 })
 
@@ -34,18 +44,21 @@ const chunk = v.object({
   usage: v.nullish(usage),
 })
 
-const incompleteReasons = new Map([
-  ['length', 'max_output_tokens'],
-  ['content_filter', 'content_filter'],
-])
+/** Services have many words for an answer that was cut off, and only these for a whole one. */
+const successes = ['stop', 'tool_calls']
 
 type GatheredCalls = Map<number | string, { id: string; name: string; input: string }>
 
-/** Turns the chunks of a Chat Completions stream into the events of the Responses form. */
-export async function* chatAnswer(chunks: AsyncIterable<unknown>, request: ModelRequest): AsyncIterable<ModelEvent> {
+/** Turns the chunks of a Chat Completions stream from the service's `model` into the events of the Responses form. */
+export async function* chatAnswer(
+  chunks: AsyncIterable<unknown>,
+  request: ModelRequest,
+  model: string,
+): AsyncIterable<ModelEvent> {
   const writer = new AnswerWriter(request.model)
   const calls: GatheredCalls = new Map()
-  let finish = ''
+  const details: ReasoningDetail[] = []
+  const finishes = new Set<string>()
   let used = v.parse(usage, {})
   yield writer.begin()
   for await (const data of chunks) {
@@ -53,17 +66,32 @@ export async function* chatAnswer(chunks: AsyncIterable<unknown>, request: Model
     used = counted ?? used
     const [choice] = choices
     if (!choice) continue
-    const { reasoning_content, content, refusal, tool_calls } = choice.delta
-    if (reasoning_content) yield* writer.write('reasoning', reasoning_content)
-    if (content || refusal) yield* writer.write('message', content || refusal)
-    for (const piece of tool_calls) gather(calls, piece)
-    finish ||= choice.finish_reason
+    for (const { name, text } of textsOf(choice.delta)) {
+      if (text)
+        yield* name ? writer.write('reasoning', text, { origin: { model, name } }) : writer.write('message', text)
+    }
+    for (const piece of choice.delta.reasoning_details) addDetail(details, piece)
+    for (const piece of choice.delta.tool_calls) gather(calls, piece)
+    if (choice.finish_reason) finishes.add(choice.finish_reason)
   }
-  if (!finish) throw new ModelFailure('MODEL_STREAM_FAILED', 'The stream ended before the answer did')
-  const reason = incompleteReasons.get(finish)
+  if (finishes.size === 0) throw new ModelFailure('MODEL_STREAM_FAILED', 'The stream ended before the answer did')
+  // A signature may come long after its text, as late as with the calls.
+  if (details.length > 0) yield* writer.hiddenReasoning({ origin: { model, name: 'reasoning_details', details } })
+  const reason = [...finishes].find(finish => !successes.includes(finish))
   // The arguments of a call that was cut short must not be run.
   if (!reason) for (const call of calls.values()) yield* writer.call(callOf(call, toolsOf(request)))
-  yield* writer.end(usageOf(used), reason)
+  yield* writer.end(usageOf(used), reason === 'length' ? 'max_output_tokens' : reason)
+}
+
+/** In their order. A text with a name is reasoning. */
+function textsOf(piece: v.InferOutput<typeof delta>): { name?: ReasoningName; text: string }[] {
+  const reasoning = findReasoning(piece)
+  const parts = typeof piece.content === 'string' ? [{ text: piece.content, thinking: '' }] : piece.content
+  const content = parts.flatMap(({ text, thinking }) => {
+    const thought = typeof thinking === 'string' ? thinking : thinking.map(part => part.text).join('')
+    return [{ name: 'thinking' as const, text: reasoning ? '' : thought }, { text }]
+  })
+  return [reasoning ?? { text: '' }, ...content, { text: piece.refusal }]
 }
 
 function gather(calls: GatheredCalls, piece: v.InferOutput<typeof callPiece>): void {

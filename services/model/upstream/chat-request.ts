@@ -1,3 +1,4 @@
+import * as v from 'valibot'
 import { sha256 } from '../../store/tokens.ts'
 import {
   type Call,
@@ -9,11 +10,15 @@ import {
   textOf,
   toolsOf,
 } from '../model-request.ts'
+import { type ReasoningDetail, reasoningOrigin } from './chat-reasoning.ts'
 
 interface ChatMessage {
   role: string
   content: string | null
   reasoning_content?: string
+  reasoning?: string
+  reasoning_details?: ReasoningDetail[]
+  thinking?: string
   tool_calls?: object[]
   tool_call_id?: string
 }
@@ -33,10 +38,12 @@ export function chatNameOf({ name, namespace }: { name: string; namespace?: stri
 export function chatRequestOf(request: ModelRequest, model: string) {
   const tools = toolsOf(request).map(chatToolOf)
   const messages: ChatMessage[] = request.instructions ? [{ role: 'system', content: request.instructions }] : []
-  for (const item of request.input) addMessage(messages, item)
+  for (const item of request.input) addMessage(messages, item, model)
+  const said = messages.filter(({ content, tool_calls }) => content !== null || tool_calls)
+  fillReasoningFields(said.filter(({ role }) => role === 'assistant'))
   return {
     model,
-    messages: messages.filter(({ content, tool_calls }) => content !== null || tool_calls),
+    messages: said.map(withThinkingPart),
     ...(tools.length > 0 && { tools }),
     stream: true,
     stream_options: { include_usage: true },
@@ -48,20 +55,43 @@ function chatToolOf(tool: DeclaredTool) {
   return { type: 'function', function: { name: chatNameOf(tool), description: tool.description ?? '', parameters } }
 }
 
-function addMessage(messages: ChatMessage[], item: InputItem): void {
+function addMessage(messages: ChatMessage[], item: InputItem, model: string): void {
   if (isResult(item)) {
     messages.push({ role: 'tool', tool_call_id: item.call_id, content: textOf(item) })
   } else if (isCall(item)) {
     const answer = lastOf(messages, 'assistant')
     answer.tool_calls = [...(answer.tool_calls ?? []), chatCallOf(item)]
   } else if (item.type === 'reasoning') {
-    // Only a service that sent its reasoning has such items, and some of those insist on getting it back.
-    lastOf(messages, 'assistant').reasoning_content = item.summary.map(({ text }) => text).join('\n')
+    addReasoning(messages, item, model)
   } else {
     // Many services take one system message only, and no two of one role in a row.
     const message = lastOf(messages, item.role === 'developer' ? 'system' : item.role)
     message.content = [message.content, textOf(item)].filter(Boolean).join('\n\n')
   }
+}
+
+function addReasoning(messages: ChatMessage[], item: Extract<InputItem, { type: 'reasoning' }>, model: string): void {
+  const origin = v.safeParse(reasoningOrigin, item.origin)
+  // A thread outlives the settings, and one model's reasoning may get the whole request refused by the next.
+  if (!origin.success || origin.output.model !== model) return
+  const { name, details } = origin.output
+  const answer = lastOf(messages, 'assistant')
+  if (name === 'reasoning_details') answer[name] = [...(answer[name] ?? []), ...details]
+  else answer[name] = (answer[name] ?? '') + item.summary.map(({ text }) => text).join('')
+}
+
+/** A service that wants its reasoning back also wants the field where the model had nothing to think. */
+function fillReasoningFields(answers: ChatMessage[]): void {
+  for (const empty of [{ reasoning_content: '' }, { reasoning: '' }, { reasoning_details: [] }]) {
+    const isUsed = answers.some(answer => Object.keys(empty).some(name => name in answer))
+    if (isUsed) for (const answer of answers) Object.assign(answer, { ...empty, ...answer })
+  }
+}
+
+function withThinkingPart({ thinking, ...message }: ChatMessage) {
+  if (!thinking) return message
+  const thought = { type: 'thinking', thinking: [{ type: 'text', text: thinking }] }
+  return { ...message, content: message.content ? [thought, { type: 'text', text: message.content }] : [thought] }
 }
 
 /** The last message if it has this role; otherwise a new one. */

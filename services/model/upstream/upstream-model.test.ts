@@ -1,52 +1,16 @@
-import { once } from 'node:events'
-import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { json } from 'node:stream/consumers'
-import { setImmediate as nextTurn } from 'node:timers/promises'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
+import {
+  callPiece,
+  chunk,
+  type EndpointAnswer,
+  refusing,
+  sending,
+  streaming,
+} from '../../../tests/support/model-endpoint.ts'
 import { answerOf } from '../../answers.fixture.ts'
-import { aGatewayClient, idOf, message, readStream } from '../gateway.fixture.ts'
-import { UpstreamModel } from './upstream-model.ts'
+import { idOf, message, readStream } from '../gateway.fixture.ts'
+import { aGatewayBefore, settingsFor, upstreamKey } from './upstream.fixture.ts'
 import { readUpstreamSettings } from './upstream-settings.ts'
-
-const upstreamKey = 'key-of-the-user'
-
-type Answer = (response: ServerResponse) => unknown
-
-const settingsFor = (url: string) =>
-  readUpstreamSettings({ VIRELO_MODEL_URL: url, VIRELO_MODEL_KEY: upstreamKey, VIRELO_MODEL_NAME: 'real-model' })
-
-async function aGatewayBefore(path: string, answer: Answer) {
-  const received: { url?: string; authorization?: string; body: unknown }[] = []
-  const server = createServer(async (request, response) => {
-    received.push({ url: request.url, authorization: request.headers.authorization, body: await json(request) })
-    await answer(response)
-  })
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  onTestFinished(() => server.close().closeAllConnections())
-  const settings = settingsFor(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`)
-  return { received, ...(await aGatewayClient(settings && new UpstreamModel(settings))) }
-}
-
-/** Seven bytes at a time, so that line ends and characters are cut in two. */
-function streaming(...events: unknown[]): Answer {
-  const lines = events.map(event => `data: ${typeof event === 'string' ? event : JSON.stringify(event)}`)
-  const bytes = Buffer.from([': keep-alive', ...lines, ''].join('\r\n\r\n'))
-  return async response => {
-    response.writeHead(200, { 'content-type': 'text/event-stream; charset=utf-8' })
-    for (let start = 0; start < bytes.length; start += 7) {
-      await nextTurn(response.write(bytes.subarray(start, start + 7)))
-    }
-    response.end()
-  }
-}
-
-const chunk = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
-const callPiece = (index: number, piece: object, id?: string) => chunk({ tool_calls: [{ index, id, function: piece }] })
-const refusing =
-  (status: number, body = ''): Answer =>
-  response =>
-    response.writeHead(status, { location: '/v2' }).end(body)
 
 const tools = [
   { type: 'custom', name: 'apply_patch' },
@@ -60,7 +24,8 @@ describe('in the Chat Completions form', () => {
     const input = [
       message('developer', '规则'),
       message('user', '任务'),
-      reasoning,
+      { ...reasoning, origin: { model: 'real-model', name: 'reasoning_content' } },
+      { ...reasoning, origin: { model: 'earlier-model', name: 'reasoning' } },
       message('assistant', '我来查'),
       { type: 'function_call', call_id: 'c1', namespace: 'vrd', name: 'search', arguments: '{}' },
       { type: 'custom_tool_call', call_id: 'c2', name: 'apply_patch', input: '+x' },
@@ -122,17 +87,26 @@ describe('in the Chat Completions form', () => {
     })
   })
 
-  test('a call that was cut short is not handed on', async () => {
-    const answer = streaming(callPiece(0, { name: 'vrd__search', arguments: '{"q' }, 'c1'), chunk({}, 'length'))
+  test.each([
+    ['length', 'max_output_tokens'],
+    ['insufficient_system_resource', 'insufficient_system_resource'],
+    ['model_length', 'model_length'],
+    ['error', 'error'],
+  ])('an answer that ends with %s is incomplete, and its call is not handed on', async (finish, reason) => {
+    const answer = streaming(callPiece(0, { name: 'vrd__search', arguments: '{"q' }, 'c1'), chunk({}, finish))
     const { ask } = await aGatewayBefore('/v1', answer)
-    expect((await readStream(ask({ tools }))).last.response).toMatchObject({ status: 'incomplete', output: [] })
+    expect((await readStream(ask({ tools }))).last.response).toMatchObject({
+      status: 'incomplete',
+      incomplete_details: { reason },
+      output: [],
+    })
   })
 })
 
 test('in the Responses form events pass unchanged, and can be read again', async () => {
   const events = [{ type: 'response.output_text.delta', delta: '好', other: 1 }, { type: 'response.completed' }]
   const { ask, resume, received } = await aGatewayBefore('/v1/responses', streaming(...events))
-  const input = [message('user', '任务')]
+  const input = [message('user', '任务'), { ...reasoning, content: [{ type: 'reasoning_text', text: '想' }] }]
   const first = await readStream(ask({ input: [...input, reasoning], tools, reasoning: { effort: 'max' } }))
 
   expect(first.events).toEqual(events)
@@ -146,7 +120,7 @@ test('in the Responses form events pass unchanged, and can be read again', async
   ])
 })
 
-test.each<[string, string, Answer, string]>([
+test.each<[string, string, EndpointAnswer, string]>([
   ['a refused key', '/v1', refusing(401, `Bad key ${upstreamKey}`), 'MODEL_UPSTREAM_REJECTED .*401: Bad key …$'],
   ['too many requests', '/v1', refusing(429), 'MODEL_UPSTREAM_RATE_LIMITED'],
   ['an outage', '/v1', refusing(503), 'MODEL_FAILED .*503'],
@@ -156,6 +130,13 @@ test.each<[string, string, Answer, string]>([
   ['an early end', '/v1', streaming(chunk({ content: '半' }), '[DONE]'), 'MODEL_STREAM_FAILED'],
   ['a broken event', '/v1', streaming('{"choi'), 'MODEL_STREAM_FAILED'],
   ['an error in a chunk', '/v1', streaming({ error: { message: 'overloaded' } }), 'MODEL_FAILED .*overloaded'],
+  ['an error line', '/v1', sending('error: {"message":"no slot"}\n\n'), 'MODEL_FAILED .*no slot'],
+  ['a last error line in plain words', '/v1', sending('error: out of memory\n'), 'MODEL_FAILED .*out of memory'],
+  ['a full context, by code', '/v1', refusing(400, '{"code":"context_length_exceeded"}'), 'MODEL_CONTEXT_EXCEEDED'],
+  ['a full context, in words', '/v1', refusing(400, 'The maximum context length is 8'), 'MODEL_CONTEXT_EXCEEDED'],
+  ['a full context, in a stream', '/v1', sending('error: exceeds the context size\n\n'), 'MODEL_CONTEXT_EXCEEDED'],
+  ['a rate limit that names the context', '/v1', refusing(429, 'at this context length'), 'MODEL_UPSTREAM_RATE'],
+  ['a time-out of the service', '/v1', refusing(500, 'context deadline exceeded'), 'MODEL_FAILED'],
   ['an early end of events', '/responses', streaming({ type: 'response.created' }), 'MODEL_STREAM_FAILED'],
   [
     'a failed response',

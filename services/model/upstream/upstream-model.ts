@@ -17,6 +17,11 @@ const cautiousAbilities = {
 } satisfies Partial<ModelEntry>
 
 const longestReason = 500
+const refusalLimitBytes = 4096
+
+/** Few services have a code for a full context; the others only say so. */
+const fullContext =
+  /context(?:'s)?[ _-](?:length|window|size|limit)|prompt is too long|maximum prompt length|input token count.*exceeds/i
 
 const responsesEvent = v.looseObject({ type: v.string() })
 const errorInStream = v.union([
@@ -51,7 +56,7 @@ export class UpstreamModel implements Model {
     const body = form === 'responses' ? responsesRequestOf(request, name) : chatRequestOf(request, name)
     const data = this.withoutErrors(readEventData(await this.post(body, signal)))
     try {
-      if (form === 'chat-completions') yield* chatAnswer(data, request)
+      if (form === 'chat-completions') yield* chatAnswer(data, request, name)
       else for await (const event of data) yield v.parse(responsesEvent, event)
     } catch (error) {
       throw error instanceof ModelFailure ? error : this.failure('MODEL_STREAM_FAILED', `broke off: ${causeOf(error)}`)
@@ -73,12 +78,16 @@ export class UpstreamModel implements Model {
       return response.body
     }
     const what = response.ok ? 'answered without an event stream' : `answered ${response.status}`
-    throw this.failure(codeOf(response.status), `${what}: ${await startOf(response)}`)
+    const said = await startOf(response)
+    throw this.failure(codeOf(said, response.status), `${what}: ${said}`)
   }
 
   private async *withoutErrors(events: AsyncIterable<unknown>): AsyncIterable<unknown> {
     for await (const event of events) {
-      if (v.is(errorInStream, event)) throw this.failure('MODEL_FAILED', `reported ${JSON.stringify(errorOf(event))}`)
+      if (v.is(errorInStream, event)) {
+        const said = JSON.stringify(errorOf(event))
+        throw this.failure(codeOf(said), `reported ${said}`)
+      }
       yield event
     }
   }
@@ -93,16 +102,20 @@ export class UpstreamModel implements Model {
 
 /** Our effort words are not the service's, and a model that doesn't reason refuses the whole request over them. */
 function responsesRequestOf({ reasoning: _effort, include: _include, ...request }: ModelRequest, model: string) {
-  return { ...request, model, input: request.input.filter(({ type }) => type !== 'reasoning') }
+  // A mere summary is of no use to the model, and without its id a service refuses it.
+  const input = request.input.filter(item => item.type !== 'reasoning' || item.content?.length)
+  return { ...request, model, input }
 }
 
-function codeOf(status: number): FailureCode {
+function codeOf(said: string, status = 200): FailureCode {
   if (status === 429) return 'MODEL_UPSTREAM_RATE_LIMITED'
+  if (fullContext.test(said)) return 'MODEL_CONTEXT_EXCEEDED'
   return status >= 400 && status < 500 ? 'MODEL_UPSTREAM_REJECTED' : 'MODEL_FAILED'
 }
 
 function errorOf(event: object): unknown {
-  return v.is(v.object({ response: v.object({ error: v.unknown() }) }), event) ? event.response.error : event
+  if (v.is(v.object({ response: v.object({ error: v.unknown() }) }), event)) return event.response.error
+  return 'error' in event && event.error ? event.error : event
 }
 
 function causeOf(error: unknown): string {
@@ -110,12 +123,16 @@ function causeOf(error: unknown): string {
   return error.cause ? causeOf(error.cause) : error.message || error.name
 }
 
-/** The first chunk says enough about a refusal, and is bounded. */
+/** Its start says enough about a refusal. */
 async function startOf({ body }: Response): Promise<string> {
+  let start = Buffer.alloc(0)
   try {
-    for await (const chunk of body ?? []) return Buffer.from(chunk).toString()
+    for await (const chunk of body ?? []) {
+      start = Buffer.concat([start, chunk])
+      if (start.length >= refusalLimitBytes) break
+    }
   } catch {
     // The status alone still says what happened.
   }
-  return ''
+  return start.subarray(0, refusalLimitBytes).toString()
 }
