@@ -1,4 +1,4 @@
-import { DesktopError } from './errors/index.ts'
+import { DesktopError, standardMessages } from './errors/index.ts'
 
 /**
  * Remembers what an operation belongs to (an account revision, an epoch, a turn) when the user acts,
@@ -10,7 +10,7 @@ export class Fence {
   constructor(
     private readonly readMarks: () => readonly unknown[],
     private readonly code = 'SESSION_CHANGED',
-    private readonly message = '账户已变更。',
+    private readonly message: string = standardMessages.SESSION_CHANGED,
   ) {
     this.marks = readMarks()
   }

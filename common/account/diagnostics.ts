@@ -1,3 +1,4 @@
+import type { ErrorCode } from '../errors/index.ts'
 import type { BusinessMethod } from './business-request.ts'
 
 export type TlsMode = 'default' | 'tls12'
@@ -47,7 +48,7 @@ export interface BusinessRequestEvent {
   endpoint: string
   method: BusinessMethod
   elapsedMs: number
-  code: string
+  code: ErrorCode
   status?: number
   accountChanged: boolean
 }

@@ -1,8 +1,8 @@
-import type { ErrorDetails } from '../errors/index.ts'
+import type { ErrorCode, ErrorDetails } from '../errors/index.ts'
 
 export interface BridgeFailure {
   ok: false
-  code: string
+  code: ErrorCode
   message: string
   details?: ErrorDetails
 }

@@ -1,3 +1,6 @@
+import { asErrorCode, type ErrorCode } from './compared-codes.ts'
+import { type StandardCode, standardMessages } from './standard-messages.ts'
+
 /** Ties a failure to the request that caused it. */
 export interface DiagnosticContext {
   operation_id?: string
@@ -18,15 +21,21 @@ export interface ErrorDetails {
 /** A failure with a stable code for programs and a sentence for the user. */
 export class DesktopError extends Error {
   override readonly name = 'DesktopError'
+  readonly code: ErrorCode
 
   constructor(
-    readonly code: string,
+    code: string,
     message: string,
     readonly details?: ErrorDetails,
     options?: ErrorOptions,
   ) {
     super(message, options)
+    this.code = asErrorCode(code)
   }
+}
+
+export function standardError(code: StandardCode): DesktopError {
+  return new DesktopError(code, standardMessages[code])
 }
 
 export function invalidInput(message: string): DesktopError {

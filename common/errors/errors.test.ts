@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { classifyErrorCode, DesktopError, errorCodeFromMessage, toDesktopError } from './index.ts'
+import { classifyErrorCode, DesktopError, errorCodeFromMessage, hasCode, toDesktopError } from './index.ts'
 
 const errorWith = (fields: object) => Object.assign(new Error('/home/someone/private'), fields)
 
@@ -41,4 +41,13 @@ test.each<[unknown, string]>([
   ['MODEL_OVERLOADED', 'TURN_START_FAILED'],
 ])('%s is classified as %s', (failure, code) => {
   expect(classifyErrorCode(failure, 'TURN_START_FAILED')).toBe(code)
+})
+
+test('any code can be thrown, but only a listed one compared', () => {
+  const error = new DesktopError('SETINGS_CONFLICT', '设置已更新。')
+  // @ts-expect-error A misspelt comparison must not compile.
+  expect(error.code === 'SETINGS_CONFLICT').toBe(true)
+  // @ts-expect-error Nor this one.
+  expect(hasCode(error, 'SETINGS_CONFLICT')).toBe(true)
+  expect([hasCode(error, 'SETTINGS_CONFLICT'), hasCode('CANCELLED', 'CANCELLED')]).toEqual([false, false])
 })

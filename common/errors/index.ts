@@ -1,3 +1,11 @@
-export { DesktopError, type DiagnosticContext, type ErrorDetails, invalidInput } from './desktop-error.ts'
+export { asErrorCode, type ComparedCode, type ErrorCode, hasCode, isTransientConnection } from './compared-codes.ts'
+export {
+  DesktopError,
+  type DiagnosticContext,
+  type ErrorDetails,
+  invalidInput,
+  standardError,
+} from './desktop-error.ts'
 export { classifyErrorCode, errorCodeFromMessage } from './error-code.ts'
+export { accountChangedMessage, standardMessages } from './standard-messages.ts'
 export { toDesktopError } from './to-desktop-error.ts'

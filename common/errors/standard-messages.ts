@@ -1,4 +1,4 @@
-/** The sentences for failures that are thrown as a bare code. A subsystem that throws a new one adds it here. */
+/** The sentences that many places share (see `standardError`), and those of failures that are thrown as a bare code. */
 export const standardMessages = {
   CANCELLED: '已取消。',
   DESKTOP_SHUTDOWN_INCOMPLETE: '退出时部分服务未能正常收尾。',
@@ -14,6 +14,9 @@ export const standardMessages = {
   STALE_CONTROL: '页面的控制状态已变化，请刷新后重试。',
   UI_NOT_VISIBLE: '窗口当前不可见，请先打开窗口。',
   WEB_INPUT_INVALID: '网页请求的内容无效，请检查后重试。',
-} as const
+}
 
 export type StandardCode = keyof typeof standardMessages
+
+/** For `SESSION_CHANGED`, where the user has just asked for something. */
+export const accountChangedMessage = '账户已变更，请重新操作。'

@@ -1,4 +1,4 @@
-import { DesktopError } from '../../common/errors/index.ts'
+import { standardError } from '../../common/errors/index.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import type { RegisterHandler } from '../core/index.ts'
 import type { AccountServices } from './account-services.ts'
@@ -39,7 +39,7 @@ export function registerBusinessChannels(
     return null
   })
   registerHandler('vrd:business-diagnostics', () => {
-    if (account.signedInRevision === undefined) throw new DesktopError('LOGIN_REQUIRED', '请先登录。')
+    if (account.signedInRevision === undefined) throw standardError('LOGIN_REQUIRED')
     return businessRequests.manager.diagnostics()
   })
 }

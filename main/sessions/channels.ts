@@ -1,4 +1,4 @@
-import { DesktopError, invalidInput } from '../../common/errors/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../common/errors/index.ts'
 import type { RegisterHandler } from '../core/index.ts'
 import { draftKeys } from './drafts/draft-keys.ts'
 import type { DraftStore } from './drafts/draft-store.ts'
@@ -11,7 +11,7 @@ interface SessionServices {
 export function registerSessionChannels(registerHandler: RegisterHandler, services: SessionServices): void {
   const { drafts, accountRevision } = services
   const checkRevision = (revision: unknown) => {
-    if (revision !== accountRevision()) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+    if (revision !== accountRevision()) throw standardError('SESSION_CHANGED')
   }
 
   registerHandler('vrd:business-draft', request => {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { developmentProfile, isEnterpriseEdition } from '../../common/build.ts'
-import { DesktopError } from '../../common/errors/index.ts'
+import { DesktopError, standardMessages } from '../../common/errors/index.ts'
 import { RuntimeClient } from '../agent/index.ts'
 import { type BuildInfo, listThirdPartyNotices, RuntimeCheck, readRuntimeStatus } from '../core/index.ts'
 import type { Account } from './account-steps.ts'
@@ -26,7 +26,10 @@ export function makeModelSettings({ account, modelDirectory }: Account) {
 
   async function read(owner: string, selection?: string) {
     if (owner !== localAuthorize()) {
-      throw new DesktopError('SESSION_CHANGED', isEnterpriseEdition ? '本地身份已变更。' : '账户已变更。')
+      throw new DesktopError(
+        'SESSION_CHANGED',
+        isEnterpriseEdition ? '本地身份已变更。' : standardMessages.SESSION_CHANGED,
+      )
     }
     if (usesGateway) return modelDirectory.gatewayModel(selection)
     if (selection) throw new DesktopError('MODEL_UNAVAILABLE', '所选模型当前不可用。')

@@ -1,4 +1,5 @@
 import type { BridgeResult } from '../../common/bridge/index.ts'
+import { asErrorCode } from '../../common/errors/index.ts'
 
 /**
  * The desktop words its own refusals. A call that doesn't arrive has no words, so it becomes a refusal with the
@@ -11,6 +12,6 @@ export async function askDesktop<Value>(
   try {
     return await call()
   } catch {
-    return { ok: false, code: 'BRIDGE_UNANSWERED', message: messageIfUnanswered }
+    return { ok: false, code: asErrorCode('BRIDGE_UNANSWERED'), message: messageIfUnanswered }
   }
 }

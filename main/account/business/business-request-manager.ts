@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import type { BusinessRequest, BusinessRequestEvent } from '../../../common/account/index.ts'
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { DesktopError, type ErrorCode, invalidInput, toDesktopError } from '../../../common/errors/index.ts'
 import type { ObservationEvent } from '../../../common/observation.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { fieldsOf, isIntegerBetween, matches } from '../../../lib/pure/records.ts'
+import { isIntegerBetween, matches } from '../../../lib/pure/records.ts'
 import { Ring } from '../../../lib/pure/ring.ts'
 import { createTraceContext } from '../../core/index.ts'
 import type { Refusal } from '../http/service-answer.ts'
@@ -12,7 +12,7 @@ import { normalizeEndpoint } from './endpoint-label.ts'
 
 export interface RequestOutcome {
   /** `OK`, `HTTP_<status>`, a code of the service, or that of the failure. */
-  code: string
+  code: ErrorCode
   status?: number
   serviceRequestId?: string
 }
@@ -33,9 +33,9 @@ interface Entry {
 const mostInFlight = 128
 const defaultTimeoutMs = 60_000
 const uploadTimeoutMs = 120_000
-const cancellationCodes = ['CANCELLED', 'SESSION_CHANGED', 'NAVIGATION_CANCELLED']
+const cancellationCodes: ErrorCode[] = ['CANCELLED', 'SESSION_CHANGED', 'NAVIGATION_CANCELLED']
 
-const cancelReasons = new Map<unknown, string>([
+const cancelReasons = new Map<ErrorCode, string>([
   ['SESSION_CHANGED', 'account_changed'],
   ['NAVIGATION_CANCELLED', 'navigation'],
   ['NETWORK_TIMEOUT', 'timeout'],
@@ -68,7 +68,9 @@ export class BusinessRequestManager {
       clearTimeout(timer)
       this.entries.delete(key)
       const elapsedMs = performance.now() - startedAt
-      const cancelReason = signal.aborted ? (cancelReasons.get(fieldsOf(signal.reason).code) ?? 'unknown') : undefined
+      const cancelReason = signal.aborted
+        ? (cancelReasons.get(toDesktopError(signal.reason).code) ?? 'unknown')
+        : undefined
       const event = { ...describe(request, cancelReason), ...outcome, requestId, elapsedMs: Math.round(elapsedMs) }
       this.events.add(event)
       trace.record({ ...observationOf(event, cancelReason), duration_ms: elapsedMs })

@@ -1,6 +1,7 @@
 // How a business request is written to the service, and how its answer is read.
 
 import type { BusinessFormPart, BusinessReply, BusinessRequest } from '../../../common/account/index.ts'
+import { asErrorCode } from '../../../common/errors/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
 import { withoutQuery } from '../allow-list/path-patterns.ts'
@@ -48,7 +49,7 @@ export function outcomeOf(reply: BusinessReply, allowedPath: string): RequestOut
   const { code, request_id } = fieldsOf(isReadable && fieldsOf(parseJsonBytes(bytes)).detail)
   const isUnsetAvatar = code === 'AVATAR_NOT_SET' && status === 404 && isAvatarPath(allowedPath)
   return {
-    code: isUnsetAvatar || matches(code, diagnosedCodes) ? code : `HTTP_${status}`,
+    code: asErrorCode(isUnsetAvatar || matches(code, diagnosedCodes) ? code : `HTTP_${status}`),
     status,
     serviceRequestId: acceptedRequestId(request_id) ?? serviceRequestId,
   }

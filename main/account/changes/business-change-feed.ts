@@ -1,9 +1,8 @@
 import { type BusinessChangesEvent, type BusinessDomain, businessDomains } from '../../../common/account/index.ts'
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
 import { Timers } from '../../../lib/timers.ts'
 import { BackgroundRequests, type BusinessAccess, backgroundOwners } from '../business/background-requests.ts'
-import { sessionTexts } from '../session/session-texts.ts'
 import { DomainPoll, feedTimeoutMs, type PollOptions } from './domain-poll.ts'
 
 /** All that runs for one signed-in revision. */
@@ -27,7 +26,7 @@ export class BusinessChangeFeed {
     const { revision, foreground } = fieldsOf(request)
     if (!Number.isSafeInteger(revision) || typeof foreground !== 'boolean') throw invalidInput('无效的同步状态。')
     if (revision !== this.options.account.signedInRevision) {
-      throw new DesktopError('SESSION_CHANGED', sessionTexts.changed)
+      throw standardError('SESSION_CHANGED')
     }
     this.reconcile()
     if (!foreground) return

@@ -1,5 +1,5 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../../common/errors/index.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
 import { GiB, MiB } from '../../../lib/pure/sizes.ts'
 import { pattern } from '../allow-list/path-patterns.ts'
@@ -47,7 +47,7 @@ export class LibraryRequests {
   async assetTransferRequest(path: string, { signal, file, name, consume }: AssetTransfer): Promise<AssetReply> {
     const { account } = this
     if (!transferPaths.test(path)) throw invalidInput('无效资源传输。')
-    if (account.signedInRevision === undefined) throw new DesktopError('LOGIN_REQUIRED', '请先登录。')
+    if (account.signedInRevision === undefined) throw standardError('LOGIN_REQUIRED')
     const call = { body: file && fileForm(file, name ?? 'blob'), timeoutMs: transferTimeoutMs, signals: [signal] }
     return account.send(account.fence(), `/api${path}`, call, answer =>
       answer.status === 401 ? account.endInvalidSession() : readTransfer(answer, consume),

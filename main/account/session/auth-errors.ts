@@ -66,8 +66,6 @@ const networkCauses = new Map<unknown, AuthErrorCode>([
   ['UND_ERR_BODY_TIMEOUT', 'NETWORK_TIMEOUT'],
 ])
 
-const transientCodes = ['NETWORK_UNAVAILABLE', 'NETWORK_TIMEOUT', 'CONNECTION_RESET', 'ACCOUNT_UNAVAILABLE']
-
 /** A failure in the table's words, before it is tied to its request. */
 export function authFailure(code: AuthErrorCode, message = authErrorMessages[code]): DesktopError {
   return new DesktopError(code, message)
@@ -106,15 +104,6 @@ export function networkFailureOf(error: unknown, redirectCode: AuthErrorCode): D
 
 export function isAuthErrorCode(code: unknown): code is AuthErrorCode {
   return typeof code === 'string' && Object.hasOwn(authErrorMessages, code)
-}
-
-export function hasCode(error: unknown, code: string): error is DesktopError {
-  return error instanceof DesktopError && error.code === code
-}
-
-/** Whether the session is worth trying again once the connection is back. */
-export function isTransientConnection(error: unknown): boolean {
-  return transientCodes.some(code => hasCode(error, code))
 }
 
 function inputFaultText(code: AuthErrorCode, said: Record<string, unknown>): string {

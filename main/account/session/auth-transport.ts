@@ -1,7 +1,7 @@
 import parseVersion from 'semver/functions/parse.js'
 import type { AuthDiagnosticEvent, AuthRouteKind, TransportDiagnostics } from '../../../common/account/index.ts'
 import type { ServiceEnvironment } from '../../../common/build.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { isRecord, isTextBetween } from '../../../lib/pure/records.ts'
@@ -15,7 +15,6 @@ import {
   type AuthErrorCode,
   authErrorMessages,
   authFailure,
-  hasCode,
   isAuthErrorCode,
   networkFailureOf,
   refusalOf,

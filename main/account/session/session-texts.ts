@@ -1,9 +1,13 @@
-import { DesktopError } from '../../../common/errors/index.ts'
-import { isTransientConnection } from './auth-errors.ts'
+import {
+  accountChangedMessage,
+  DesktopError,
+  isTransientConnection,
+  standardMessages,
+} from '../../../common/errors/index.ts'
 
 export const sessionTexts = {
-  changed: '账户已变更。',
-  changedTryAgain: '账户已变更，请重新操作。',
+  changed: standardMessages.SESSION_CHANGED,
+  changedTryAgain: accountChangedMessage,
   loginRequired: '请先登录 Virelo。',
   loginRequiredForResearch: '请先登录 Virelo，再使用研究和共享功能。',
   noServices: '企业版使用本地工作台，不提供官方账号服务。',

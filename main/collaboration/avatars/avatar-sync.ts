@@ -4,7 +4,7 @@ import type {
   AvatarSubscription,
   AvatarsChangedEvent,
 } from '../../../common/collaboration/index.ts'
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
 import { AccountAvatars, type AvatarServices } from './account-avatars.ts'
@@ -58,7 +58,7 @@ export class AvatarSync {
 
   private avatarsOf(askedRevision: unknown): AccountAvatars {
     const revision = this.services.account.generation
-    if (askedRevision !== revision) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+    if (askedRevision !== revision) throw standardError('SESSION_CHANGED')
     if (this.current?.fence.holds) return this.current
     const predecessorClosed = this.close()
     this.current = new AccountAvatars({

@@ -1,4 +1,4 @@
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { Fence } from '../../../common/fence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { Cooldown } from '../../../lib/pure/cooldown.ts'
@@ -143,7 +143,7 @@ export class AvatarWatch {
         for (const path of batch) this.needed.delete(path)
       }
     } catch (error) {
-      if (!(error instanceof DesktopError && error.code === 'AVATAR_SYNC_UNAVAILABLE')) throw error
+      if (!hasCode(error, 'AVATAR_SYNC_UNAVAILABLE')) throw error
       this.feedPause = new Cooldown(this.options.clock, delaysMs.feedUnavailable)
     } finally {
       this.needed.clear()

@@ -1,11 +1,11 @@
-import type { DesktopError } from '../../../common/errors/index.ts'
+import type { DesktopError, ErrorCode } from '../../../common/errors/index.ts'
 import type { ObservationEvent } from '../../../common/observation.ts'
 import { errorFingerprint } from '../error-fingerprint.ts'
 import { logEvent } from '../log.ts'
 import { recordObservation } from '../observations.ts'
 
 /** Every pointer that passes over a file asks for a drag, so these are no news. */
-const routineCodes = ['DRAG_DEFERRED', 'DRAG_BUSY']
+const routineCodes: ErrorCode[] = ['DRAG_DEFERRED', 'DRAG_BUSY']
 
 /** A failure of reporting must not be reported, or one would feed the next. */
 const reportingChannels = /diagnostic|report-error|telemetry/

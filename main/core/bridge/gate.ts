@@ -1,7 +1,7 @@
 import type { AskOf, BridgeFailure, BridgeResult, GatedChannel } from '../../../common/bridge/index.ts'
 import { gatedRequests } from '../../../common/bridge/index.ts'
 import type { Edition } from '../../../common/build.ts'
-import { DesktopError, toDesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, type ErrorCode, toDesktopError } from '../../../common/errors/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import type { Messages, Sender } from '../../../shell/index.ts'
 import type { DesktopState } from '../desktop-state.ts'
@@ -18,7 +18,7 @@ interface Neighbours {
 }
 
 const gatedChannels = Object.keys(gatedRequests) as GatedChannel[]
-const sessionLostCodes = ['SESSION_INVALID', 'LOGIN_REQUIRED']
+const sessionLostCodes: ErrorCode[] = ['SESSION_INVALID', 'LOGIN_REQUIRED']
 
 /** Every request of the window passes here: it decides whether it may run, and answers with a `BridgeResult`. */
 export class Gate {

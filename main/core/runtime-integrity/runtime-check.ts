@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
 import { unlessAborted } from '../../../lib/unless-aborted.ts'
 import { type RuntimeTarget, readRuntimeStatus } from './runtime-distribution.ts'
@@ -38,7 +38,7 @@ export class RuntimeCheck {
 
   /** Resolves when the throw-away runtime and its folder are gone. */
   async stop(): Promise<void> {
-    this.running?.stopping.abort(new DesktopError('CANCELLED', '已取消。'))
+    this.running?.stopping.abort(standardError('CANCELLED'))
     // The one who asked for the check hears how it ended.
     await this.running?.outcome.catch(() => {})
   }

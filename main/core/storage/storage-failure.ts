@@ -1,4 +1,4 @@
-import { DesktopError, toDesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, type ErrorCode, toDesktopError } from '../../../common/errors/index.ts'
 import type { StorageFailureKind } from '../../../common/local-storage-progress.ts'
 
 export interface StorageFailure {
@@ -18,7 +18,7 @@ const legacyDataUnread: Description = {
   message: '旧版数据未能读取，原数据仍保留。请重新打开应用恢复；如仍未成功，可复制诊断信息联系支持。',
 }
 
-const descriptions: Record<string, Description> = {
+const descriptions: Partial<Record<ErrorCode, Description>> = {
   SECURE_STORAGE_TIMEOUT: {
     failure: 'timeout',
     restart: false,
@@ -39,7 +39,7 @@ const dataFailure: Description = {
   message: '本地数据暂时无法恢复，原数据和备份已保留。请退出并联系支持，或修复后重试。',
 }
 
-const diskCodes = ['DISK_FULL', 'DISK_READ_ONLY', 'FILE_ACCESS_DENIED']
+const diskCodes: ErrorCode[] = ['DISK_FULL', 'DISK_READ_ONLY', 'FILE_ACCESS_DENIED']
 
 export function describeStorageFailure(thrown: unknown): StorageFailure {
   if (thrown instanceof DesktopError) return { code: thrown.code, ...(descriptions[thrown.code] ?? dataFailure) }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { DraftAnswers, DraftRequest } from '../../../common/drafts/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import {
   applyProjectOrganizationAction,
@@ -89,7 +89,7 @@ export class DraftStore {
     owner = this.neighbours.accountKey(),
   ): Promise<T> {
     const { root, accountKey, sealer, clock = systemClock } = this.neighbours
-    if (owner !== accountKey()) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+    if (owner !== accountKey()) throw standardError('SESSION_CHANGED')
     const fence = new Fence(() => [accountKey()])
     const fencedSealer: Sealer = {
       encrypt: text => fence.after(sealer.encrypt(text)),

@@ -6,11 +6,12 @@ import {
   avatarLibraryVersion,
 } from '../../../common/account/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
+import type { ErrorCode } from '../../../common/errors/index.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 import { storeLocally } from '../../base/index.ts'
 
 const matchKey = `vrd.avatar-library:${avatarLibraryDigest}`
-const connectionFailures = ['NETWORK_UNAVAILABLE', 'NETWORK_TIMEOUT', 'CONNECTION_RESET']
+const connectionFailures: ErrorCode[] = ['NETWORK_UNAVAILABLE', 'NETWORK_TIMEOUT', 'CONNECTION_RESET']
 
 /** Whether the service knows the same built-in avatars. While it can't be reached, its last answer stands. */
 export async function isAvatarLibraryAvailable(desktop: DesktopApi): Promise<boolean> {

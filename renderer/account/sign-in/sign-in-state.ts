@@ -1,4 +1,5 @@
 import type { AgreementVersions } from '../../../common/account/index.ts'
+import type { ErrorCode } from '../../../common/errors/index.ts'
 import { DesktopRequestError } from '../../base/index.ts'
 import { failureText } from '../forms/failure-text.ts'
 import { rememberedPhone, remembersPhone } from './remembered-phone.ts'
@@ -8,7 +9,7 @@ export interface SignInStatus {
   kind: 'info' | 'success' | 'error'
   wording: Wording
   /** The code of the refusal that the text tells of. */
-  code?: string
+  code?: ErrorCode
 }
 
 /** The account exists already; choosing its picture is the last step before the application. */

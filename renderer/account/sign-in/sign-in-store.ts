@@ -5,6 +5,7 @@ import {
   type RegistrationRequest,
 } from '../../../common/account/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
+import type { ErrorCode } from '../../../common/errors/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import {
   askDesktop,
@@ -238,7 +239,7 @@ export class SignInStore extends Store<SignInState> {
     this.showError({ text: message || profileUnreadable }, this.state.status?.code)
   }
 
-  private showError(wording: Wording, code?: string): void {
+  private showError(wording: Wording, code?: ErrorCode): void {
     this.set({ status: { kind: 'error', wording, code } })
   }
 }

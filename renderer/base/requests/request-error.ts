@@ -1,4 +1,5 @@
 import type { BridgeResult } from '../../../common/bridge/index.ts'
+import { asErrorCode, type ErrorCode, hasCode } from '../../../common/errors/index.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 
 interface ServiceResponse {
@@ -10,15 +11,17 @@ interface ServiceResponse {
 /** A request that the main process refused, or that the service answered with a status outside 200–299. */
 export class DesktopRequestError extends Error {
   override readonly name = 'DesktopRequestError'
+  readonly code: ErrorCode
 
   constructor(
     message: string,
-    readonly code: string,
+    code: string,
     readonly response?: ServiceResponse,
     readonly retryAfterMs?: number,
     readonly requestId?: string,
   ) {
     super(message)
+    this.code = asErrorCode(code)
   }
 }
 
@@ -29,10 +32,10 @@ export function valueOrThrow<Value>(result: BridgeResult<Value>): Value {
 
 /** Views stay silent about requests that they called off themselves. */
 export function isRequestCancelled(error: unknown): boolean {
-  return isRecord(error) && (error.name === 'AbortError' || error.code === 'ERR_CANCELED' || error.code === 'CANCELLED')
+  return (isRecord(error) && error.name === 'AbortError') || hasCode(error, 'ERR_CANCELED', 'CANCELLED')
 }
 
 /** Whether this code means that the account is no longer the one the window believes in. */
-export function isSessionFailure(code: string): boolean {
+export function isSessionFailure(code: ErrorCode): boolean {
   return code === 'SESSION_INVALID' || code === 'SESSION_CHANGED' || code === 'LOGIN_REQUIRED'
 }

@@ -1,7 +1,7 @@
 import type { ResourceTransferAnswer, ResourceTransferStep, UploadReply } from '../../../common/drive/index.ts'
+import { accountChangedMessage } from '../../../common/errors/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { raiseWindowEvent } from '../window-events.ts'
-import { accountChangedMessage } from './account-revision.ts'
 import { isSessionFailure } from './request-error.ts'
 
 /** The largest chunk that the main process takes, and all of the file that is in memory at once. */

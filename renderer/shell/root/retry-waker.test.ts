@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { asErrorCode } from '../../../common/errors/index.ts'
 import { createRetryWaker } from './retry-waker.ts'
 
 beforeEach(() => void vi.useFakeTimers({ now: 0 }))
@@ -23,7 +24,7 @@ test.each([
     const code = outcomes[began.push(Date.now()) - 1] ?? 'NETWORK_UNAVAILABLE'
     await new Promise(resolve => setTimeout(resolve, callTakesMs))
     if (code === 'throw') throw new Error('no bridge')
-    return code === 'ok' ? { ok: true, value: null } : { ok: false, code, message: '' }
+    return code === 'ok' ? { ok: true, value: null } : { ok: false, code: asErrorCode(code), message: '' }
   }, after)
   if (wakeAt) setTimeout(waker.wake, wakeAt)
   if (disposeAt) setTimeout(waker.dispose, disposeAt)

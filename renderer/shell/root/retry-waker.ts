@@ -1,9 +1,9 @@
 import type { BridgeResult } from '../../../common/bridge/index.ts'
+import { isTransientConnection } from '../../../common/errors/index.ts'
 
 const firstDelayMs = 1_000
 const laterDelaysMs = [3_000, 8_000]
 const afterWakeMs = 500
-const passingFailures = ['NETWORK_UNAVAILABLE', 'NETWORK_TIMEOUT', 'CONNECTION_RESET', 'ACCOUNT_UNAVAILABLE']
 
 export interface RetryWaker {
   /** Something suggests that the connection is back: try soon, and begin the schedule anew. */
@@ -36,7 +36,7 @@ export function createRetryWaker(call: () => Promise<BridgeResult<unknown>>, aft
     let mayPass = false
     try {
       const result = await call()
-      mayPass = !result.ok && passingFailures.includes(result.code)
+      mayPass = isTransientConnection(result)
     } catch {
       // A call that doesn't arrive says nothing of the network; the next wake tries again.
     }

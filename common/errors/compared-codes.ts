@@ -1,0 +1,53 @@
+import { isRecord } from '../../lib/pure/records.ts'
+
+/**
+ * The codes that some code of ours tells apart, in alphabetical order. Any code can be thrown without being listed:
+ * it comes here with the first comparison, so that a misspelt comparison doesn't compile.
+ */
+export type ComparedCode =
+  | 'ACCOUNT_UNAVAILABLE'
+  | 'AVATAR_NOT_SET'
+  | 'AVATAR_SYNC_UNAVAILABLE'
+  | 'CANCELLED'
+  | 'CONNECTION_RESET'
+  | 'CREDENTIAL_STORE'
+  | 'DISK_FULL'
+  | 'DISK_READ_ONLY'
+  | 'DRAG_BUSY'
+  | 'DRAG_DEFERRED'
+  | 'ERR_CANCELED'
+  | 'FILE_ACCESS_DENIED'
+  | 'LOGIN_REQUIRED'
+  | 'MODEL_CONFIG_REQUIRED'
+  | 'NAVIGATION_CANCELLED'
+  | 'NETWORK_TIMEOUT'
+  | 'NETWORK_UNAVAILABLE'
+  | 'OK'
+  | 'SECURE_STORAGE_DECRYPT_FAILED'
+  | 'SECURE_STORAGE_READ_FAILED'
+  | 'SECURE_STORAGE_TIMEOUT'
+  | 'SECURE_STORAGE_UNAVAILABLE'
+  | 'SESSION_CHANGED'
+  | 'SESSION_INVALID'
+  | 'SETTINGS_CONFLICT'
+  | 'UPDATE_REQUIRED'
+
+/**
+ * The code of a failure. The last member stands for all that aren't listed, as `string` would swallow the others.
+ * Give a list of codes the type `ErrorCode[]`: an array of plain strings is not checked.
+ */
+export type ErrorCode = ComparedCode | '(any other code)'
+
+export function asErrorCode(code: string): ErrorCode {
+  return code as ErrorCode
+}
+
+/** For whatever was caught, and for a refusal from the bridge. */
+export function hasCode(failure: unknown, ...codes: ComparedCode[]): boolean {
+  return isRecord(failure) && codes.some(code => code === failure.code)
+}
+
+/** Whether it is the connection that failed, so that the same request may pass later. */
+export function isTransientConnection(failure: unknown): boolean {
+  return hasCode(failure, 'NETWORK_UNAVAILABLE', 'NETWORK_TIMEOUT', 'CONNECTION_RESET', 'ACCOUNT_UNAVAILABLE')
+}
