@@ -17,7 +17,7 @@ import { sessionTexts } from './session/session-texts.ts'
 import { RegistrationMaterials } from './sign-in/registration-materials.ts'
 import { SignInDesk } from './sign-in/sign-in-desk.ts'
 
-export interface AccountServicesOptions {
+export interface AccountServicesDependencies {
   store: AccountCredentialStore
   service: ServiceEnvironment
   version: string
@@ -31,8 +31,8 @@ export interface AccountServicesOptions {
 export type AccountServices = ReturnType<typeof createAccountServices>
 
 /** The account client and everything that speaks to the maker's services through it. Nothing is sent or read yet. */
-export function createAccountServices(options: AccountServicesOptions) {
-  const { store, service, version, clock, network, enterprise = isEnterpriseEdition, qa = qaBuildConfig } = options
+export function createAccountServices(dependencies: AccountServicesDependencies) {
+  const { store, service, version, clock, network, enterprise = isEnterpriseEdition, qa = qaBuildConfig } = dependencies
   const connection = new ServiceConnection(service.origin, enterprise ? refuseRequest : (network?.fetch ?? fetch))
   const networkDiagnostics = () => network?.diagnostics?.()
   const transport = new AuthTransport({ connection, service, version, clock, networkDiagnostics })

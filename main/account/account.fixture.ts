@@ -4,7 +4,7 @@ import type { ObservationEvent } from '../../common/observation.ts'
 import { systemClock } from '../../lib/pure/clock.ts'
 import { setObservationSink } from '../core/index.ts'
 import type { AccountDrafts } from './account-drafts.ts'
-import { type AccountServicesOptions, createAccountServices } from './account-services.ts'
+import { type AccountServicesDependencies, createAccountServices } from './account-services.ts'
 import { ScriptedService } from './scripted-service.fixture.ts'
 import type { AccountCredentialStore } from './session/credential-store.ts'
 
@@ -34,7 +34,7 @@ export class MemoryDrafts implements AccountDrafts {
 }
 
 /** Nobody is signed in yet, and the services are scripted. */
-export function anAccount(given: Partial<AccountServicesOptions> & { stored?: unknown } = {}) {
+export function anAccount(given: Partial<AccountServicesDependencies> & { stored?: unknown } = {}) {
   const service = new ScriptedService()
   const store = new MemoryCredentials(given.stored)
   const services = createAccountServices({
@@ -49,7 +49,7 @@ export function anAccount(given: Partial<AccountServicesOptions> & { stored?: un
 }
 
 /** Anna has signed in, and the record of requests starts after that. */
-export async function aSignedInAccount(given: Partial<AccountServicesOptions> = {}) {
+export async function aSignedInAccount(given: Partial<AccountServicesDependencies> = {}) {
   const made = anAccount(given)
   await made.signInDesk.login(anna)
   made.service.sent.length = 0

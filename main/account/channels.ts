@@ -9,9 +9,9 @@ import type { AccountSwitch } from './switching/account-switch.ts'
 
 export function registerAccountChannels(
   registerHandler: RegisterHandler,
-  services: AccountServices & { accountSwitch: AccountSwitch },
+  dependencies: AccountServices & { accountSwitch: AccountSwitch },
 ): void {
-  const { accountSwitch, signInDesk, registrationMaterials, authTransport } = services
+  const { accountSwitch, signInDesk, registrationMaterials, authTransport } = dependencies
   registerHandler('vrd:login', request => accountSwitch.switchAccount(() => signInDesk.login(request)))
   registerHandler('vrd:register', request => accountSwitch.switchAccount(() => signInDesk.register(request)))
   registerHandler('vrd:logout', request => accountSwitch.logout(request))
@@ -51,14 +51,14 @@ export function registerModelChannels(registerHandler: RegisterHandler, { modelD
 /** The enterprise edition has neither of the two, and nothing to do when its window says what it shows. */
 export function registerChangeChannels(
   registerHandler: RegisterHandler,
-  services: { changeFeed?: BusinessChangeFeed; collaborationNotifier?: CollaborationNotifier },
+  dependencies: { changeFeed?: BusinessChangeFeed; collaborationNotifier?: CollaborationNotifier },
 ): void {
   registerHandler('vrd:business-sync', request => {
-    services.changeFeed?.subscribe(request)
+    dependencies.changeFeed?.subscribe(request)
     return null
   })
   registerHandler('vrd:desktop-viewing', request => {
-    services.collaborationNotifier?.viewingConversation(request)
+    dependencies.collaborationNotifier?.viewingConversation(request)
     return null
   })
 }

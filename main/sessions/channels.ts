@@ -3,13 +3,16 @@ import type { RegisterHandler } from '../core/index.ts'
 import { draftKeys } from './drafts/draft-keys.ts'
 import type { DraftStore } from './drafts/draft-store.ts'
 
-interface SessionServices {
+interface SessionChannelDependencies {
   drafts: DraftStore
   accountRevision(): number
 }
 
-export function registerSessionChannels(registerHandler: RegisterHandler, services: SessionServices): void {
-  const { drafts, accountRevision } = services
+export function registerSessionChannels(
+  registerHandler: RegisterHandler,
+  dependencies: SessionChannelDependencies,
+): void {
+  const { drafts, accountRevision } = dependencies
   const checkRevision = (revision: unknown) => {
     if (revision !== accountRevision()) throw standardError('SESSION_CHANGED')
   }

@@ -10,7 +10,7 @@ import type { BusinessRequests } from './business-requests.ts'
 /** Windows own their requests under their ids, which are positive. */
 export const backgroundOwners = { changeFeed: -31, collaborationNotifier: -32, billingClaimer: -33 }
 
-export interface BusinessAccess {
+export interface BackgroundRequestsDependencies {
   account: AccountClient
   businessRequests: BusinessRequests
 }
@@ -32,13 +32,13 @@ export class BackgroundRequests {
   private closed = false
 
   constructor(
-    private readonly access: BusinessAccess,
+    private readonly dependencies: BackgroundRequestsDependencies,
     private readonly owner: number,
     readonly revision: number,
   ) {}
 
   get isCurrent(): boolean {
-    return !this.closed && this.access.account.signedInRevision === this.revision
+    return !this.closed && this.dependencies.account.signedInRevision === this.revision
   }
 
   check(): void {
@@ -50,7 +50,7 @@ export class BackgroundRequests {
     this.check()
     const requestId = newId()
     this.inFlight.add(requestId)
-    const reply = await this.access.businessRequests
+    const reply = await this.dependencies.businessRequests
       .businessRequest({ ...request, revision: this.revision, requestId }, this.owner)
       .finally(() => this.inFlight.delete(requestId))
     this.check()
@@ -63,7 +63,7 @@ export class BackgroundRequests {
   close(): void {
     this.closed = true
     for (const requestId of this.inFlight) {
-      this.access.businessRequests.manager.cancel(requestId, this.owner, this.revision)
+      this.dependencies.businessRequests.manager.cancel(requestId, this.owner, this.revision)
     }
   }
 }

@@ -2,8 +2,12 @@ import { type BusinessChangesEvent, type BusinessDomain, businessDomains } from 
 import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
 import { Timers } from '../../../lib/timers.ts'
-import { BackgroundRequests, type BusinessAccess, backgroundOwners } from '../business/background-requests.ts'
-import { DomainPoll, feedTimeoutMs, type PollOptions } from './domain-poll.ts'
+import {
+  BackgroundRequests,
+  type BackgroundRequestsDependencies,
+  backgroundOwners,
+} from '../business/background-requests.ts'
+import { DomainPoll, feedTimeoutMs, type PollDependencies } from './domain-poll.ts'
 
 /** All that runs for one signed-in revision. */
 interface Loop {
@@ -19,20 +23,20 @@ export class BusinessChangeFeed {
   private loop: Loop | undefined
   private closed = false
 
-  constructor(private readonly options: BusinessAccess & PollOptions) {}
+  constructor(private readonly dependencies: BackgroundRequestsDependencies & PollDependencies) {}
 
   /** A window that comes to the front is told the last state of each domain again. */
   subscribe(request: unknown): void {
     const { revision, foreground } = fieldsOf(request)
     if (!Number.isSafeInteger(revision) || typeof foreground !== 'boolean') throw invalidInput('无效的同步状态。')
-    if (revision !== this.options.account.signedInRevision) {
+    if (revision !== this.dependencies.account.signedInRevision) {
       throw standardError('SESSION_CHANGED')
     }
     this.reconcile()
     if (!foreground) return
     for (const event of this.loop?.latest.values() ?? []) {
       // A repeat that fails loses nothing: the next page says the same.
-      this.options.emit({ ...event, baseline: true }).catch(() => {})
+      this.dependencies.emit({ ...event, baseline: true }).catch(() => {})
     }
   }
 
@@ -40,9 +44,9 @@ export class BusinessChangeFeed {
   reconcile(): void {
     if (this.closed || this.loop?.requests.isCurrent) return
     this.stopLoop()
-    const revision = this.options.account.signedInRevision
+    const revision = this.dependencies.account.signedInRevision
     if (revision === undefined) return
-    const requests = new BackgroundRequests(this.options, backgroundOwners.changeFeed, revision)
+    const requests = new BackgroundRequests(this.dependencies, backgroundOwners.changeFeed, revision)
     this.loop = { requests, timers: new Timers(), latest: new Map() }
     void this.start(this.loop)
   }
@@ -63,12 +67,12 @@ export class BusinessChangeFeed {
     if (!loop.requests.isCurrent) return
     if (!userId) return void loop.timers.after(startRetryMs, () => void this.start(loop))
     const emit = async (event: BusinessChangesEvent) => {
-      await this.options.emit(event)
+      await this.dependencies.emit(event)
       const { page: _page, ...withoutPage } = event
       loop.latest.set(event.domain, withoutPage)
     }
     for (const domain of businessDomains) {
-      void this.follow(loop, new DomainPoll(domain, userId, loop.requests, { ...this.options, emit }))
+      void this.follow(loop, new DomainPoll(domain, userId, loop.requests, { ...this.dependencies, emit }))
     }
   }
 

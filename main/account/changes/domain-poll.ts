@@ -9,7 +9,7 @@ import type { AccountDrafts } from '../account-drafts.ts'
 import { type BackgroundRequests, UnexpectedStatusError } from '../business/background-requests.ts'
 import { isUnsupportedStatus } from '../http/service-answer.ts'
 
-export interface PollOptions {
+export interface PollDependencies {
   drafts: AccountDrafts
   /** Lets the caches of the main process take a page in before anybody is told of it. */
   apply?: (domain: BusinessDomain, page: BusinessChangePage, revision: number) => Promise<void>
@@ -37,7 +37,7 @@ export class DomainPoll {
     private readonly domain: BusinessDomain,
     userId: string,
     private readonly requests: BackgroundRequests,
-    private readonly options: PollOptions,
+    private readonly dependencies: PollDependencies,
   ) {
     this.key = `business-sync-${domain}-user-${userId}`
   }
@@ -64,7 +64,7 @@ export class DomainPoll {
     if (!this.isLoaded) {
       // A cursor that can't be read is tried only once: the feed can do without it, and the next page replaces it.
       this.isLoaded = true
-      const stored = await this.options.drafts.action({ kind: 'read', key: this.key })
+      const stored = await this.dependencies.drafts.action({ kind: 'read', key: this.key })
       if (v.is(storedCursor, stored)) this.position = stored
     }
     const query = this.position
@@ -77,7 +77,7 @@ export class DomainPoll {
   }
 
   private async deliver(page: BusinessChangePage): Promise<void> {
-    const { apply, drafts } = this.options
+    const { apply, drafts } = this.dependencies
     this.requests.check()
     await apply?.(this.domain, page, this.requests.revision)
     const matters = page.reset_required || page.items.length > 0 || this.isFirstPage
@@ -93,13 +93,13 @@ export class DomainPoll {
 
   private async publish(event: Omit<BusinessChangesEvent, 'revision' | 'domain'>): Promise<void> {
     this.requests.check()
-    await this.options.emit({ revision: this.requests.revision, domain: this.domain, ...event })
+    await this.dependencies.emit({ revision: this.requests.revision, domain: this.domain, ...event })
   }
 
   private backOffMs(refusal: UnexpectedStatusError | undefined): number {
     const growingMs = Math.min(longestBackOffMs, 1000 * 2 ** Math.min(this.failures++, 6))
     if (isUnsupportedStatus(refusal?.status)) return longestBackOffMs
-    const spread = 0.9 + 0.2 * (this.options.random ?? Math.random)()
+    const spread = 0.9 + 0.2 * (this.dependencies.random ?? Math.random)()
     return Math.max(refusal?.retryAfterMs ?? 0, growingMs * spread)
   }
 }

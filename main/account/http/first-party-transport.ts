@@ -9,7 +9,7 @@ import { Ring } from '../../../lib/pure/ring.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
 import { networkFingerprint } from './network-fingerprint.ts'
 
-export interface FirstPartyTransportOptions {
+export interface FirstPartyTransportDependencies {
   clock: Clock
   /** Called whenever the service has answered something other than our own reports. */
   onAvailable?: () => void
@@ -40,7 +40,7 @@ export class FirstPartyTransport {
 
   constructor(
     origin: string,
-    private readonly options: FirstPartyTransportOptions,
+    private readonly dependencies: FirstPartyTransportDependencies,
   ) {
     const url = URL.canParse(origin) ? new URL(origin) : undefined
     if (url?.protocol !== 'https:' || url.username || url.password || url.pathname !== '/') {
@@ -101,7 +101,7 @@ export class FirstPartyTransport {
 
   private obtainPool(): Pool {
     if (this.closed) throw new Error('First-party transport is closed')
-    const identity = (this.options.networkIdentity ?? networkFingerprint)()
+    const identity = (this.dependencies.networkIdentity ?? networkFingerprint)()
     const hasFallbackEnded = this.fallback?.isRunning === false
     if (identity !== this.identity || hasFallbackEnded) this.reset()
     this.identity = identity
@@ -112,7 +112,7 @@ export class FirstPartyTransport {
   private buildPool(): Pool {
     const { generation } = this
     const tls = {
-      ca: this.options.ca,
+      ca: this.dependencies.ca,
       rejectUnauthorized: true,
       timeout: connectTimeoutMs,
       minVersion: 'TLSv1.2',
@@ -135,7 +135,7 @@ export class FirstPartyTransport {
         socket?.destroy()
         return job.done(Object.assign(new Error('Network changed while connecting'), { code: 'ECONNRESET' }), null)
       }
-      const { clock } = this.options
+      const { clock } = this.dependencies
       this.attempts.add({ at: new Date(clock.now()).toISOString(), mode, ...outcomeOf(error, socket) })
       if (mode === 'default' && hasErrorCode(error, 'ECONNRESET')) return this.connect('tls12', job)
       if (error) return job.done(error, null)
@@ -146,7 +146,7 @@ export class FirstPartyTransport {
 
   private announceAvailable(): void {
     try {
-      this.options.onAvailable?.()
+      this.dependencies.onAvailable?.()
     } catch {
       // The listener only hurries diagnostics along: the answer doesn't depend on it.
     }

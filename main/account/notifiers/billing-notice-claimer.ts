@@ -2,10 +2,14 @@ import * as v from 'valibot'
 import type { NotificationPreferences } from '../../../common/settings/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { Cooldown } from '../../../lib/pure/cooldown.ts'
-import { BackgroundRequests, type BusinessAccess, backgroundOwners } from '../business/background-requests.ts'
+import {
+  BackgroundRequests,
+  type BackgroundRequestsDependencies,
+  backgroundOwners,
+} from '../business/background-requests.ts'
 import { NotificationSettingsCache } from './notification-settings-cache.ts'
 
-interface BillingNoticeClaimerOptions extends BusinessAccess {
+interface BillingNoticeClaimerDependencies extends BackgroundRequestsDependencies {
   clock: Clock
   preferences: () => Promise<NotificationPreferences>
   /** A claimed notice is gone from the service, so nothing is claimed where it couldn't be shown. */
@@ -30,15 +34,15 @@ export class BillingNoticeClaimer {
   private claims: Claims | undefined
   private closed = false
 
-  constructor(private readonly options: BillingNoticeClaimerOptions) {
-    this.settings = new NotificationSettingsCache(options.preferences)
+  constructor(private readonly dependencies: BillingNoticeClaimerDependencies) {
+    this.settings = new NotificationSettingsCache(dependencies.preferences)
   }
 
   reconcile(): void {
     if (this.closed) return
     const claims = this.followAccount()
-    if (!claims || claims.isRunning || claims.pause?.isRunning || !this.options.supported()) return
-    claims.pause = new Cooldown(this.options.clock, claimIntervalMs)
+    if (!claims || claims.isRunning || claims.pause?.isRunning || !this.dependencies.supported()) return
+    claims.pause = new Cooldown(this.dependencies.clock, claimIntervalMs)
     claims.isRunning = true
     this.deliver(claims.requests)
       // Nobody waits for a claim, and the next one follows shortly.
@@ -58,13 +62,13 @@ export class BillingNoticeClaimer {
   }
 
   private followAccount(): Claims | undefined {
-    const revision = this.options.account.signedInRevision
+    const revision = this.dependencies.account.signedInRevision
     if (revision === this.claims?.requests.revision) return this.claims
     this.claims?.requests.close()
     this.claims = undefined
     this.settings.reset()
     if (revision === undefined) return undefined
-    const requests = new BackgroundRequests(this.options, backgroundOwners.billingClaimer, revision)
+    const requests = new BackgroundRequests(this.dependencies, backgroundOwners.billingClaimer, revision)
     this.claims = { requests, isRunning: false }
     return this.claims
   }
@@ -74,10 +78,10 @@ export class BillingNoticeClaimer {
     if (!settings.current() || !settings.value.taskNotificationsEnabled) return
     const { items } = await requests.json(claim)
     if (!requests.isCurrent || !settings.current() || !Array.isArray(items)) return
-    const now = this.options.clock.now()
+    const now = this.dependencies.clock.now()
     const newest = items
       .filter(item => v.is(billingNotice, item))
       .findLast(notice => now - notice.created_at * 1000 < noticeLifetimeMs)
-    if (newest) this.options.show(newest.message, !settings.value.notificationSoundEnabled, requests.revision)
+    if (newest) this.dependencies.show(newest.message, !settings.value.notificationSoundEnabled, requests.revision)
   }
 }

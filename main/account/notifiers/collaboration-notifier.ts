@@ -6,11 +6,15 @@ import {
 } from '../../../common/account/index.ts'
 import type { NotificationPreferences } from '../../../common/settings/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { BackgroundRequests, type BusinessAccess, backgroundOwners } from '../business/background-requests.ts'
+import {
+  BackgroundRequests,
+  type BackgroundRequestsDependencies,
+  backgroundOwners,
+} from '../business/background-requests.ts'
 import { NotificationSettingsCache } from './notification-settings-cache.ts'
-import { NotifierSession, type NotifierSurroundings } from './notifier-session.ts'
+import { NotifierSession, type NotifierSessionDependencies } from './notifier-session.ts'
 
-interface CollaborationNotifierOptions extends BusinessAccess, NotifierSurroundings {
+interface CollaborationNotifierDependencies extends BackgroundRequestsDependencies, NotifierSessionDependencies {
   preferences: () => Promise<NotificationPreferences>
 }
 
@@ -20,18 +24,18 @@ export class CollaborationNotifier {
   private session: NotifierSession | undefined
   private closed = false
 
-  constructor(private readonly options: CollaborationNotifierOptions) {
-    this.settings = new NotificationSettingsCache(options.preferences)
+  constructor(private readonly dependencies: CollaborationNotifierDependencies) {
+    this.settings = new NotificationSettingsCache(dependencies.preferences)
   }
 
   /** Makes the session follow the account. One whose state couldn't be read is begun again at the next call. */
   reconcile(): void {
     if (this.closed || this.session?.requests.isCurrent) return
     this.reset()
-    const revision = this.options.account.signedInRevision
+    const revision = this.dependencies.account.signedInRevision
     if (revision === undefined) return
-    const requests = new BackgroundRequests(this.options, backgroundOwners.collaborationNotifier, revision)
-    const session = new NotifierSession(requests, this.settings, this.options)
+    const requests = new BackgroundRequests(this.dependencies, backgroundOwners.collaborationNotifier, revision)
+    const session = new NotifierSession(requests, this.settings, this.dependencies)
     this.session = session
     session.ready.catch(() => this.session === session && this.reset())
   }
@@ -71,7 +75,7 @@ export class CollaborationNotifier {
     this.settings.changed(settings)
     if (settings.messageNotificationsEnabled) return
     this.session?.backlog.cancelAll()
-    this.options.output.clear()
+    this.dependencies.output.clear()
   }
 
   close(): void {
@@ -84,8 +88,8 @@ export class CollaborationNotifier {
     if (!this.session) return
     this.session.close()
     this.session = undefined
-    this.options.output.clear()
-    this.options.output.unread(0)
+    this.dependencies.output.clear()
+    this.dependencies.output.unread(0)
   }
 }
 

@@ -25,7 +25,7 @@ export interface NotifierOutput {
   clear(conversation?: ConversationRef): void
 }
 
-export interface NotifierSurroundings {
+export interface NotifierSessionDependencies {
   drafts: AccountDrafts
   clock: Clock
   output: NotifierOutput
@@ -56,9 +56,9 @@ export class NotifierSession {
   constructor(
     readonly requests: BackgroundRequests,
     private readonly settings: NotificationSettingsCache,
-    private readonly surroundings: NotifierSurroundings,
+    private readonly dependencies: NotifierSessionDependencies,
   ) {
-    this.reads = new ConversationReads(requests, surroundings.clock)
+    this.reads = new ConversationReads(requests, dependencies.clock)
     this.ready = this.load()
   }
 
@@ -80,7 +80,7 @@ export class NotifierSession {
   }
 
   private async load(): Promise<void> {
-    const stored = await this.surroundings.drafts.action({ kind: 'read', key: stateKey }).catch(error => {
+    const stored = await this.dependencies.drafts.action({ kind: 'read', key: stateKey }).catch(error => {
       // Waiting for a damaged file would silence the notices for good. The store keeps a copy when it is replaced.
       if (!isDamagedFileError(error)) throw error
       return null
@@ -91,7 +91,7 @@ export class NotifierSession {
 
   private async save(): Promise<void> {
     if (!this.requests.isCurrent) return
-    await this.surroundings.drafts.action({ kind: 'write', key: stateKey, value: this.backlog.toRecord() })
+    await this.dependencies.drafts.action({ kind: 'write', key: stateKey, value: this.backlog.toRecord() })
   }
 
   private takeIn({ entity_type, entity_id, change_kind, message_id }: BusinessChange, isNews: boolean): void {
@@ -99,7 +99,7 @@ export class NotifierSession {
     if (!isConversationRef(conversation)) return
     if (withdrawingChanges.includes(change_kind)) {
       this.backlog.withdraw(conversation)
-      this.surroundings.output.clear(conversation)
+      this.dependencies.output.clear(conversation)
     } else if (isNews && change_kind === 'updated' && isMessageId(message_id)) {
       this.backlog.add({ conversation, messageId: message_id, received: this.now() })
     }
@@ -107,7 +107,7 @@ export class NotifierSession {
 
   private withdrawAll(): void {
     this.backlog.withdrawAll()
-    this.surroundings.output.clear()
+    this.dependencies.output.clear()
   }
 
   /** The delay lets a burst of messages become one notice, and one that is read at once become none. */
@@ -135,7 +135,7 @@ export class NotifierSession {
       } catch (error) {
         if (!(error instanceof UnexpectedStatusError && goneStatuses.includes(error.status))) throw error
         this.backlog.drop(entry)
-        this.surroundings.output.clear(entry.conversation)
+        this.dependencies.output.clear(entry.conversation)
         await this.save()
       } finally {
         this.backlog.delivering = undefined
@@ -148,10 +148,10 @@ export class NotifierSession {
     try {
       const total = await this.reads.findUnreadTotal()
       this.requests.check()
-      if (total !== undefined) this.surroundings.output.unread(total)
+      if (total !== undefined) this.dependencies.output.unread(total)
       // A page that came during the read may be newer than the total, and has asked for another one.
       if (total === 0 && !this.isSummaryDue) this.withdrawAll()
-      this.summaryPause = new Cooldown(this.surroundings.clock, summaryIntervalMs)
+      this.summaryPause = new Cooldown(this.dependencies.clock, summaryIntervalMs)
     } catch (error) {
       this.isSummaryDue = true
       throw error
@@ -178,7 +178,7 @@ export class NotifierSession {
   }
 
   private show({ conversation, messageId }: PendingNotice, isSoundOn: boolean): void {
-    const { output, clock } = this.surroundings
+    const { output, clock } = this.dependencies
     const key = noticeKey(conversation)
     const isInFront = isForegroundPresence(output.presence())
     if (isInFront && this.viewing && noticeKey(this.viewing) === key) return
@@ -189,6 +189,6 @@ export class NotifierSession {
   }
 
   private now(): number {
-    return this.surroundings.clock.now()
+    return this.dependencies.clock.now()
   }
 }

@@ -8,7 +8,7 @@ import type { AccountClient } from '../session/account-client.ts'
 import { sessionTexts } from '../session/session-texts.ts'
 import { readNoticeJson } from './notice-json.ts'
 
-interface ReportRequestsOptions {
+interface ReportRequestsDependencies {
   account: AccountClient
   connection: ServiceConnection
   environment: string
@@ -39,20 +39,20 @@ export class DiagnosticsRefusedError extends DesktopError {
 
 /** Carries the application's own reports. A batch goes out only under the account that it was collected under. */
 export class ReportRequests {
-  constructor(private readonly options: ReportRequestsOptions) {}
+  constructor(private readonly dependencies: ReportRequestsDependencies) {}
 
   async sendTelemetry(events: readonly object[], accountKey: string): Promise<void> {
     await this.sendStatistics('/api/v1/telemetry/events', events, accountKey, () => undefined)
   }
 
   async sendActivityEvents(events: readonly object[], accountKey: string): Promise<unknown> {
-    if (this.options.environment !== 'develop') throw sessionChanged()
+    if (this.dependencies.environment !== 'develop') throw sessionChanged()
     return this.sendStatistics('/api/v1/telemetry/activity-events', events, accountKey, readAnswer)
   }
 
   /** The names of the events that the service takes. */
   async observationCapabilities(accountKey?: string, signal?: AbortSignal): Promise<string[]> {
-    const { account, connection } = this.options
+    const { account, connection } = this.dependencies
     const call = { timeoutMs, signals: [account.signal, signal], check: () => this.checkOwner(accountKey) }
     const config = await connection.exchange('/api/v1/observability/config', call, answer =>
       answer.ok ? readAnswer(answer) : undefined,
@@ -62,7 +62,7 @@ export class ReportRequests {
 
   /** Without an account key the batch is anonymous, and no change of account concerns it. */
   async sendObservations(events: readonly object[], accountKey?: string, signal?: AbortSignal): Promise<unknown> {
-    const { account, connection, clock } = this.options
+    const { account, connection, clock } = this.dependencies
     this.checkBatch(events, accountKey)
     const call = { json: { schema_version: 2, events }, timeoutMs, signals: [signal] }
     const read = (answer: ServiceAnswer) => {
@@ -75,7 +75,7 @@ export class ReportRequests {
   }
 
   private sendStatistics<T>(path: string, events: readonly object[], accountKey: string, read: AnswerReader<T>) {
-    const { account } = this.options
+    const { account } = this.dependencies
     if (account.accountKey() !== accountKey || events.length > largestBatch) throw sessionChanged()
     return account.send(account.fence(), path, { json: { events }, timeoutMs, signals: [account.signal] }, answer => {
       if (!answer.ok) throw new DesktopError('TELEMETRY_UNAVAILABLE', '统计上报暂不可用。')
@@ -89,7 +89,7 @@ export class ReportRequests {
   }
 
   private checkOwner(accountKey: string | undefined): void {
-    if (accountKey && accountKey !== this.options.account.findAccountKey()) throw sessionChanged()
+    if (accountKey && accountKey !== this.dependencies.account.findAccountKey()) throw sessionChanged()
   }
 }
 

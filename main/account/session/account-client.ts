@@ -16,7 +16,7 @@ import type { AccountCredentialStore } from './credential-store.ts'
 import { PendingAuthentication } from './pending-authentication.ts'
 import { sessionTexts, unfinishedSignInText } from './session-texts.ts'
 
-interface AccountClientOptions {
+interface AccountClientDependencies {
   store: AccountCredentialStore
   connection: ServiceConnection
   transport: AuthTransport
@@ -42,7 +42,7 @@ export class AccountClient {
   private pendingRanOut = false
   private readonly secrets = new SerialQueue()
 
-  constructor(private readonly options: AccountClientOptions) {}
+  constructor(private readonly dependencies: AccountClientDependencies) {}
 
   get generation(): number {
     return this.session.generation
@@ -64,7 +64,7 @@ export class AccountClient {
   }
 
   state(): SettledAccountState {
-    const { service, enterprise, localDevelopment = false } = this.options
+    const { service, enterprise, localDevelopment = false } = this.dependencies
     const { environment } = service
     if (enterprise) return { status: 'signed-out', localOnly: true, environment, revision: 0 }
     const { status, generation, connectionRetryable, recoveryMessage, token, profile } = this.session
@@ -81,7 +81,7 @@ export class AccountClient {
   }
 
   findAccountKey(): string | undefined {
-    if (this.options.enterprise) return 'enterprise-local'
+    if (this.dependencies.enterprise) return 'enterprise-local'
     return this.isLocalDevelopment ? 'local-development' : this.session.profile?.key
   }
 
@@ -103,23 +103,23 @@ export class AccountClient {
       fence.check()
       if (!this.session.profile) throw new DesktopError('LOGIN_REQUIRED', sessionTexts.loginRequired)
     }
-    return this.options.connection.exchange(path, { ...call, check }, read, this.session.token)
+    return this.dependencies.connection.exchange(path, { ...call, check }, read, this.session.token)
   }
 
   async requireSession({ allowCached }: SessionCheck = {}): Promise<void> {
-    if (this.options.enterprise) throw new DesktopError('FEATURE_UNAVAILABLE', sessionTexts.noServices)
+    if (this.dependencies.enterprise) throw new DesktopError('FEATURE_UNAVAILABLE', sessionTexts.noServices)
     const { session } = this
     if (allowCached && session.wasVerifiedLately) return
     await session.checking.run(() => this.checkSession(session))
   }
 
   async requireLocalSession(check?: SessionCheck): Promise<void> {
-    if (!this.options.enterprise && !this.isLocalDevelopment) await this.requireSession(check)
+    if (!this.dependencies.enterprise && !this.isLocalDevelopment) await this.requireSession(check)
   }
 
   /** Never fails: what went wrong is in the state. */
   async restore(): Promise<void> {
-    if (this.options.enterprise) return
+    if (this.dependencies.enterprise) return
     const session = this.nextSession()
     try {
       if (this.pendingRanOut) throw authFailure('SESSION_INVALID', sessionTexts.pendingExpired)
@@ -154,7 +154,7 @@ export class AccountClient {
     const session = this.nextSession()
     const token = await obtainToken(session.signal)
     if (session.hasEnded) throw authFailure('CANCELLED')
-    this.pending = new PendingAuthentication(token, this.options.clock, () => this.expirePending())
+    this.pending = new PendingAuthentication(token, this.dependencies.clock, () => this.expirePending())
     await this.completeAuthentication(session, this.pending)
     return this.state()
   }
@@ -164,7 +164,7 @@ export class AccountClient {
     const { token } = this.session
     this.dropPending()
     this.nextSession()
-    await this.secrets.run(() => this.options.store.clear())
+    await this.secrets.run(() => this.dependencies.store.clear())
     const isConfirmed = token === undefined || (await this.revoke(token))
     return { ...this.state(), ...(!isConfirmed && { message: sessionTexts.logoutUnconfirmed }) }
   }
@@ -181,7 +181,7 @@ export class AccountClient {
   }
 
   private get isLocalDevelopment(): boolean {
-    return this.options.localDevelopment === true && this.session.token === undefined
+    return this.dependencies.localDevelopment === true && this.session.token === undefined
   }
 
   private nextSession(): AccountSession {
@@ -193,7 +193,7 @@ export class AccountClient {
   }
 
   private async restoreStored(session: AccountSession): Promise<void> {
-    const { store, service } = this.options
+    const { store, service } = this.dependencies
     const stored = await this.secrets.run(() => store.read())
     if (session.hasEnded || stored === undefined) return
     if (!isRecord(stored) || stored.origin !== service.origin || !isToken(stored.token)) {
@@ -208,8 +208,8 @@ export class AccountClient {
     if (!token) throw new DesktopError('LOGIN_REQUIRED', sessionTexts.loginRequiredForResearch)
     const fence = this.fence(sessionTexts.changedTryAgain)
     try {
-      const profile = await fence.after(readProfile(this.options, token, session.signal))
-      session.verify(token, profile, this.options.clock)
+      const profile = await fence.after(readProfile(this.dependencies, token, session.signal))
+      session.verify(token, profile, this.dependencies.clock)
     } catch (error) {
       session.connectionRetryable = isTransientConnection(error)
       if (hasCode(error, 'SESSION_INVALID') && !session.hasEnded) {
@@ -227,12 +227,12 @@ export class AccountClient {
     }
     try {
       guard()
-      const profile = await readProfile(this.options, pending.token, session.signal)
+      const profile = await readProfile(this.dependencies, pending.token, session.signal)
       guard()
-      await this.options.transport.credential(() => this.secrets.run(() => this.saveToken(pending.token, guard)))
+      await this.dependencies.transport.credential(() => this.secrets.run(() => this.saveToken(pending.token, guard)))
       guard()
       this.dropPending()
-      session.verify(pending.token, profile, this.options.clock)
+      session.verify(pending.token, profile, this.dependencies.clock)
     } catch (error) {
       session.connectionRetryable = isTransientConnection(error)
       session.recoveryMessage = unfinishedSignInText(error) ?? session.recoveryMessage
@@ -242,7 +242,7 @@ export class AccountClient {
   }
 
   private async saveToken(token: string, guard: () => void): Promise<void> {
-    const { store, service } = this.options
+    const { store, service } = this.dependencies
     guard()
     await store.write({ origin: service.origin, token })
     try {
@@ -257,12 +257,12 @@ export class AccountClient {
     this.events.emit('disowned')
     // The token is worthless by now, so a file that stays behind must not hide why the request failed.
     await this.secrets
-      .run(() => this.options.store.clear())
+      .run(() => this.dependencies.store.clear())
       .catch(error => logEvent('account-credential-clear-failed', { code: classifyErrorCode(error) }))
   }
 
   private revoke(token: string): Promise<boolean> {
-    return this.options.connection
+    return this.dependencies.connection
       .exchange('/api/auth/logout', { method: 'POST', timeoutMs: logoutTimeoutMs }, answer => answer.ok, token)
       .catch(() => false)
   }

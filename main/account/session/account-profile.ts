@@ -9,7 +9,7 @@ export interface AccountProfile {
   key: string
 }
 
-interface ProfileSources {
+interface ProfileDependencies {
   transport: AuthTransport
   store: AccountCredentialStore
   service: { origin: string }
@@ -17,7 +17,7 @@ interface ProfileSources {
 
 /** Asks the service whose token this is. */
 export async function readProfile(
-  { transport, store, service }: ProfileSources,
+  { transport, store, service }: ProfileDependencies,
   token: string,
   signal: AbortSignal,
 ): Promise<AccountProfile> {

@@ -20,7 +20,7 @@ import {
   refusalOf,
 } from './auth-errors.ts'
 
-interface AuthTransportOptions {
+interface AuthTransportDependencies {
   connection: ServiceConnection
   service: ServiceEnvironment
   version: string
@@ -59,12 +59,12 @@ export class AuthTransport {
   private readonly events = new Ring<AuthDiagnosticEvent>(200)
   private readonly backOffs = new Map<AuthRouteKind, Cooldown>()
 
-  constructor(private readonly options: AuthTransportOptions) {}
+  constructor(private readonly dependencies: AuthTransportDependencies) {}
 
   async json(path: string, { body, signal, token }: AuthRequest): Promise<Record<string, unknown>> {
     const kind = routeKinds.get(path) ?? 'legal'
     const attempt = new AuthAttempt(kind, kind === 'profile' ? 'profile_fetch' : 'auth_submit', this.keep)
-    const version = parseVersion(this.options.version)
+    const version = parseVersion(this.dependencies.version)
     const call = {
       json: body,
       headers: {
@@ -79,7 +79,7 @@ export class AuthTransport {
       if (kind !== 'legal' && version?.compare(minimumClientVersion) === -1) throw authFailure('UPDATE_REQUIRED')
       if (this.backOffs.get(kind)?.isRunning) throw authFailure('RATE_LIMITED')
       const read = (answer: ServiceAnswer) => this.read(kind, answer, attempt)
-      const value = await this.options.connection.exchange(`/api${path}`, call, read, token)
+      const value = await this.dependencies.connection.exchange(`/api${path}`, call, read, token)
       attempt.succeed()
       return value
     } catch (error) {
@@ -118,7 +118,7 @@ export class AuthTransport {
   }
 
   private backOff(kind: AuthRouteKind, answer: ServiceAnswer): void {
-    const { clock } = this.options
+    const { clock } = this.dependencies
     const durationMs = Math.max(shortestBackOffMs, answer.retryAfterMs(clock.now()) ?? defaultBackOffMs)
     this.backOffs.set(kind, new Cooldown(clock, durationMs))
   }
@@ -134,13 +134,13 @@ export class AuthTransport {
 
   /** The retired plain origin redirects to the secure one: whoever still asks there needs a newer version. */
   private get redirectCode(): AuthErrorCode {
-    const { connection, service } = this.options
+    const { connection, service } = this.dependencies
     const isRetired = connection.origin !== service.origin && connection.origin === legacyOrigin(service.origin)
     return isRetired ? 'UPDATE_REQUIRED' : 'REDIRECT_REFUSED'
   }
 
   private readonly keep = (record: StageRecord): void => {
-    const { version, service, networkDiagnostics } = this.options
+    const { version, service, networkDiagnostics } = this.dependencies
     this.events.add({
       ...record,
       version: /^[\w.+-]{1,64}$/.test(version) ? version : 'unknown',

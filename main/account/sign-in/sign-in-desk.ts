@@ -14,7 +14,7 @@ import { isQaToken } from './qa-token.ts'
 import type { RegistrationMaterials } from './registration-materials.ts'
 import { recoveryRequest, registrationBody, signInBody, smsPhone } from './sign-in-rules.ts'
 
-interface SignInDeskOptions {
+interface SignInDeskDependencies {
   account: AccountClient
   transport: AuthTransport
   materials: RegistrationMaterials
@@ -32,7 +32,7 @@ export class SignInDesk {
   private readonly running = new Set<Errand>()
   private smsCooldown: Cooldown | undefined
 
-  constructor(private readonly options: SignInDeskOptions) {}
+  constructor(private readonly dependencies: SignInDeskDependencies) {}
 
   async login(request: unknown): Promise<SettledAccountState> {
     this.refuseWhileSigningIn()
@@ -44,7 +44,7 @@ export class SignInDesk {
     this.refuseWhileSigningIn()
     const body = registrationBody(request)
     return this.signIn(async signal => {
-      if (body.avatar_id) await this.options.materials.requireSelectableAvatar(body.avatar_id)
+      if (body.avatar_id) await this.dependencies.materials.requireSelectableAvatar(body.avatar_id)
       return this.obtainToken('/auth/register', body, signal)
     })
   }
@@ -68,7 +68,7 @@ export class SignInDesk {
   }
 
   async acceptQaToken(token: unknown): Promise<SettledAccountState> {
-    const { qa, service } = this.options
+    const { qa, service } = this.dependencies
     if (!qa || service.environment !== 'qa') throw new DesktopError('NOT_FOUND', '此安装包未开启 QA。')
     if (this.running.has('sign-in')) throw new DesktopError('BUSY', '登录正在进行。')
     if (!isToken(token)) throw invalidInput('交接凭证无效。')
@@ -76,7 +76,7 @@ export class SignInDesk {
   }
 
   isQaSession(runId: string, generation: number): boolean {
-    const { qa, account } = this.options
+    const { qa, account } = this.dependencies
     if (!qa || !account.token) return false
     return isQaToken(account.token, { environment: qa.environment, runId, generation })
   }
@@ -92,17 +92,17 @@ export class SignInDesk {
   }
 
   private signIn(obtainToken: (signal: AbortSignal) => Promise<string>): Promise<SettledAccountState> {
-    return this.during('sign-in', () => this.options.account.signIn(obtainToken))
+    return this.during('sign-in', () => this.dependencies.account.signIn(obtainToken))
   }
 
   private async obtainToken(route: string, body: object, signal: AbortSignal): Promise<string> {
-    return String((await this.options.transport.json(route, { body, signal })).access_token)
+    return String((await this.dependencies.transport.json(route, { body, signal })).access_token)
   }
 
   private async sendCode(route: string, phone: string): Promise<SmsCodeReceipt> {
     const { status } = await this.post(route, { phone })
     if (status !== 'submitted') throw new DesktopError('INVALID_SERVICE', '验证码请求尚未确认，请稍后重试。')
-    this.smsCooldown = new Cooldown(this.options.clock, smsCooldownSeconds * 1000)
+    this.smsCooldown = new Cooldown(this.dependencies.clock, smsCooldownSeconds * 1000)
     return { message: '验证码请求已提交，请留意手机短信。', cooldown: smsCooldownSeconds }
   }
 
@@ -117,7 +117,7 @@ export class SignInDesk {
   }
 
   private post(route: string, body: object): Promise<Record<string, unknown>> {
-    return this.options.transport.json(route, { body, signal: this.options.account.signal })
+    return this.dependencies.transport.json(route, { body, signal: this.dependencies.account.signal })
   }
 
   private async during<T>(errand: Errand, work: () => Promise<T>): Promise<T> {

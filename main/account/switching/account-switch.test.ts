@@ -2,11 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { anAccount, anna, boris, failureOf, origin, tokenOf } from '../account.fixture.ts'
 import { json } from '../scripted-service.fixture.ts'
-import type { AccountStep } from './account-steps.ts'
 import { AccountSwitch } from './account-switch.ts'
+import type { SwitchStep } from './switch-steps.ts'
 
 /** Anna's session is saved, and the named steps note when they run and whose account it is then. */
-function aSwitch(...watched: AccountStep[]) {
+function aSwitch(...watched: SwitchStep[]) {
   const made = anAccount({ stored: { origin, token: tokenOf(anna) } })
   const state = { restoringAccount: true }
   const push = vi.fn()
@@ -19,7 +19,7 @@ function aSwitch(...watched: AccountStep[]) {
   return { ...made, accountSwitch, state, push, ran, login }
 }
 
-const backwards: AccountStep[] = [
+const backwards: SwitchStep[] = [
   'resume-remote-host',
   'resume-plan-scheduler',
   'reset-settings',

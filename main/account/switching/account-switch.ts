@@ -3,9 +3,9 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { logEvent, type Push } from '../../core/index.ts'
 import type { AccountClient } from '../session/account-client.ts'
-import { type AccountStep, type AccountStepContext, AccountSteps } from './account-steps.ts'
+import { type SwitchStep, type SwitchStepContext, SwitchSteps } from './switch-steps.ts'
 
-interface AccountSwitchOptions {
+interface AccountSwitchDependencies {
   account: AccountClient
   /** While the flag is set, the gate refuses whatever needs an account. */
   state: { restoringAccount: boolean }
@@ -13,9 +13,9 @@ interface AccountSwitchOptions {
   confirmStops: boolean
 }
 
-const cacheSteps: AccountStep[] = ['close-conversation-views', 'close-collaboration-images', 'close-avatars']
+const cacheSteps: SwitchStep[] = ['close-conversation-views', 'close-collaboration-images', 'close-avatars']
 
-const backgroundSteps: AccountStep[] = [
+const backgroundSteps: SwitchStep[] = [
   'close-local-preview',
   'close-research-browser',
   ...cacheSteps,
@@ -24,17 +24,17 @@ const backgroundSteps: AccountStep[] = [
   'flush-research-groups',
 ]
 
-const agentSteps: AccountStep[] = ['close-sessions', 'close-single-task']
+const agentSteps: SwitchStep[] = ['close-sessions', 'close-single-task']
 
 /** Stops the present account's work, in a fixed order, before anything may change whose account it is. */
 export class AccountSwitch {
-  readonly steps = new AccountSteps()
+  readonly steps = new SwitchSteps()
   private restoreSerial = 0
 
-  constructor(private readonly options: AccountSwitchOptions) {}
+  constructor(private readonly dependencies: AccountSwitchDependencies) {}
 
   async restoreAccount(): Promise<SettledAccountState> {
-    const { account, state, push } = this.options
+    const { account, state, push } = this.dependencies
     if (account.state().localOnly) return account.state()
     const serial = ++this.restoreSerial
     const previousKey = account.findAccountKey()
@@ -59,18 +59,18 @@ export class AccountSwitch {
   async recoverAccount(request: unknown): Promise<SettledAccountState> {
     if (request === 'pause') return this.pauseRestore()
     if (request !== 'retry') throw invalidInput('无效的恢复操作。')
-    if (this.options.state.restoringAccount) throw new DesktopError('BUSY', '正在恢复登录。')
+    if (this.dependencies.state.restoringAccount) throw new DesktopError('BUSY', '正在恢复登录。')
     return this.restoreAccount()
   }
 
   async recoverConnection(): Promise<void> {
-    await this.options.account.recoverConnection()
+    await this.dependencies.account.recoverConnection()
     this.steps.start(['wake-diagnostics'])
-    this.options.push('vrd:account-restored')
+    this.dependencies.push('vrd:account-restored')
   }
 
   switchAccount(operation: () => Promise<SettledAccountState>): Promise<SettledAccountState> {
-    const { account, confirmStops } = this.options
+    const { account, confirmStops } = this.dependencies
     return this.whilePaused('remote-host', async () => {
       const context = { previousKey: account.findAccountKey(), confirmStops }
       await this.steps.run(['reset-file-drag'], context)
@@ -81,7 +81,7 @@ export class AccountSwitch {
   }
 
   logout(request: unknown): Promise<SettledAccountState> {
-    const { account } = this.options
+    const { account } = this.dependencies
     return this.whilePaused('remote-host', async () => {
       const context = { previousKey: account.findAccountKey() }
       await this.steps.run(['reset-file-drag'], context)
@@ -100,7 +100,7 @@ export class AccountSwitch {
   }
 
   private async pauseRestore(): Promise<SettledAccountState> {
-    const { account, state } = this.options
+    const { account, state } = this.dependencies
     this.restoreSerial++
     try {
       await this.closeCaches()
@@ -113,8 +113,8 @@ export class AccountSwitch {
   }
 
   private async leaveAccount(
-    agents: AccountStep[],
-    context: AccountStepContext,
+    agents: SwitchStep[],
+    context: SwitchStepContext,
     operation: () => Promise<SettledAccountState>,
   ): Promise<SettledAccountState> {
     await this.steps.run(backgroundSteps, context)

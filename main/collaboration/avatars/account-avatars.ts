@@ -18,7 +18,7 @@ import { type AvatarFeed, AvatarWatch } from './avatar-watch.ts'
 const downloadTimeoutMs = 12_000
 const budgets = { memory: { bytes: 8 * MiB, entries: 128 }, disk: { bytes: 32 * MiB, entries: 1000 } }
 
-export interface AvatarServices {
+export interface AvatarSyncDependencies {
   folder: string
   /** Tells the same account on two services apart. */
   namespace: string
@@ -29,7 +29,7 @@ export interface AvatarServices {
   clock: Clock
 }
 
-interface AccountAvatarsOptions extends AvatarServices {
+interface AccountAvatarsDependencies extends AvatarSyncDependencies {
   downloads: AvatarDownloadLimiter
   /** The close of the one before, which may still be writing to the same folder. */
   predecessorClosed: Promise<void>
@@ -45,18 +45,24 @@ export class AccountAvatars {
   private readonly versions: AvatarVersions
   private readonly opened: Promise<ImageCache>
 
-  constructor(private readonly options: AccountAvatarsOptions) {
-    const { account, sealer, clock } = options
+  constructor(private readonly dependencies: AccountAvatarsDependencies) {
+    const { account, sealer, clock } = dependencies
     const { signal } = this.closing
-    const owner = `${options.namespace}\n${account.accountKey()}`
-    const folder = join(options.folder, sha256Hex(owner))
+    const owner = `${dependencies.namespace}\n${account.accountKey()}`
+    const folder = join(dependencies.folder, sha256Hex(owner))
     // Every waiting download listens to it.
     setMaxListeners(0, signal)
     this.revision = account.generation
     this.fence = new Fence(() => [signal.aborted, account.generation, account.findAccountKey()])
     this.versions = new AvatarVersions({ file: join(folder, 'versions.encrypted'), owner, sealer, clock })
     this.opened = this.open(join(folder, 'images', sha256Hex(owner)), owner)
-    this.watch = new AvatarWatch({ ...options, versions: this.versions, ready: this.opened, fence: this.fence, signal })
+    this.watch = new AvatarWatch({
+      ...dependencies,
+      versions: this.versions,
+      ready: this.opened,
+      fence: this.fence,
+      signal,
+    })
   }
 
   async read(path: string): Promise<AvatarReply> {
@@ -86,7 +92,7 @@ export class AccountAvatars {
   }
 
   private async open(imageFolder: string, owner: string): Promise<ImageCache> {
-    const { predecessorClosed, sealer, clock } = this.options
+    const { predecessorClosed, sealer, clock } = this.dependencies
     await predecessorClosed
     await this.versions.load()
     return ImageCache.open({ folder: imageFolder, owner, sealer, clock, ...budgets })
@@ -103,7 +109,7 @@ export class AccountAvatars {
   }
 
   private download(path: string): Promise<BusinessReply> {
-    const { downloads, requests } = this.options
+    const { downloads, requests } = this.dependencies
     const request = { method: 'GET', path, revision: this.revision, timeoutMs: downloadTimeoutMs } as const
     return this.fence.after(downloads.run(() => requests.businessRequest(request), this.closing.signal))
   }

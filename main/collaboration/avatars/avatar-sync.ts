@@ -7,7 +7,7 @@ import type {
 import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
-import { AccountAvatars, type AvatarServices } from './account-avatars.ts'
+import { AccountAvatars, type AvatarSyncDependencies } from './account-avatars.ts'
 import { AvatarDownloadLimiter } from './avatar-download-limiter.ts'
 import { normalizeAvatarPath } from './avatar-path.ts'
 
@@ -18,7 +18,7 @@ export class AvatarSync {
   private current: AccountAvatars | undefined
   private closed: Promise<void> = Promise.resolve()
 
-  constructor(private readonly services: AvatarServices) {}
+  constructor(private readonly dependencies: AvatarSyncDependencies) {}
 
   async read(request: AvatarReadRequest): Promise<AvatarReply> {
     const { path, revision } = fieldsOf(request)
@@ -57,12 +57,12 @@ export class AvatarSync {
   }
 
   private avatarsOf(askedRevision: unknown): AccountAvatars {
-    const revision = this.services.account.generation
+    const revision = this.dependencies.account.generation
     if (askedRevision !== revision) throw standardError('SESSION_CHANGED')
     if (this.current?.fence.holds) return this.current
     const predecessorClosed = this.close()
     this.current = new AccountAvatars({
-      ...this.services,
+      ...this.dependencies,
       downloads: this.downloads,
       predecessorClosed,
       onChange: paths => this.events.emit('change', { revision, paths }),

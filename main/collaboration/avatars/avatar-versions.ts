@@ -17,15 +17,22 @@ const leaseSchema = v.object({
 
 type AvatarVersion = AvatarChange & v.InferOutput<typeof leaseSchema>
 
+interface AvatarVersionsDependencies {
+  file: string
+  owner: string
+  sealer: Sealer
+  clock: Clock
+}
+
 /** Which version each avatar has, and until when the service vouches for that. */
 export class AvatarVersions {
   private readonly entries = new Map<string, AvatarVersion>()
   private readonly writes = new SerialQueue()
 
-  constructor(private readonly options: { file: string; owner: string; sealer: Sealer; clock: Clock }) {}
+  constructor(private readonly dependencies: AvatarVersionsDependencies) {}
 
   async load(): Promise<void> {
-    const { file, owner, sealer } = this.options
+    const { file, owner, sealer } = this.dependencies
     const schema = v.object({
       owner: v.literal(owner),
       entries: v.pipe(v.array(v.unknown()), v.maxLength(mostEntries)),
@@ -48,7 +55,7 @@ export class AvatarVersions {
   isFresh(path: string): boolean {
     const entry = this.entries.get(path)
     if (!entry) return false
-    const ageMs = this.options.clock.now() - entry.checkedAt
+    const ageMs = this.dependencies.clock.now() - entry.checkedAt
     return ageMs >= 0 && ageMs < entry.leaseMs
   }
 
@@ -61,7 +68,7 @@ export class AvatarVersions {
   accept(answer: unknown, askedPaths: string[], watchedPaths: string[]): string[] {
     const { changes, leaseMs } = readAvatarChanges(answer, askedPaths, path => this.entries.has(path))
     const changed = changes.filter(change => !isSameVersion(this.entries.get(change.path), change))
-    const lease = { checkedAt: this.options.clock.now(), leaseMs }
+    const lease = { checkedAt: this.dependencies.clock.now(), leaseMs }
     for (const path of askedPaths) {
       const version = changes.find(change => change.path === path) ?? this.entries.get(path)
       if (version) this.entries.set(path, { ...version, ...lease })
@@ -83,7 +90,7 @@ export class AvatarVersions {
   }
 
   private save(): void {
-    const { file, owner, sealer } = this.options
+    const { file, owner, sealer } = this.dependencies
     const text = JSON.stringify({ owner, entries: [...this.entries.values()].slice(-mostEntries) })
     // The file only spares the next start a question.
     this.writes.run(async () => writeAtomic(file, await sealer.encrypt(text))).catch(() => {})

@@ -26,7 +26,7 @@ export interface AvatarFeed {
   ): Promise<unknown>
 }
 
-interface AvatarWatchOptions {
+interface AvatarWatchDependencies {
   feed: AvatarFeed
   versions: AvatarVersions
   /** Settles once the kept versions have been read. */
@@ -50,7 +50,7 @@ export class AvatarWatch {
   private failures = 0
   private offset = 0
 
-  constructor(private readonly options: AvatarWatchOptions) {}
+  constructor(private readonly dependencies: AvatarWatchDependencies) {}
 
   /** While this holds there are no versions, and pictures are fetched as they are. */
   get isWithoutFeed(): boolean {
@@ -77,7 +77,7 @@ export class AvatarWatch {
   }
 
   async confirm(path: string): Promise<void> {
-    if (this.options.versions.isFresh(path) || this.isWithoutFeed) return
+    if (this.dependencies.versions.isFresh(path) || this.isWithoutFeed) return
     this.needed.add(path)
     this.refresh ??= this.confirmNeeded()
     await this.refresh
@@ -103,7 +103,7 @@ export class AvatarWatch {
 
   private schedule(delayMs: number): void {
     this.cancelTimer()
-    if (!this.options.fence.holds || this.subscriptions.size === 0) return
+    if (!this.dependencies.fence.holds || this.subscriptions.size === 0) return
     const untilFeedMs = this.feedPause?.remainingMs ?? 0
     this.cancelTimer = this.timers.after(Math.max(delayMs, untilFeedMs), () => this.beginPoll())
   }
@@ -114,7 +114,7 @@ export class AvatarWatch {
       return
     }
     const abort = new AbortController()
-    this.poll = { abort, ended: this.runPoll(AbortSignal.any([abort.signal, this.options.signal])) }
+    this.poll = { abort, ended: this.runPoll(AbortSignal.any([abort.signal, this.dependencies.signal])) }
   }
 
   private async runPoll(signal: AbortSignal): Promise<void> {
@@ -139,12 +139,12 @@ export class AvatarWatch {
       await new Promise<void>(resolve => this.timers.after(delaysMs.gatheringReads, resolve))
       while (this.needed.size > 0 && !this.isWithoutFeed) {
         const batch = [...this.needed].slice(0, batchSize)
-        await this.synchronise(batch, 0, this.options.signal)
+        await this.synchronise(batch, 0, this.dependencies.signal)
         for (const path of batch) this.needed.delete(path)
       }
     } catch (error) {
       if (!hasCode(error, 'AVATAR_SYNC_UNAVAILABLE')) throw error
-      this.feedPause = new Cooldown(this.options.clock, delaysMs.feedUnavailable)
+      this.feedPause = new Cooldown(this.dependencies.clock, delaysMs.feedUnavailable)
     } finally {
       this.needed.clear()
       this.refresh = undefined
@@ -153,7 +153,7 @@ export class AvatarWatch {
   }
 
   private async synchronise(paths: string[], waitSeconds: number, signal: AbortSignal): Promise<void> {
-    const { feed, versions, fence, ready, clock, onChange } = this.options
+    const { feed, versions, fence, ready, clock, onChange } = this.dependencies
     await fence.after(ready)
     const items = paths.map(path => ({ path, known_revision: versions.find(path)?.revision ?? '' }))
     const answer = await fence.after(feed.watchAvatarChanges(items, waitSeconds, signal))

@@ -1,6 +1,6 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import { type CachedImage, imageOfReply } from './cached-image.ts'
-import { type Budget, ImageFolder, type ImageFolderOptions } from './image-folder.ts'
+import { type Budget, ImageFolder, type ImageFolderDependencies } from './image-folder.ts'
 
 /**
  * One owner's images, in memory and sealed on disk. It doesn't know who may see what: the caller makes sure of that
@@ -18,8 +18,8 @@ export class ImageCache {
   ) {}
 
   /** A folder that can't be opened leaves a cache that lives in memory alone. */
-  static async open(options: ImageFolderOptions & { memory: Budget }): Promise<ImageCache> {
-    return new ImageCache(await ImageFolder.open(options).catch(() => undefined), options.memory)
+  static async open(dependencies: ImageFolderDependencies & { memory: Budget }): Promise<ImageCache> {
+    return new ImageCache(await ImageFolder.open(dependencies).catch(() => undefined), dependencies.memory)
   }
 
   /** Reads of one path that overlap share one download. */

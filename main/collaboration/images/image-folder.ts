@@ -33,7 +33,7 @@ export interface Budget {
   entries: number
 }
 
-export interface ImageFolderOptions {
+export interface ImageFolderDependencies {
   folder: string
   owner: string
   sealer: Sealer
@@ -52,13 +52,17 @@ export class ImageFolder {
   private closed = false
 
   private constructor(
-    private readonly options: ImageFolderOptions,
+    private readonly dependencies: ImageFolderDependencies,
     private readonly cipher: CacheCipher,
   ) {}
 
-  static async open(options: ImageFolderOptions): Promise<ImageFolder> {
-    const cipher = await CacheCipher.load(join(options.folder, 'key.encrypted'), options.owner, options.sealer)
-    const images = new ImageFolder(options, cipher)
+  static async open(dependencies: ImageFolderDependencies): Promise<ImageFolder> {
+    const cipher = await CacheCipher.load(
+      join(dependencies.folder, 'key.encrypted'),
+      dependencies.owner,
+      dependencies.sealer,
+    )
+    const images = new ImageFolder(dependencies, cipher)
     for (const record of await images.readIndex().catch(() => [])) images.records.set(record.path, record)
     await images.removeOrphans()
     return images
@@ -81,21 +85,21 @@ export class ImageFolder {
   touch(path: string): void {
     const record = this.records.get(path)
     if (!record) return
-    record.at = this.options.clock.now()
+    record.at = this.dependencies.clock.now()
     this.saveIndexSoon()
   }
 
   /** A burst of images never queues more than the folder could hold. */
   keep(image: CachedImage): void {
     const { path, contentType, bytes } = image
-    if (this.queuedBytes + bytes.length > this.options.disk.bytes) return
+    if (this.queuedBytes + bytes.length > this.dependencies.disk.bytes) return
     this.queuedBytes += bytes.length
     this.inBackground(async () => {
       const id = this.cipher.entryId(path)
       await this.writeRecord(id, packImage(image)).finally(() => {
         this.queuedBytes -= bytes.length
       })
-      this.records.set(path, { id, path, contentType, bytes: bytes.length, at: this.options.clock.now() })
+      this.records.set(path, { id, path, contentType, bytes: bytes.length, at: this.dependencies.clock.now() })
       this.saveIndexSoon()
       await this.trim()
     })
@@ -116,7 +120,7 @@ export class ImageFolder {
 
   /** Images whose index was lost or never written, and what a crash left half written. */
   private async removeOrphans(): Promise<void> {
-    const { folder } = this.options
+    const { folder } = this.dependencies
     const known = new Set([...this.records.values()].map(({ id }) => `${id}.encrypted`))
     const isOrphan = (name: string) =>
       name.endsWith('.tmp') || (/^[0-9a-f]{64}\.encrypted$/.test(name) && !known.has(name))
@@ -124,7 +128,7 @@ export class ImageFolder {
   }
 
   private async trim(): Promise<void> {
-    const { disk } = this.options
+    const { disk } = this.dependencies
     const oldestFirst = [...this.records.values()].sort((a, b) => a.at - b.at)
     let totalBytes = oldestFirst.reduce((sum, record) => sum + record.bytes, 0)
     for (const record of oldestFirst) {
@@ -169,6 +173,6 @@ export class ImageFolder {
   }
 
   private fileOf(id: string): string {
-    return join(this.options.folder, `${id}.encrypted`)
+    return join(this.dependencies.folder, `${id}.encrypted`)
   }
 }

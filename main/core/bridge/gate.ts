@@ -10,7 +10,7 @@ import type { RegisterHandler } from './channel-types.ts'
 import { reportFailure } from './failure-report.ts'
 import { checkChannelOpen } from './gate-rules.ts'
 
-interface Neighbours {
+interface GateDependencies {
   messages: Messages
   mainWindow: WindowSlot
   state: DesktopState
@@ -27,9 +27,9 @@ export class Gate {
   private readonly handlers = new Map<GatedChannel, (payload: unknown, senderId: number) => unknown>()
   private inFlight = 0
 
-  constructor(private readonly neighbours: Neighbours) {
+  constructor(private readonly dependencies: GateDependencies) {
     for (const channel of gatedChannels) {
-      neighbours.messages.handle(channel, (payload, sender) => this.answer(channel, payload, sender))
+      dependencies.messages.handle(channel, (payload, sender) => this.answer(channel, payload, sender))
     }
   }
 
@@ -47,13 +47,13 @@ export class Gate {
   }
 
   checkBridgeSender(sender: Sender): void {
-    const { mainWindow, state } = this.neighbours
+    const { mainWindow, state } = this.dependencies
     if (!mainWindow.isMainPage(sender)) throw new DesktopError('FORBIDDEN', '不允许此页面调用桌面功能。')
     if (state.isShuttingDown) throw new DesktopError('SHUTTING_DOWN', '应用正在退出。')
   }
 
   private async answer(channel: GatedChannel, payload: unknown, sender: Sender): Promise<BridgeResult<unknown>> {
-    const { edition, state } = this.neighbours
+    const { edition, state } = this.dependencies
     try {
       this.checkBridgeSender(sender)
       checkChannelOpen(channel, {
@@ -84,7 +84,7 @@ export class Gate {
     const { code, details } = error
     reportFailure(channel, error, thrown)
     if (sessionLostCodes.includes(code)) this.events.emit('session-lost')
-    const needsOwnModel = this.neighbours.edition === 'enterprise' && code === 'MODEL_CONFIG_REQUIRED'
+    const needsOwnModel = this.dependencies.edition === 'enterprise' && code === 'MODEL_CONFIG_REQUIRED'
     const message = needsOwnModel ? '请先在设置中配置模型。' : error.message
     return { ok: false, code, message, ...(details && { details }) }
   }

@@ -13,7 +13,7 @@ interface CheckedClient {
   stop(): Promise<void>
 }
 
-interface RuntimeCheckNeighbours {
+interface RuntimeCheckDependencies {
   target: RuntimeTarget
   state: { runtimeStatus: RuntimeStatus }
   createClient(binary: string, home: string): CheckedClient
@@ -23,7 +23,7 @@ interface RuntimeCheckNeighbours {
 export class RuntimeCheck {
   private running: { outcome: Promise<RuntimeStatus>; stopping: AbortController } | undefined
 
-  constructor(private readonly neighbours: RuntimeCheckNeighbours) {}
+  constructor(private readonly dependencies: RuntimeCheckDependencies) {}
 
   async run(): Promise<RuntimeStatus> {
     if (this.running) throw new DesktopError('BUSY', '运行时检查正在进行。')
@@ -44,7 +44,7 @@ export class RuntimeCheck {
   }
 
   private async check(signal: AbortSignal): Promise<RuntimeStatus> {
-    const { state, target } = this.neighbours
+    const { state, target } = this.dependencies
     state.runtimeStatus = await readRuntimeStatus(target)
     if (!state.runtimeStatus.verified) return state.runtimeStatus
     const home = await mkdtemp(join(tmpdir(), 'vrd-runtime-'))
@@ -59,7 +59,7 @@ export class RuntimeCheck {
   }
 
   private async askEmptyRuntime(home: string, signal: AbortSignal): Promise<void> {
-    const { target, createClient } = this.neighbours
+    const { target, createClient } = this.dependencies
     signal.throwIfAborted()
     const client = createClient(join(target.folder, runtimeLayout(target.platform).entry), home)
     try {

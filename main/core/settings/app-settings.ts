@@ -25,7 +25,7 @@ interface SettingsIdentity {
   revision: number
 }
 
-interface SettingsNeighbours {
+interface AppSettingsDependencies {
   root: string
   sealer: Sealer
   identity(): SettingsIdentity
@@ -55,7 +55,7 @@ export class AppSettings {
   private cached: OpenSettings | undefined
   private browserGeneration = 0
 
-  constructor(private readonly neighbours: SettingsNeighbours) {}
+  constructor(private readonly dependencies: AppSettingsDependencies) {}
 
   read(): Promise<AppSettingsResult> {
     return this.serial(async caller => structuredClone((await this.load(caller)).result))
@@ -105,18 +105,18 @@ export class AppSettings {
   /** Takes the identity now, not when the queue gets to the task. */
   private async serial<T>(task: (caller: Caller) => Promise<T>): Promise<T> {
     const marks = () => {
-      const { owner, revision } = this.neighbours.identity()
+      const { owner, revision } = this.dependencies.identity()
       return [owner, revision]
     }
     const fence = new Fence(marks, 'SESSION_CHANGED', '账号已变更，请重新打开设置。')
-    const caller = { ...this.neighbours.identity(), fence }
+    const caller = { ...this.dependencies.identity(), fence }
     return this.queue.run(() => task(caller))
   }
 
   private async load({ owner, revision, fence }: Caller): Promise<OpenSettings> {
     fence.check()
     if (this.cached?.owner === owner && this.cached.revision === revision) return this.cached
-    const { root, sealer } = this.neighbours
+    const { root, sealer } = this.dependencies
     const store = new SealedStore<object>(join(root, sha256Hex(owner), 'settings.encrypted'), sealer, parseStored)
     const loaded = await fence.after(readSettings(store))
     this.cached = { owner, revision, store, result: { accountRevision: revision, ...loaded } }
@@ -125,7 +125,7 @@ export class AppSettings {
 
   private async confirmWiderPermission(current: ExecutionPermission, wanted: ExecutionPermission): Promise<void> {
     if (wanted === current || wanted === 'workspace') return
-    if (!(await this.neighbours.confirmPermission(wanted))) throw new DesktopError('CANCELLED', '已取消完全访问。')
+    if (!(await this.dependencies.confirmPermission(wanted))) throw new DesktopError('CANCELLED', '已取消完全访问。')
   }
 }
 

@@ -2,7 +2,7 @@ import type { RegisterHandler } from '../bridge/channel-types.ts'
 import type { AppSettings } from './app-settings.ts'
 import { validateSettingsUpdate } from './settings-update.ts'
 
-interface SettingsServices {
+interface SettingsChannelDependencies {
   registerHandler: RegisterHandler
   appSettings: AppSettings
   account: { accountKey(): string; requireLocalSession(check: { allowCached: boolean }): Promise<void> }
@@ -10,8 +10,8 @@ interface SettingsServices {
   modelSettingsAdapter: { read(owner: string, selection: string): Promise<unknown> }
 }
 
-export function registerSettingsChannel(services: SettingsServices): void {
-  const { registerHandler, appSettings, account, modelSettingsAdapter } = services
+export function registerSettingsChannel(dependencies: SettingsChannelDependencies): void {
+  const { registerHandler, appSettings, account, modelSettingsAdapter } = dependencies
 
   registerHandler('vrd:app-settings', async request => {
     await account.requireLocalSession({ allowCached: true })

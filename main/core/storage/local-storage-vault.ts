@@ -13,7 +13,7 @@ export type ReportProgress = (progress: LocalStorageProgress) => void
 
 const filesReadAtOnce = 16
 
-interface VaultOptions {
+interface VaultDependencies {
   root: string
   decryptLegacy(bytes: Uint8Array): Promise<string>
   signal: AbortSignal
@@ -21,20 +21,20 @@ interface VaultOptions {
 
 /** Holds the storage key. It exists only once the files that the first screens need are known to be in order. */
 export class LocalStorageVault {
-  static async create(options: VaultOptions, onProgress: ReportProgress): Promise<LocalStorageVault> {
-    const { root, signal } = options
+  static async create(dependencies: VaultDependencies, onProgress: ReportProgress): Promise<LocalStorageVault> {
+    const { root, signal } = dependencies
     signal.throwIfAborted()
     onProgress(initialStorageProgress)
     const files = await listSealedFiles(root, 'startup')
     signal.throwIfAborted()
-    const vault = new LocalStorageVault(options, await obtainStorageKey(root, signal))
+    const vault = new LocalStorageVault(dependencies, await obtainStorageKey(root, signal))
     await vault.migrate(files, onProgress)
     onProgress({ phase: 'ready', completed: files.length, total: files.length })
     return vault
   }
 
   private constructor(
-    private readonly options: VaultOptions,
+    private readonly dependencies: VaultDependencies,
     private readonly key: Buffer,
   ) {}
 
@@ -43,14 +43,14 @@ export class LocalStorageVault {
   }
 
   async decrypt(bytes: Uint8Array): Promise<string> {
-    if (!sealedFile.hasMagic(bytes)) return this.options.decryptLegacy(bytes)
+    if (!sealedFile.hasMagic(bytes)) return this.dependencies.decryptLegacy(bytes)
     const text = sealedFile.unseal(this.key, bytes)
     if (text === undefined) throw unreadableStorage()
     return text
   }
 
   private async migrate(files: string[], onProgress: ReportProgress): Promise<void> {
-    const { root, signal } = this.options
+    const { root, signal } = this.dependencies
     const keyIsProven = await this.proveKey(files)
     for (const { index, path, content } of readingAhead(files)) {
       signal.throwIfAborted()
@@ -69,7 +69,7 @@ export class LocalStorageVault {
   private async proveKey(files: string[]): Promise<boolean> {
     if (files.length === 0) return false
     if ((await this.tryKeyOn(files)) === 'opens') return true
-    const verdict = await this.tryKeyOn(await listSealedFiles(this.options.root, 'all'))
+    const verdict = await this.tryKeyOn(await listSealedFiles(this.dependencies.root, 'all'))
     if (verdict === 'opens-none') throw unreadableStorage()
     return verdict === 'opens'
   }
@@ -77,7 +77,7 @@ export class LocalStorageVault {
   private async tryKeyOn(files: string[]): Promise<'opens' | 'opens-none' | 'nothing-sealed'> {
     let metSealedFile = false
     for (const path of files) {
-      this.options.signal.throwIfAborted()
+      this.dependencies.signal.throwIfAborted()
       if (!(await isSealedFile(path))) continue
       if (sealedFile.unseal(this.key, await readPrivateFile(path)) !== undefined) return 'opens'
       metSealedFile = true
@@ -99,7 +99,7 @@ export class LocalStorageVault {
   }
 
   private async reseal(path: string, legacyBytes: Buffer): Promise<void> {
-    const { root, signal, decryptLegacy } = this.options
+    const { root, signal, decryptLegacy } = this.dependencies
     const text = await decryptLegacy(legacyBytes)
     signal.throwIfAborted()
     const sealed = this.encrypt(text)

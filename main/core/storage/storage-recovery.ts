@@ -10,7 +10,7 @@ import type { ReportProgress } from './local-storage-vault.ts'
 import { type RecoveryChoice, showStorageRecoveryDialog } from './recovery-dialog.ts'
 import { describeStorageFailure } from './storage-failure.ts'
 
-interface RecoveryNeighbours {
+interface RecoveryDependencies {
   storage: LocalStorage
   shell: Pick<Shell, 'app' | 'dialogs' | 'clipboard'>
   clock: Clock
@@ -22,8 +22,8 @@ interface RecoveryNeighbours {
 const statusFile = (storage: LocalStorage) => join(storage.root, 'local-storage-migration-status.json')
 
 /** Opens the storage, asking the user after each failure, until it is open or the user leaves. */
-export async function runStorageRecovery(neighbours: RecoveryNeighbours): Promise<'open' | 'restart' | 'exit'> {
-  const { storage, reportProgress } = neighbours
+export async function runStorageRecovery(dependencies: RecoveryDependencies): Promise<'open' | 'restart' | 'exit'> {
+  const { storage, reportProgress } = dependencies
   let last = initialStorageProgress
   const report = (progress: LocalStorageProgress) => {
     last = progress
@@ -36,14 +36,14 @@ export async function runStorageRecovery(neighbours: RecoveryNeighbours): Promis
       await rm(statusFile(storage), { force: true }).catch(() => {})
       return 'open'
     } catch (thrown) {
-      const choice = await retryStorageRecovery(neighbours, thrown, last)
+      const choice = await retryStorageRecovery(dependencies, thrown, last)
       if (choice !== 'retry') return choice
     }
   }
 }
 
 async function retryStorageRecovery(
-  { storage, shell, clock, version, isQuitting, reportProgress }: RecoveryNeighbours,
+  { storage, shell, clock, version, isQuitting, reportProgress }: RecoveryDependencies,
   thrown: unknown,
   { group, completed, total }: LocalStorageProgress,
 ): Promise<RecoveryChoice> {

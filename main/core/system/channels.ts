@@ -7,7 +7,7 @@ import { externalLink } from './links.ts'
 
 // The channels that hand something to the operating system, or ask the user for a path.
 
-interface SystemServices {
+interface SystemChannelDependencies {
   registerHandler: RegisterHandler
   shell: Pick<Shell, 'app' | 'dialogs' | 'clipboard' | 'system'>
   account: {
@@ -19,7 +19,7 @@ interface SystemServices {
 const maxCopiedCharacters = 1_048_576
 const announcedFeatures = ['workspace', 'library', 'literature', 'collaboration', 'sandbox']
 
-export function registerClipboardChannel({ registerHandler, shell }: SystemServices): void {
+export function registerClipboardChannel({ registerHandler, shell }: SystemChannelDependencies): void {
   registerHandler('vrd:copy-text', async text => {
     if (!isTextBetween(text, 0, maxCopiedCharacters)) throw invalidInput('复制内容无效或过长。')
     await shell.clipboard.writeText(text)
@@ -27,31 +27,40 @@ export function registerClipboardChannel({ registerHandler, shell }: SystemServi
   })
 }
 
-export function registerMcpPathChannels(services: SystemServices): void {
-  const { registerHandler, shell } = services
+export function registerMcpPathChannels(dependencies: SystemChannelDependencies): void {
+  const { registerHandler, shell } = dependencies
   registerHandler('vrd:mcp-choose-python', () =>
-    choosePath(services, { kind: 'file', title: '选择 Python 可执行文件', filters: pythonFilters(shell.app.platform) }),
+    choosePath(dependencies, {
+      kind: 'file',
+      title: '选择 Python 可执行文件',
+      filters: pythonFilters(shell.app.platform),
+    }),
   )
   registerHandler('vrd:mcp-choose-repository', () =>
-    choosePath(services, { kind: 'folder', title: '选择本地 MCP 仓库' }),
+    choosePath(dependencies, { kind: 'folder', title: '选择本地 MCP 仓库' }),
   )
 }
 
 /** Answers the folders that the user has chosen in this run: no other may become a project, whatever a page says. */
-export function registerProjectPathChannels(services: SystemServices): ReadonlySet<string> {
+export function registerProjectPathChannels(dependencies: SystemChannelDependencies): ReadonlySet<string> {
   const chosenFolders = new Set<string>()
-  services.registerHandler('vrd:choose-project-directory', async () => {
-    const path = await choosePath(services, { kind: 'folder', title: '选择项目本地目录' }, { allowCached: false })
+  dependencies.registerHandler('vrd:choose-project-directory', async () => {
+    const path = await choosePath(dependencies, { kind: 'folder', title: '选择项目本地目录' }, { allowCached: false })
     if (path === null) return null
     const folder = await realpath(path)
     chosenFolders.add(folder)
     return folder
   })
-  services.registerHandler('vrd:choose-local-file', () => choosePath(services, { kind: 'file', title: '选择本地文件' }))
+  dependencies.registerHandler('vrd:choose-local-file', () =>
+    choosePath(dependencies, { kind: 'file', title: '选择本地文件' }),
+  )
   return chosenFolders
 }
 
-export function registerLinkChannels({ registerHandler, shell, account }: SystemServices, downloadPage: () => string) {
+export function registerLinkChannels(
+  { registerHandler, shell, account }: SystemChannelDependencies,
+  downloadPage: () => string,
+) {
   async function open(url: string) {
     await shell.system.openExternal(url)
     return null
@@ -66,7 +75,7 @@ export function registerLinkChannels({ registerHandler, shell, account }: System
 }
 
 async function choosePath(
-  { shell, account }: SystemServices,
+  { shell, account }: SystemChannelDependencies,
   dialog: OpenDialogOptions,
   check = { allowCached: true },
 ) {

@@ -3,12 +3,12 @@ import type { RegisterHandler } from '../bridge/channel-types.ts'
 import type { PresenceCoordinator } from './presence-coordinator.ts'
 import type { WindowPreferences } from './window-preferences.ts'
 
-export function registerWindowChannels(services: {
+export function registerWindowChannels(dependencies: {
   registerHandler: RegisterHandler
   presence: PresenceCoordinator
   windowPreferences: WindowPreferences
 }): void {
-  const { registerHandler, presence, windowPreferences } = services
+  const { registerHandler, presence, windowPreferences } = dependencies
 
   registerHandler('vrd:desktop-presence', () => presence.presence())
 

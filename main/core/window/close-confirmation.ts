@@ -8,20 +8,26 @@ import type { WindowSlot } from './window-slot.ts'
 
 const answerLimitMs = 120_000
 
+interface CloseConfirmationDependencies {
+  mainWindow: WindowSlot
+  messages: Messages
+  clock: Clock
+}
+
 /** Asks the page whether it may be left, so that nothing unsaved is lost. */
 export class CloseConfirmation {
   private readonly question = new SingleFlight<boolean>()
   private readonly timers = new Timers()
 
-  constructor(private readonly neighbours: { mainWindow: WindowSlot; messages: Messages; clock: Clock }) {}
+  constructor(private readonly dependencies: CloseConfirmationDependencies) {}
 
   /** A page that isn't up has nothing to lose, and waiting for it would keep a dead application alive. */
   async confirmCloseWithWindow(): Promise<boolean> {
-    return !this.neighbours.mainWindow.isPageUp || this.question.run(() => this.ask())
+    return !this.dependencies.mainWindow.isPageUp || this.question.run(() => this.ask())
   }
 
   private async ask(): Promise<boolean> {
-    const { mainWindow, messages, clock } = this.neighbours
+    const { mainWindow, messages, clock } = this.dependencies
     const requestId = clock.now()
     const { promise: answer, resolve } = deferred<boolean>()
     const waits = [

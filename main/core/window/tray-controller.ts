@@ -3,7 +3,7 @@ import type { Bitmap, MenuItem, Shell, Tray } from '../../../shell/index.ts'
 import { logEvent } from '../log.ts'
 import { drawUnreadIcon, drawUnreadOverlay } from './tray-art.ts'
 
-interface Neighbours {
+interface TrayDependencies {
   shell: Pick<Shell, 'app' | 'dock' | 'images' | 'createTray'>
   show(): void
   navigate(section: DesktopSection): void
@@ -20,7 +20,7 @@ export class TrayController {
   private attention = 0
   private closed = false
 
-  constructor(private readonly neighbours: Neighbours) {}
+  constructor(private readonly dependencies: TrayDependencies) {}
 
   /** Whether a hidden window could be brought back. */
   get canRestore(): boolean {
@@ -52,15 +52,15 @@ export class TrayController {
     this.closed = true
     this.tray?.destroy()
     this.tray = undefined
-    this.neighbours.shell.dock.setBadge('')
+    this.dependencies.shell.dock.setBadge('')
   }
 
   private get isMac(): boolean {
-    return this.neighbours.shell.app.platform === 'darwin'
+    return this.dependencies.shell.app.platform === 'darwin'
   }
 
   private async createTray(iconPath: string): Promise<void> {
-    const { shell, show } = this.neighbours
+    const { shell, show } = this.dependencies
     const plain = await shell.images.load(iconPath, square(this.isMac ? 18 : 24))
     if (!plain) return
     if (shell.app.platform === 'win32') {
@@ -74,7 +74,7 @@ export class TrayController {
   private update(): void {
     if (this.closed) return
     const { messages, attention, tray, windowsArt } = this
-    const { dock } = this.neighbours.shell
+    const { dock } = this.dependencies.shell
     const total = messages + attention
     const menu = this.menu()
 
@@ -95,7 +95,7 @@ export class TrayController {
 
   private menu(): MenuItem[] {
     const { messages, attention } = this
-    const { shell, show, navigate } = this.neighbours
+    const { shell, show, navigate } = this.dependencies
     return [
       { label: '打开 Virelo', click: show },
       { label: messages ? `协作 · ${messages} 条未读消息` : '协作消息', click: () => navigate('collaboration') },

@@ -20,7 +20,7 @@ import { admitValue, type DraftCaller, draftKeys, ruleFor } from './draft-keys.t
 import { checkCloudOperation, checkPlanOperation, type DraftChange, plansWorkspaceAfter } from './pending-operations.ts'
 import { stagedIdOf } from './staged-files.ts'
 
-interface DraftNeighbours {
+interface DraftStoreDependencies {
   root: string
   /** Throws while nobody is signed in. */
   accountKey(): string
@@ -33,7 +33,7 @@ export class DraftStore {
   private readonly queue = new SerialQueue()
   private readonly events = new Emitter<{ plans: [workspace: unknown] }>()
 
-  constructor(private readonly neighbours: DraftNeighbours) {}
+  constructor(private readonly dependencies: DraftStoreDependencies) {}
 
   /** An internal caller reaches the share outboxes and nothing else; nobody else reaches those. */
   action<Request extends DraftRequest>(request: Request, internal?: boolean): Promise<DraftAnswers[Request['kind']]>
@@ -86,9 +86,9 @@ export class DraftStore {
   /** The account is taken now, so that a request made before a switch can never touch the next account's files. */
   private async serial<T>(
     job: (account: DraftAccount) => Promise<T>,
-    owner = this.neighbours.accountKey(),
+    owner = this.dependencies.accountKey(),
   ): Promise<T> {
-    const { root, accountKey, sealer, clock = systemClock } = this.neighbours
+    const { root, accountKey, sealer, clock = systemClock } = this.dependencies
     if (owner !== accountKey()) throw standardError('SESSION_CHANGED')
     const fence = new Fence(() => [accountKey()])
     const fencedSealer: Sealer = {
