@@ -27,8 +27,8 @@ export function createDesktop(link: PageLink): DesktopApi {
 }
 
 function composeMethods(link: PageLink): ComposedMethods {
-  const invoke = <C extends RequestChannel>(channel: C, payload: AskOf<C>) =>
-    link.invoke(channel, payload) as ReplyOf<C>
+  const invoke = <C extends RequestChannel, const Kind = never>(channel: C, payload: AskOf<C> & { kind?: Kind }) =>
+    link.invoke(channel, payload) as ReplyOf<C, Kind>
   const send = <C extends keyof Sends>(channel: C, ...values: Sends[C]) => link.send(channel, ...values)
   const on = <C extends PushChannel>(channel: C, listener: (...values: PushValues<C>) => void) =>
     link.on(channel, listener as (...values: unknown[]) => void)
@@ -48,7 +48,7 @@ function composeMethods(link: PageLink): ComposedMethods {
       const files = [...dropped]
       const begun = await invoke('vrd:cloud-drop', { kind: 'begin', parentId })
       if (!begun.ok) return begun
-      const { id } = begun.value as { id: string }
+      const { id } = begun.value
       for (let start = 0; start < files.length; start += dropSliceLength) {
         const paths = await link.pathsOf(files.slice(start, start + dropSliceLength))
         const appended = await invoke('vrd:cloud-drop', { kind: 'append', id, paths })

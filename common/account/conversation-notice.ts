@@ -1,4 +1,4 @@
-import { isRecord } from '../../lib/pure/records.ts'
+import { fieldsOf, isRecord } from '../../lib/pure/records.ts'
 
 export interface ConversationRef {
   kind: 'direct' | 'group'
@@ -37,6 +37,17 @@ export function isConversationRef(value: unknown): value is ConversationRef {
 
 export function isMessageId(value: unknown): value is string {
   return typeof value === 'string' && /^(?:direct_)?message_[a-f0-9]{32}$/.test(value)
+}
+
+/** `friend` isn't looked at: whoever opens the notice finds it anew. */
+export function isDesktopNotice(value: unknown): value is Omit<DesktopNotice, 'friend'> {
+  const { revision, conversation, messageId, title } = fieldsOf(value)
+  return (
+    typeof revision === 'number' &&
+    isConversationRef(conversation) &&
+    isMessageId(messageId) &&
+    typeof title === 'string'
+  )
 }
 
 export function noticeKey({ kind, id }: ConversationRef): string {

@@ -1,5 +1,6 @@
 // Every channel between the window and the main process, once. The bridge script, the gate and the fakes are made
-// from these tables. `unknown` marks the channels of a subsystem that isn't built yet.
+// from these tables. `unknown` marks the channels of a subsystem that isn't built yet. A channel whose requests have a `kind`
+// names its results with `answersByKind`, as `vrd:business-draft` does.
 
 import type {
   AccountModelCatalog,
@@ -29,8 +30,8 @@ import type {
 import type { AppSnapshot } from '../app-snapshot.ts'
 import type { AvatarReadRequest, AvatarReply, AvatarSubscription, AvatarsChangedEvent } from '../collaboration/index.ts'
 import type { ComponentAction, ComponentStatus } from '../components/index.ts'
-import type { WindowDraftRequest } from '../drafts/index.ts'
-import type { ResourceTransferAnswer, ResourceTransferRequest } from '../drive/index.ts'
+import type { DraftAnswers, WindowDraftRequest } from '../drafts/index.ts'
+import type { ResourceTransferAnswers, ResourceTransferRequest } from '../drive/index.ts'
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
@@ -44,6 +45,12 @@ type CloudDropRequest =
   | { kind: 'begin'; parentId: string | null }
   | { kind: 'append'; id: string; paths: string[] }
   | { kind: 'finish'; id: string }
+
+interface CloudDropAnswers {
+  begin: { id: string }
+  append: unknown
+  finish: unknown
+}
 
 /** Requests that pass the gate and answer with a `BridgeResult`. */
 export const gatedRequests = {
@@ -127,7 +134,7 @@ export const gatedRequests = {
   'vrd:project-organization': request('projectOrganization')
     .takes<ProjectOrganizationRequest>()
     .answers<ProjectOrganization>(),
-  'vrd:business-draft': request('businessDraft').takes<WindowDraftRequest>().answers<unknown>(),
+  'vrd:business-draft': request('businessDraft').takes<WindowDraftRequest>().answersByKind<DraftAnswers>(),
 
   // Files and previews
   'vrd:browser-preview': request('browserPreview').takes<unknown>().answers<unknown>(),
@@ -147,9 +154,9 @@ export const gatedRequests = {
     .answers<unknown>(),
   'vrd:resource-transfer': request('resourceTransfer')
     .takes<ResourceTransferRequest>()
-    .answers<ResourceTransferAnswer>(),
+    .answersByKind<ResourceTransferAnswers>(),
   'vrd:cloud-transfer-tasks': request('cloudTransferTasks').takes<unknown>().answers<unknown>(),
-  'vrd:cloud-drop': request('cloudUploadDrop').takes<CloudDropRequest>().answers<unknown>(),
+  'vrd:cloud-drop': request('cloudUploadDrop').takes<CloudDropRequest>().answersByKind<CloudDropAnswers>(),
   'vrd:cloud-transfer': request('cloudTransfer').takes<unknown>().answers<unknown>(),
   'vrd:cloud-preview': request('cloudPreview').takes<{ nodeId: string }>().answers<unknown>(),
   'vrd:library-preview': request('libraryPreview').takes<unknown>().answers<unknown>(),

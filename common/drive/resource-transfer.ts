@@ -10,7 +10,9 @@ export type ResourceTransferRequest = ResourceTransferStep & { revision: number 
 
 export type UploadReply = Pick<BusinessReply, 'status' | 'contentType' | 'bytes'>
 
-export interface ResourceTransferAnswer {
-  token?: string
-  reply?: UploadReply
+export interface ResourceTransferAnswers {
+  begin: { token: string }
+  chunk: { received: number }
+  upload: { reply: UploadReply }
+  cancel: Record<string, never>
 }

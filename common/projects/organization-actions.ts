@@ -1,12 +1,11 @@
 import * as v from 'valibot'
+import { fieldsOf } from '../../lib/pure/records.ts'
 import { DesktopError, invalidInput } from '../errors/index.ts'
 import { projectNameSchema } from './project-fields.ts'
 import {
   isProjectPlacementKey,
   maxPlacements,
   type ProjectOrganization,
-  type ProjectOrganizationAction,
-  type ProjectOrganizationChange,
   type ProjectPlacement,
   type ProjectSpace,
   spaceIdSchema,
@@ -15,10 +14,8 @@ import {
 
 const maxMovedProjects = 100
 
-export function applyProjectOrganizationAction(
-  current: ProjectOrganization,
-  action: ProjectOrganizationAction,
-): ProjectOrganization {
+export function applyProjectOrganizationAction(current: ProjectOrganization, request: unknown): ProjectOrganization {
+  const action = fieldsOf(request)
   if (action.kind === 'read') return current
   if (action.expectedRevision !== current.revision) {
     throw new DesktopError('PROJECT_ORGANIZATION_CONFLICT', '项目分组已更新，请刷新后重试。')
@@ -29,7 +26,7 @@ export function applyProjectOrganizationAction(
   return validateProjectOrganization(next) ? next : refuse('项目分组超过限制或数据无效。')
 }
 
-/** Changes a copy. An action comes from the window, so its type is a promise that is checked here. */
+/** Changes a copy. An action comes from the window, so each of its fields is checked here. */
 class OrganizationEditor {
   private spaces: ProjectSpace[]
   private readonly placements: Map<string, ProjectPlacement>
@@ -39,7 +36,7 @@ class OrganizationEditor {
     this.placements = new Map(placements.map(placement => [placement.key, placement]))
   }
 
-  apply(change: ProjectOrganizationChange): void {
+  apply(change: Record<string, unknown>): void {
     switch (change.kind) {
       case 'space.create':
         this.createSpace(change.id, change.name)
@@ -73,29 +70,29 @@ class OrganizationEditor {
     return { spaces: this.spaces, placements: [...this.placements.values()] }
   }
 
-  private createSpace(id: string, name: string): void {
+  private createSpace(id: unknown, name: unknown): void {
     const isNew = !this.spaces.some(space => space.id === id)
     if (!isNew || !v.is(spaceIdSchema, id) || !v.is(projectNameSchema, name)) refuse('工作区名称或标识无效。')
     this.spaces.push({ id, name: name.trim(), position: this.spaces.length })
   }
 
-  private renameSpace(id: string, name: string): void {
+  private renameSpace(id: unknown, name: unknown): void {
     if (!v.is(projectNameSchema, name)) refuse('工作区名称须为 1–100 字。')
     this.space(id).name = name.trim()
   }
 
-  private removeSpace(id: string): void {
+  private removeSpace(id: unknown): void {
     this.spaces.splice(this.spaces.indexOf(this.space(id)), 1)
     for (const placement of this.placements.values()) {
       if (placement.spaceId === id) placement.spaceId = null
     }
   }
 
-  private moveSpace(id: string, beforeId: string | null): void {
+  private moveSpace(id: unknown, beforeId: unknown): void {
     this.spaces = movedBefore(this.spaces, this.space(id), beforeId === null ? null : this.space(beforeId))
   }
 
-  private moveProjectsToSpace(keys: string[], spaceId: string | null): void {
+  private moveProjectsToSpace(keys: unknown, spaceId: unknown): void {
     if (!isDistinctList(keys, maxMovedProjects)) refuse('每次请选择 1–100 个项目。')
     if (spaceId !== null) this.space(spaceId)
     const moved = keys.map(key => this.placement(key))
@@ -104,20 +101,23 @@ class OrganizationEditor {
     for (const [index, placement] of moved.entries()) Object.assign(placement, { spaceId, position: end + index })
   }
 
-  private moveProject(key: string, orderedKeys: string[], beforeKey: string | null): void {
-    const isListed = (name: string | null) => name === null || orderedKeys.includes(name)
-    if (!isDistinctList(orderedKeys, maxPlacements) || !orderedKeys.includes(key) || !isListed(beforeKey)) {
+  private moveProject(key: unknown, orderedKeys: unknown, beforeKey: unknown): void {
+    if (
+      !isDistinctList(orderedKeys, maxPlacements) ||
+      !orderedKeys.includes(key) ||
+      (beforeKey !== null && !orderedKeys.includes(beforeKey))
+    ) {
       refuse('项目排序列表无效。')
     }
     const listed = orderedKeys.map(listedKey => this.placement(listedKey))
     renumber(movedBefore(listed, this.placement(key), beforeKey === null ? null : this.placement(beforeKey)))
   }
 
-  private space(id: string): ProjectSpace {
+  private space(id: unknown): ProjectSpace {
     return this.spaces.find(space => space.id === id) ?? refuse('工作区不存在。')
   }
 
-  private placement(key: string): ProjectPlacement {
+  private placement(key: unknown): ProjectPlacement {
     if (!isProjectPlacementKey(key)) refuse('项目标识无效。')
     const placement = this.placements.get(key) ?? { key, spaceId: null, position: this.placements.size }
     this.placements.set(key, placement)
@@ -136,7 +136,7 @@ function renumber(items: { position: number }[]): void {
   for (const [index, item] of items.entries()) item.position = index
 }
 
-function isDistinctList(list: unknown, maxLength: number): boolean {
+function isDistinctList(list: unknown, maxLength: number): list is unknown[] {
   return Array.isArray(list) && list.length > 0 && list.length <= maxLength && new Set(list).size === list.length
 }
 

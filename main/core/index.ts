@@ -1,5 +1,6 @@
 export { appDisplayName, builtVariant } from './app-identity.ts'
 export { type AppPaths, locateAppPaths } from './app-paths.ts'
+export { answerByKind, type KindHandlers } from './bridge/answer-by-kind.ts'
 export type { Push, RegisterHandler } from './bridge/channel-types.ts'
 export { type BuildInfo, readBuildInfo } from './build-info.ts'
 export { createDesktopCore, type DesktopCore } from './desktop-core.ts'

@@ -2,7 +2,10 @@ import { createDesktop } from '../../bridge/desktop.ts'
 import {
   type AnswerOf,
   type AskOf,
+  type AskOfKind,
   type DesktopApi,
+  type KindChannel,
+  type KindOf,
   type PushChannel,
   type PushValues,
   type RequestChannel,
@@ -13,8 +16,15 @@ import { DesktopError } from '../../common/errors/index.ts'
 import { type Deferred, deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
 import type { PageLink } from '../../lib/pure/page-link.ts'
+import { fieldsOf } from '../../lib/pure/records.ts'
 
 type Handler<Channel extends RequestChannel> = (ask: AskOf<Channel>) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>
+
+type KindHandlers<Channel extends KindChannel> = {
+  [Kind in KindOf<Channel>]?: (
+    ask: AskOfKind<Channel, Kind>,
+  ) => AnswerOf<Channel, Kind> | Promise<AnswerOf<Channel, Kind>>
+}
 
 /**
  * The real `desktop` object with a test in place of the main process. A handler that throws a `DesktopError` refuses;
@@ -22,6 +32,7 @@ type Handler<Channel extends RequestChannel> = (ask: AskOf<Channel>) => AnswerOf
  */
 export class FakeDesktop {
   private readonly handlers = new Map<string, (ask: never) => unknown>()
+  private readonly kindHandlers = new Map<string, Record<string, (ask: never) => unknown>>()
   private readonly received: { channel: string; payload: unknown }[] = []
   private readonly pushes = new Emitter<Record<string, unknown[]>>()
 
@@ -36,7 +47,14 @@ export class FakeDesktop {
   readonly desktop: DesktopApi = createDesktop(this.link)
 
   answer<Channel extends RequestChannel>(channel: Channel, handler: Handler<Channel>): this {
+    this.kindHandlers.delete(channel)
     this.handlers.set(channel, handler)
+    return this
+  }
+
+  /** Adds to the kinds that were given before. The others go on to the handler of the whole channel. */
+  answerKinds<Channel extends KindChannel>(channel: Channel, handlers: KindHandlers<Channel>): this {
+    this.kindHandlers.set(channel, { ...this.kindHandlers.get(channel), ...handlers })
     return this
   }
 
@@ -68,6 +86,13 @@ export class FakeDesktop {
     return this.payloadsOf(channel) as AskOf<Channel>[]
   }
 
+  askedKind<Channel extends KindChannel, Kind extends KindOf<Channel>>(
+    channel: Channel,
+    kind: Kind,
+  ): AskOfKind<Channel, Kind>[] {
+    return this.payloadsOf(channel).filter(payload => fieldsOf(payload).kind === kind) as AskOfKind<Channel, Kind>[]
+  }
+
   sent<Channel extends keyof Sends>(channel: Channel): Sends[Channel][] {
     return this.payloadsOf(channel) as Sends[Channel][]
   }
@@ -78,7 +103,7 @@ export class FakeDesktop {
 
   private async invoke(channel: string, payload: unknown): Promise<unknown> {
     this.received.push({ channel, payload })
-    const handler = this.handlers.get(channel)
+    const handler = this.kindHandlers.get(channel)?.[String(fieldsOf(payload).kind)] ?? this.handlers.get(channel)
     if (!handler) return { ok: false, code: 'NOT_IMPLEMENTED', message: `No answer for ${channel}` }
     try {
       const value = await handler(payload as never)

@@ -36,7 +36,8 @@ export function allowBusinessRequest(request: BusinessRequest): string {
   return `/api${path}`
 }
 
-function checkOutline(request: unknown): void {
+/** Method and path, which all else goes by. The allow-list and the request manager check the other fields. */
+export function checkOutline(request: unknown): asserts request is BusinessRequest {
   const { method, path, binary } = fieldsOf(request)
   if (binary !== undefined) throw invalidInput('此入口不支持原始文件上传。')
   const isPath = isTextBetween(path, 1, 6000) && /^\/(?!\/)[^\\#]*$/.test(path)

@@ -3,6 +3,7 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import { isForegroundPresence, type WindowPresence } from '../../../common/presence.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { checkOutline } from '../allow-list/allow-business-request.ts'
 import { withoutQuery } from '../allow-list/path-patterns.ts'
 import { isSuccessStatus } from '../http/service-answer.ts'
 import type { AccountClient } from '../session/account-client.ts'
@@ -28,11 +29,12 @@ export class WindowRequests {
     private readonly presence: () => WindowPresence,
   ) {}
 
-  async send(request: BusinessRequest, windowId: number): Promise<BusinessReply> {
+  async send(request: unknown, windowId: number): Promise<BusinessReply> {
     if (marksAsRead(request) && !isForegroundPresence(this.presence())) {
       throw new DesktopError('WINDOW_NOT_FOREGROUND', '消息将在打开会话后标记已读。')
     }
     const accountKey = this.account.accountKey()
+    checkOutline(request)
     const reply = await this.requests.businessRequest(request, windowId)
     if (isSuccessStatus(reply.status)) this.announce(accountKey, request, reply)
     return reply

@@ -2,7 +2,7 @@ import {
   type BusinessChangesEvent,
   type DesktopNotice,
   isConversationRef,
-  isMessageId,
+  isDesktopNotice,
 } from '../../../common/account/index.ts'
 import type { NotificationPreferences } from '../../../common/settings/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
@@ -56,12 +56,10 @@ export class CollaborationNotifier {
   }
 
   /** Checks that a notice can still be opened, and adds what the window needs to open it. */
-  async resolve(notice: DesktopNotice): Promise<DesktopNotice> {
+  async resolve(notice: unknown): Promise<DesktopNotice> {
     const { session } = this
-    const { revision, conversation, messageId } = notice
-    if (session?.requests.revision !== revision || !isConversationRef(conversation) || !isMessageId(messageId)) {
-      throw unavailable()
-    }
+    if (!isDesktopNotice(notice) || session?.requests.revision !== notice.revision) throw unavailable()
+    const { conversation } = notice
     await session.ready
     const message = await session.reads.findMessage(notice)
     if (!message) throw unavailable()

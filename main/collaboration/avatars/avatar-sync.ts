@@ -1,9 +1,4 @@
-import type {
-  AvatarReadRequest,
-  AvatarReply,
-  AvatarSubscription,
-  AvatarsChangedEvent,
-} from '../../../common/collaboration/index.ts'
+import type { AvatarReply, AvatarsChangedEvent } from '../../../common/collaboration/index.ts'
 import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
@@ -20,13 +15,13 @@ export class AvatarSync {
 
   constructor(private readonly dependencies: AvatarSyncDependencies) {}
 
-  async read(request: AvatarReadRequest): Promise<AvatarReply> {
+  async read(request: unknown): Promise<AvatarReply> {
     const { path, revision } = fieldsOf(request)
     const avatarPath = normalizeAvatarPath(path)
     return this.avatarsOf(revision).read(avatarPath)
   }
 
-  subscribe(request: AvatarSubscription, senderId: number): null {
+  subscribe(request: unknown, senderId: number): null {
     const { id, path, revision, active } = fieldsOf(request)
     if (!matches(id, /^[a-zA-Z0-9-]{1,80}$/) || typeof active !== 'boolean') throw invalidInput('无效头像订阅。')
     const { watch } = this.avatarsOf(revision)

@@ -1,10 +1,10 @@
-import type { AnswerOf, AskOf, GatedChannel, PushChannel, PushValues } from '../../../common/bridge/index.ts'
+import type { DeclaredAnswerOf, GatedChannel, PushChannel, PushValues } from '../../../common/bridge/index.ts'
 
-/** The payload's type is what the window promises. A handler checks it before it trusts it. */
+/** A page can send anything, so the handler must check its payload. Where there are kinds, it ends in `answerByKind`. */
 export type Handler<Channel extends GatedChannel> = (
-  payload: AskOf<Channel>,
+  payload: unknown,
   senderId: number,
-) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>
+) => DeclaredAnswerOf<Channel> | Promise<DeclaredAnswerOf<Channel>>
 
 export type RegisterHandler = <Channel extends GatedChannel>(channel: Channel, handler: Handler<Channel>) => void
 

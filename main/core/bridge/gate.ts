@@ -1,4 +1,4 @@
-import type { AskOf, BridgeFailure, BridgeResult, GatedChannel } from '../../../common/bridge/index.ts'
+import type { BridgeFailure, BridgeResult, GatedChannel } from '../../../common/bridge/index.ts'
 import { gatedRequests } from '../../../common/bridge/index.ts'
 import type { Edition } from '../../../common/build.ts'
 import { DesktopError, type ErrorCode, toDesktopError } from '../../../common/errors/index.ts'
@@ -43,7 +43,7 @@ export class Gate {
 
   readonly registerHandler: RegisterHandler = (channel, handler) => {
     if (this.handlers.has(channel)) throw new Error(`${channel} has a handler already`)
-    this.handlers.set(channel, (payload, senderId) => handler(payload as AskOf<typeof channel>, senderId))
+    this.handlers.set(channel, handler)
   }
 
   checkBridgeSender(sender: Sender): void {

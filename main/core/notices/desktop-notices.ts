@@ -7,7 +7,7 @@ const maxKeptNotices = 100
 
 interface NoticeSource {
   /** Checks that the message is still there to be shown, and adds what opening it takes. */
-  resolve(notice: DesktopNotice): Promise<DesktopNotice> | undefined
+  resolve(notice: unknown): Promise<DesktopNotice> | undefined
   signedInRevision(): number | undefined
 }
 
@@ -42,7 +42,7 @@ export class DesktopNotices {
   }
 
   /** Does nothing more when the page has unsaved work and the user stays with it. */
-  async openConversationFromNotice(notice: DesktopNotice): Promise<null> {
+  async openConversationFromNotice(notice: unknown): Promise<null> {
     const { presence, closeConfirmation, push } = this.core
     presence.show()
     try {

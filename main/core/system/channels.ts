@@ -68,7 +68,7 @@ export function registerLinkChannels(
   registerHandler('vrd:open-external-link', text => open(externalLink(text)))
   registerHandler('vrd:open-download-page', () => open(downloadPage()))
   registerHandler('vrd:access-feature', async feature => {
-    if (!announcedFeatures.includes(feature)) throw invalidInput('无效的功能入口。')
+    if (!announcedFeatures.some(announced => announced === feature)) throw invalidInput('无效的功能入口。')
     await account.requireSession()
     throw new DesktopError('NOT_IMPLEMENTED', '此功能将在后续里程碑开放。当前可体验账户、版本更新与运行时检查。')
   })

@@ -1,4 +1,5 @@
 import { invalidInput } from '../../../common/errors/index.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import type { RegisterHandler } from '../bridge/channel-types.ts'
 import type { PresenceCoordinator } from './presence-coordinator.ts'
 import type { WindowPreferences } from './window-preferences.ts'
@@ -14,7 +15,7 @@ export function registerWindowChannels(dependencies: {
 
   registerHandler('vrd:window-preferences', patch => {
     if (patch === undefined) return windowPreferences.snapshot()
-    if (patch?.closeAction !== 'background') throw invalidInput('无效的窗口设置。')
+    if (fieldsOf(patch).closeAction !== 'background') throw invalidInput('无效的窗口设置。')
     return windowPreferences.update({ closeAction: 'background' })
   })
 }

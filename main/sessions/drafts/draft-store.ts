@@ -1,12 +1,11 @@
 import { join } from 'node:path'
-import type { DraftAnswers, DraftRequest } from '../../../common/drafts/index.ts'
+import type { DraftAnswers, DraftKind, DraftRequest } from '../../../common/drafts/index.ts'
 import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import {
   applyProjectOrganizationAction,
   emptyProjectOrganization,
   type ProjectOrganization,
-  type ProjectOrganizationAction,
   validateProjectOrganization,
 } from '../../../common/projects/index.ts'
 import { type Clock, systemClock } from '../../../lib/pure/clock.ts'
@@ -16,7 +15,7 @@ import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import type { Sealer } from '../../../lib/sealed-store.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { type DraftAccount, DraftEntry } from './draft-entry.ts'
-import { admitValue, type DraftCaller, draftKeys, ruleFor } from './draft-keys.ts'
+import { admitValue, type DraftCaller, draftKeys, invalidDraft, ruleFor } from './draft-keys.ts'
 import { checkCloudOperation, checkPlanOperation, type DraftChange, plansWorkspaceAfter } from './pending-operations.ts'
 import { stagedIdOf } from './staged-files.ts'
 
@@ -26,6 +25,12 @@ interface DraftStoreDependencies {
   accountKey(): string
   sealer: Sealer
   clock?: Clock
+}
+
+interface UncheckedRequest {
+  kind: DraftKind
+  key: unknown
+  value?: unknown
 }
 
 /** Small state of an account that must outlive the process, sealed, under the keys of `draft-keys.ts`. */
@@ -39,6 +44,12 @@ export class DraftStore {
   action<Request extends DraftRequest>(request: Request, internal?: boolean): Promise<DraftAnswers[Request['kind']]>
   action(request: DraftRequest, internal = false): Promise<unknown> {
     return this.serial(account => this.run(account, request, internal ? 'internal' : 'public'))
+  }
+
+  /** The same for what a page has sent: the key and the value are checked here. */
+  windowAction<Kind extends DraftKind>(kind: Kind, key: unknown, value?: unknown): Promise<DraftAnswers[Kind]>
+  windowAction(kind: DraftKind, key: unknown, value?: unknown): Promise<unknown> {
+    return this.serial(account => this.run(account, { kind, key, value }, 'public'))
   }
 
   /** Reads, changes and writes the plans in one turn of the queue, past the rules that bind the window. */
@@ -57,12 +68,12 @@ export class DraftStore {
   migrationJournal(kind: 'read' | 'write' | 'clear', value?: unknown, owner?: string): Promise<unknown> {
     const key = draftKeys.plansMigrationJournal
     return this.serial(
-      account => this.run(account, kind === 'write' ? { kind, key, value } : { kind, key }, 'store'),
+      account => this.run(account, { kind, key, value: kind === 'write' ? value : undefined }, 'store'),
       owner,
     )
   }
 
-  projectOrganization(action: ProjectOrganizationAction): Promise<ProjectOrganization> {
+  projectOrganization(action: unknown): Promise<ProjectOrganization> {
     return this.serial(async account => {
       const entry = entryOf(account, draftKeys.projectOrganization, 'store')
       const stored = (await entry.read()) ?? emptyProjectOrganization()
@@ -101,24 +112,29 @@ export class DraftStore {
     })
   }
 
-  private async run(account: DraftAccount, request: DraftRequest, caller: DraftCaller): Promise<unknown> {
-    const entry = new DraftEntry(account, request.key, ruleFor(request.key, request.kind, caller))
-    switch (request.kind) {
+  private async run(
+    account: DraftAccount,
+    { kind, key, value }: UncheckedRequest,
+    caller: DraftCaller,
+  ): Promise<unknown> {
+    if (typeof key !== 'string') throw invalidDraft()
+    const entry = new DraftEntry(account, key, ruleFor(key, kind, caller))
+    switch (kind) {
       case 'read':
         return entry.read()
       case 'read-file':
-        return entry.staged.read(stagedIdOf(request.value))
+        return entry.staged.read(stagedIdOf(value))
       case 'stage-file':
-        return entry.staged.stage(request.value, entry.rule)
+        return entry.staged.stage(value, entry.rule)
       case 'discard-file':
-        await entry.discardFile(stagedIdOf(request.value))
+        await entry.discardFile(stagedIdOf(value))
         return null
       case 'write':
       case 'clear':
-        await this.change(account, entry, request)
+        await this.change(account, entry, { kind, key, value })
         return null
       default:
-        return unreachable(request)
+        return unreachable(kind)
     }
   }
 

@@ -5,6 +5,7 @@ import type { AttachmentReference, DraftFile } from '../../../common/drafts/inde
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { unreadableCopyPath } from '../../../lib/keep-unreadable-copy.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import type { Sealer } from '../../../lib/sealed-store.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { writeAtomic } from '../../../lib/write-atomic.ts'
@@ -38,8 +39,9 @@ export class StagedFiles {
     private readonly sealer: Sealer,
   ) {}
 
-  async stage(file: DraftFile | undefined, { fileLimit }: KeyRule): Promise<AttachmentReference> {
-    if (fileLimit && (file?.bytes?.length ?? 0) > fileLimit.bytes) {
+  async stage(file: unknown, { fileLimit }: KeyRule): Promise<AttachmentReference> {
+    const given = fieldsOf(file).bytes
+    if (fileLimit && given instanceof Uint8Array && given.length > fileLimit.bytes) {
       throw new DesktopError('DRAFT_LIMIT', fileLimit.refusal)
     }
     if (!v.is(fileSchema, file)) throw new DesktopError('DRAFT_LIMIT', '附件无效或超过 128 MiB 限制。')

@@ -1,4 +1,4 @@
-import type { ResourceTransferAnswer, ResourceTransferStep, UploadReply } from '../../../common/drive/index.ts'
+import type { ResourceTransferAnswers, ResourceTransferStep, UploadReply } from '../../../common/drive/index.ts'
 import { accountChangedMessage } from '../../../common/errors/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { raiseWindowEvent } from '../window-events.ts'
@@ -57,8 +57,11 @@ async function checkRevision(revision: number): Promise<void> {
   if (snapshot.value.account.revision !== revision) throw new Error(accountChangedMessage)
 }
 
-async function sendResourceTransfer(step: ResourceTransferStep, revision: number): Promise<ResourceTransferAnswer> {
-  const result = await window.desktop.resourceTransfer({ ...step, revision })
+async function sendResourceTransfer<Kind extends ResourceTransferStep['kind']>(
+  step: ResourceTransferStep & { kind: Kind },
+  revision: number,
+): Promise<ResourceTransferAnswers[Kind]> {
+  const result = await window.desktop.resourceTransfer<Kind>({ ...step, revision })
   if (result.ok) return result.value
   if (isSessionFailure(result.code)) raiseWindowEvent('vrd:account-changed')
   throw new Error(result.message)
