@@ -1,0 +1,5 @@
+export * from './enterprise-model.ts'
+export * from './mcp-config.ts'
+export * from './memory.ts'
+export * from './single-task.ts'
+export * from './skills.ts'

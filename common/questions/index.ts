@@ -1,0 +1,5 @@
+export * from './async-answers.ts'
+export * from './hitl-actions.ts'
+export * from './hitl-records.ts'
+export * from './secret-answers.ts'
+export * from './transcript.ts'
