@@ -27,18 +27,56 @@ import type {
   SmsCodeRequest,
   ViewingRequest,
 } from '../account/index.ts'
+import type {
+  EnterpriseModelRequest,
+  EnterpriseModelView,
+  McpConfigUpdate,
+  McpConfigView,
+  MemoryResetRequest,
+  MemorySnapshot,
+  RecentWorkspace,
+  SkillsRequest,
+  SkillsResults,
+  ThreadHistoryEntry,
+} from '../agent/index.ts'
 import type { AppSnapshot } from '../app-snapshot.ts'
 import type { AvatarReadRequest, AvatarReply, AvatarSubscription, AvatarsChangedEvent } from '../collaboration/index.ts'
 import type { ComponentAction, ComponentStatus } from '../components/index.ts'
+import type {
+  ApprovalInput,
+  ConversationSearchPage,
+  ConversationSearchRequest,
+  ConversationState,
+  InspectedImage,
+  InspectImageRequest,
+  PreviewAttachmentRequest,
+  TurnInput,
+  Workspace,
+  WorkspaceEntry,
+} from '../conversation/index.ts'
 import type { DraftAnswers, WindowDraftRequest } from '../drafts/index.ts'
 import type { ResourceTransferAnswers, ResourceTransferRequest } from '../drive/index.ts'
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
+import type { AttachmentInput, PreviewFile, StagedAttachment, VersionedPreviewFile } from '../files/index.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
 import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
 import type { AppSettingsResult, AppSettingsUpdate } from '../settings/index.ts'
 import type { NoticeState, UpdateState } from '../updates/index.ts'
+import type {
+  AppsLayout,
+  AppsLayoutRequest,
+  AttentionCounts,
+  FileTreeView,
+  FileTreeViewRequest,
+  PlanOptions,
+  TaskOverview,
+  ViewStatePatch,
+  ViewStateRequest,
+  WorkbenchRequest,
+  WorkbenchResults,
+} from '../workbench/index.ts'
 import { push, request } from './entries.ts'
 
 type CloudDropRequest =
@@ -99,38 +137,42 @@ export const gatedRequests = {
   'vrd:logout': request('logout').takes<LogoutRequest | undefined>().answers<SettledAccountState>(),
 
   // Agent
-  'vrd:skills': request('skills').takes<unknown>().answers<unknown>(),
-  'vrd:memory': request('memory').takes<unknown>().answers<unknown>(),
-  'vrd:mcp-config': request('mcpConfig').answers<unknown>(),
-  'vrd:mcp-config-update': request('updateMcpConfig').takes<unknown>().answers<unknown>(),
-  'vrd:add-attachment': request('addAttachment').takes<unknown>().answers<unknown>(),
-  'vrd:remove-attachment': request('removeAttachment').takes<unknown>().answers<unknown>(),
-  'vrd:recent-workspaces': request('recentWorkspaces').answers<unknown>(),
-  'vrd:select-recent-workspace': request('selectRecentWorkspace').takes<unknown>().answers<unknown>(),
-  'vrd:task-state': request('taskState').answers<unknown>(),
-  'vrd:task-start': request('taskStart').takes<unknown>().answers<unknown>(),
-  'vrd:task-stop': request('taskStop').answers<unknown>(),
-  'vrd:task-new': request('taskNew').answers<unknown>(),
-  'vrd:task-history': request('taskHistory').answers<unknown>(),
-  'vrd:task-resume': request('taskResume').takes<unknown>().answers<unknown>(),
-  'vrd:task-approve': request('taskApprove').takes<unknown>().answers<unknown>(),
-  'vrd:model-status': request('modelStatus').answers<unknown>(),
-  'vrd:enterprise-model': request('enterpriseModel').takes<unknown>().answers<unknown>(),
-  'vrd:workspace-files': request('workspaceFiles').takes<unknown>().answers<unknown>(),
-  'vrd:read-local-file': request('readLocalFile').takes<unknown>().answers<unknown>(),
-  'vrd:open-workspace': request('openWorkspace').answers<unknown>(),
+  'vrd:skills': request('skills').takes<SkillsRequest>().answersByKind<SkillsResults>(),
+  'vrd:memory': request('memory').takes<MemoryResetRequest | undefined>().answers<MemorySnapshot>(),
+  'vrd:mcp-config': request('mcpConfig').answers<McpConfigView>(),
+  'vrd:mcp-config-update': request('updateMcpConfig').takes<McpConfigUpdate>().answers<McpConfigView>(),
+  'vrd:add-attachment': request('addAttachment').takes<AttachmentInput>().answers<StagedAttachment>(),
+  'vrd:remove-attachment': request('removeAttachment').takes<string>().answers<null>(),
+  'vrd:recent-workspaces': request('recentWorkspaces').answers<RecentWorkspace[]>(),
+  'vrd:select-recent-workspace': request('selectRecentWorkspace').takes<string>().answers<Workspace>(),
+  'vrd:task-state': request('taskState').answers<ConversationState>(),
+  'vrd:task-start': request('taskStart').takes<TurnInput | string>().answers<ConversationState>(),
+  'vrd:task-stop': request('taskStop').answers<ConversationState>(),
+  'vrd:task-new': request('taskNew').answers<ConversationState>(),
+  'vrd:task-history': request('taskHistory').answers<ThreadHistoryEntry[]>(),
+  'vrd:task-resume': request('taskResume').takes<string>().answers<ConversationState>(),
+  'vrd:task-approve': request('taskApprove').takes<ApprovalInput>().answers<ConversationState>(),
+  'vrd:model-status': request('modelStatus').answers<ConversationState>(),
+  'vrd:enterprise-model': request('enterpriseModel').takes<EnterpriseModelRequest>().answers<EnterpriseModelView>(),
+  'vrd:workspace-files': request('workspaceFiles').takes<string>().answers<WorkspaceEntry[]>(),
+  'vrd:read-local-file': request('readLocalFile').takes<string>().answers<PreviewFile>(),
+  'vrd:open-workspace': request('openWorkspace').answers<Workspace | null>(),
 
   // Sessions and projects
-  'vrd:file-tree-view': request('fileTreeView').takes<unknown>().answers<unknown>(),
-  'vrd:inspect-image': request('inspectImage').takes<unknown>().answers<unknown>(),
-  'vrd:preview-attachment': request('previewAttachment').takes<unknown>().answers<unknown>(),
-  'vrd:workbench-view-state': request('workbenchViewState').takes<unknown>().answers<unknown>(),
-  'vrd:workbench': request('workbench').takes<unknown>().answers<unknown>(),
-  'vrd:workbench-plan-options': request('workbenchPlanOptions').takes<{ projectId: string }>().answers<unknown>(),
-  'vrd:conversation-search': request('conversationSearch').takes<unknown>().answers<unknown>(),
-  'vrd:agent-attention': request('agentAttention').answers<unknown>(),
-  'vrd:hitl-heartbeat': request('hitlHeartbeat').answers<unknown>(),
-  'vrd:apps-layout': request('appsLayout').takes<unknown>().answers<unknown>(),
+  'vrd:file-tree-view': request('fileTreeView').takes<FileTreeViewRequest>().answers<FileTreeView>(),
+  'vrd:inspect-image': request('inspectImage').takes<InspectImageRequest>().answers<InspectedImage>(),
+  'vrd:preview-attachment': request('previewAttachment')
+    .takes<PreviewAttachmentRequest>()
+    .answers<VersionedPreviewFile>(),
+  'vrd:workbench-view-state': request('workbenchViewState').takes<ViewStateRequest>().answers<ViewStatePatch>(),
+  'vrd:workbench': request('workbench').takes<WorkbenchRequest>().answersByKind<WorkbenchResults>(),
+  'vrd:workbench-plan-options': request('workbenchPlanOptions').takes<{ projectId: string }>().answers<PlanOptions>(),
+  'vrd:conversation-search': request('conversationSearch')
+    .takes<ConversationSearchRequest>()
+    .answers<ConversationSearchPage>(),
+  'vrd:agent-attention': request('agentAttention').answers<AttentionCounts>(),
+  'vrd:hitl-heartbeat': request('hitlHeartbeat').answers<null>(),
+  'vrd:apps-layout': request('appsLayout').takes<AppsLayoutRequest>().answers<AppsLayout>(),
   'vrd:project-organization': request('projectOrganization')
     .takes<ProjectOrganizationRequest>()
     .answers<ProjectOrganization>(),
@@ -233,7 +275,7 @@ export const pushes = {
   // Agent
   'vrd:skills-changed': push('onSkillsChanged').carries<[]>(),
   'vrd:enterprise-model-changed': push('onEnterpriseModelChanged').carries<[]>(),
-  'vrd:task-state': push('onTask').carries<[unknown]>(),
+  'vrd:task-state': push('onTask').carries<[ConversationState]>(),
 
   // Sessions and projects
   'vrd:workbench-change': push('onWorkbench').carries<[]>(),
@@ -243,7 +285,7 @@ export const pushes = {
 
   // Research browser
   'vrd:task-navigation-prepare': push('onTaskNavigationPrepare').carries<[{ id: string; taskId: string }]>(),
-  'vrd:task-status': push('onTaskStatus').carries<[unknown]>(),
+  'vrd:task-status': push('onTaskStatus').carries<[TaskOverview]>(),
   'vrd:browser-open-task': push('onBrowserOpenTask').carries<[taskId: string, view: 'web' | 'chat']>(),
   'vrd:research-browser-event': push('onResearchBrowser').carries<[unknown]>(),
 
