@@ -16,6 +16,6 @@ export {
 } from './navigation/window-navigation.ts'
 export * from './profile/index.ts'
 export * from './requests/index.ts'
-export { endAll, Store, useOwnedStore, useStore } from './store.ts'
+export * from './store/index.ts'
 export { storeLocally } from './store-locally.ts'
 export { onWindowEvent, raiseWindowEvent } from './window-events.ts'

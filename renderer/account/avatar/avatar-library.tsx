@@ -76,7 +76,7 @@ function reveal(element: HTMLElement | null) {
 }
 
 function UploadRow({ store }: { store: AvatarPickerStore }) {
-  const { running } = useStore(store)
+  const running = useStore(store, state => state.running)
   const chooser = useRef<HTMLInputElement>(null)
 
   function read({ target }: ChangeEvent<HTMLInputElement>) {

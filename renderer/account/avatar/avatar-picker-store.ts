@@ -1,5 +1,4 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { Store } from '../../base/index.ts'
 import { failureText } from '../forms/failure-text.ts'
 import { isAvatarLibraryAvailable } from './avatar-library-check.ts'
@@ -24,8 +23,6 @@ export function canConfirm({ running, source, chosenId, library }: AvatarPickerS
 }
 
 export class AvatarPickerStore extends Store<AvatarPickerState> {
-  private shown = false
-
   constructor(
     private readonly desktop: DesktopApi,
     chosenId: string | undefined,
@@ -34,13 +31,9 @@ export class AvatarPickerStore extends Store<AvatarPickerState> {
     super({ chosenId, category: 'all', library: 'unknown', crop: centredCrop })
   }
 
-  override start(): Unsubscribe {
-    this.shown = true
+  protected override onStart(): void {
     void this.checkLibrary()
-    return () => {
-      this.shown = false
-      this.dropPicture()
-    }
+    this.endWithView(() => this.state.source?.release())
   }
 
   showCategory(category: AvatarCategory): void {
@@ -62,8 +55,8 @@ export class AvatarPickerStore extends Store<AvatarPickerState> {
     this.set({ running: 'reading', error: undefined })
     try {
       const source = await this.loadPicture(file)
-      if (this.shown) this.set({ source, crop: centredCrop })
-      else source.release()
+      if (this.ended) source.release()
+      else this.set({ source, crop: centredCrop })
     } catch (error) {
       this.set({ error: failureText(error) ?? '这张图片暂时无法读取，请重新选择。' })
     }
@@ -95,7 +88,7 @@ export class AvatarPickerStore extends Store<AvatarPickerState> {
     try {
       if (source) await save({ kind: 'upload', blob: await source.cut(crop) })
       else if (chosenId) await save({ kind: 'builtin', id: chosenId })
-      return this.shown
+      return !this.ended
     } catch (error) {
       this.set({ error: failureText(error) ?? '头像未保存，请重试。' })
       return false

@@ -1,4 +1,4 @@
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import {
   Button,
   CloseButton,
@@ -38,7 +38,8 @@ export function AvatarPicker({
   cancelLabel = '取消',
   currentSrc,
 }: AvatarPickerProps) {
-  const [state, store] = useOwnedStore(() => new AvatarPickerStore(window.desktop, value?.id))
+  const store = useOwnedStore(() => new AvatarPickerStore(window.desktop, value?.id))
+  const state = useStore(store)
   const { source, error } = state
   const saving = state.running === 'saving'
 

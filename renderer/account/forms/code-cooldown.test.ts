@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { ViewTimers } from '../../base/index.ts'
 import { CodeCooldown } from './code-cooldown.ts'
 
 test.each([
@@ -9,7 +10,7 @@ test.each([
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const shown: number[] = []
-  new CodeCooldown(seconds => shown.push(seconds)).begin(60)
+  new CodeCooldown(new ViewTimers(new AbortController().signal), seconds => shown.push(seconds)).begin(60)
   vi.setSystemTime(Date.now() + leapMs)
   vi.advanceTimersByTime(1000)
   expect(shown).toEqual(expected)

@@ -1,23 +1,27 @@
 import { systemClock } from '../../../lib/pure/clock.ts'
 import { Cooldown } from '../../../lib/pure/cooldown.ts'
+import type { CancelTimer, ViewTimers } from '../../base/index.ts'
 
 export const defaultCooldownSeconds = 60
 
 /** The wait before another SMS code may be asked for. It goes by the clock, since hidden pages get fewer ticks. */
 export class CodeCooldown {
-  private ticker?: ReturnType<typeof setInterval>
+  private stopTicking?: CancelTimer
 
-  constructor(private readonly show: (secondsLeft: number) => void) {}
+  constructor(
+    private readonly timers: ViewTimers,
+    private readonly show: (secondsLeft: number) => void,
+  ) {}
 
   begin(seconds: number): void {
-    clearInterval(this.ticker)
+    this.stopTicking?.()
     const wait = new Cooldown(systemClock, seconds * 1000)
-    this.ticker = setInterval(() => this.tick(wait), 1000)
+    this.stopTicking = this.timers.every(1000, () => this.tick(wait))
     this.show(seconds)
   }
 
   end(): void {
-    clearInterval(this.ticker)
+    this.stopTicking?.()
     this.show(0)
   }
 

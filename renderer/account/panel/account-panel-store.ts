@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 import {
+  type CancelTimer,
   DesktopRequestClient,
   ownAvatarKey,
   parseUserProfile,
@@ -36,24 +36,14 @@ interface AccountPanelState extends AccountFields {
 
 /** Changes to the signed-in account. It belongs to one revision, as does the query cache that it is given. */
 export class AccountPanelStore extends Store<AccountPanelState> {
-  private readonly cooldown = new CodeCooldown(secondsLeft => this.set({ secondsLeft }))
-  private noticeTimer?: ReturnType<typeof setTimeout>
-  private shown = false
+  private readonly cooldown = new CodeCooldown(this.timers, secondsLeft => this.set({ secondsLeft }))
+  private cancelNoticeTimer?: CancelTimer
 
   constructor(
     private readonly revision: number,
     private readonly queries: QueryClient,
   ) {
     super({ ...emptyNewPassword, nickname: '', secondsLeft: 0 })
-  }
-
-  override start(): Unsubscribe {
-    this.shown = true
-    return () => {
-      this.shown = false
-      this.cooldown.end()
-      clearTimeout(this.noticeTimer)
-    }
   }
 
   openDialog(dialog: AccountDialog, nickname = ''): void {
@@ -85,7 +75,6 @@ export class AccountPanelStore extends Store<AccountPanelState> {
     await this.run('sms', async () => {
       const answer = await this.post('/auth/send-reset-sms', { phone })
       if (!isRecord(answer) || answer.status !== 'submitted') throw new Error('验证码请求尚未确认，请稍后重试。')
-      if (!this.shown) return
       this.cooldown.begin(defaultCooldownSeconds)
       this.set({ codeHint: '验证码请求已提交，请留意手机短信。' })
     })
@@ -137,10 +126,9 @@ export class AccountPanelStore extends Store<AccountPanelState> {
   }
 
   private finish(dialog: AccountDialog, notice: string): void {
-    if (!this.shown) return
     if (this.state.dialog === dialog) this.closeDialog()
     this.set({ notice })
-    clearTimeout(this.noticeTimer)
-    this.noticeTimer = setTimeout(() => this.set({ notice: undefined }), noticeShownMs)
+    this.cancelNoticeTimer?.()
+    this.cancelNoticeTimer = this.timers.after(noticeShownMs, () => this.set({ notice: undefined }))
   }
 }

@@ -30,7 +30,8 @@ export interface AccountPanelProps {
 
 export function AccountPanel({ revision, nickname, version, channel, busy, onLogout }: AccountPanelProps) {
   const queries = useQueryClient()
-  const [{ dialog, running, notice }, store] = useOwnedStore(() => new AccountPanelStore(revision, queries))
+  const store = useOwnedStore(() => new AccountPanelStore(revision, queries))
+  const { dialog, running, notice } = useStore(store, ({ dialog, running, notice }) => ({ dialog, running, notice }))
   const profile = useUserProfile().data
   const avatarSrc = useOwnAvatar().src
   const locked = busy || running !== undefined

@@ -10,7 +10,8 @@ import { PasswordRecoveryStore, type RecoveryFields } from './password-recovery-
 import './password-recovery.css'
 
 export function PasswordRecoveryPage({ onLogin }: { onLogin: () => void }) {
-  const [{ running, done, error, message }, store] = useOwnedStore(() => new PasswordRecoveryStore(window.desktop))
+  const store = useOwnedStore(() => new PasswordRecoveryStore(window.desktop))
+  const { running, done, error, message } = useStore(store)
   return (
     <Entrance
       picture={{ src: '/brand/pim.png', alt: '', size: 72 }}

@@ -1,6 +1,5 @@
 import { mainlandPhonePattern, type PasswordRecoveryRequest } from '../../../common/account/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import { CodeCooldown, defaultCooldownSeconds } from '../forms/code-cooldown.ts'
 import { emptyNewPassword, type NewPassword, newPasswordProblem } from '../forms/new-password.ts'
@@ -21,19 +20,10 @@ interface PasswordRecoveryState extends RecoveryFields {
 
 /** Sets a new password by SMS code. It signs nobody in. */
 export class PasswordRecoveryStore extends Store<PasswordRecoveryState> {
-  private readonly cooldown = new CodeCooldown(secondsLeft => this.set({ secondsLeft }))
-  private shown = false
+  private readonly cooldown = new CodeCooldown(this.timers, secondsLeft => this.set({ secondsLeft }))
 
   constructor(private readonly desktop: DesktopApi) {
     super({ ...emptyNewPassword, phone: '', secondsLeft: 0, done: false })
-  }
-
-  override start(): Unsubscribe {
-    this.shown = true
-    return () => {
-      this.shown = false
-      this.cooldown.end()
-    }
   }
 
   edit(fields: Partial<RecoveryFields>): void {
@@ -54,7 +44,6 @@ export class PasswordRecoveryStore extends Store<PasswordRecoveryState> {
   private async send(request: PasswordRecoveryRequest): Promise<void> {
     this.set({ running: request.action })
     const answer = await askDesktop(() => this.desktop.passwordRecovery(request), '账户服务暂时无法连接，请稍后重试。')
-    if (!this.shown) return
     if (!answer.ok) return this.set({ running: undefined, error: answer.message })
 
     const receipt = answer.value

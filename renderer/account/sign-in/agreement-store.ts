@@ -1,10 +1,11 @@
 import type { LegalDocument, LegalDocumentKey } from '../../../common/account/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 /** One legal document. With neither the document nor an error, it is being read. */
 export class AgreementStore extends Store<{ agreement?: LegalDocument; error?: string }> {
+  private readonly loads = new LatestRun(this.signal)
+
   constructor(
     private readonly desktop: DesktopApi,
     private readonly key: LegalDocumentKey,
@@ -12,14 +13,15 @@ export class AgreementStore extends Store<{ agreement?: LegalDocument; error?: s
     super({})
   }
 
-  override start(): Unsubscribe {
+  protected override onStart(): void {
     void this.load()
-    return () => {}
   }
 
-  async load(): Promise<void> {
+  load(): Promise<void> {
     this.set({ error: undefined })
-    const answer = await askDesktop(() => this.desktop.registrationDocument(this.key), '协议暂不可用，请重试。')
-    this.set(answer.ok ? { agreement: answer.value } : { error: answer.message })
+    return this.loads.run(
+      () => askDesktop(() => this.desktop.registrationDocument(this.key), '协议暂不可用，请重试。'),
+      answer => this.set(answer.ok ? { agreement: answer.value } : { error: answer.message }),
+    )
   }
 }

@@ -1,13 +1,14 @@
 import { useRef } from 'react'
 import type { LegalDocumentKey } from '../../../common/account/index.ts'
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import { CloseButton, Dialog, DialogContent, DialogTitle, Markdown, RetryNotice } from '../../ui/index.ts'
 import { AgreementStore } from './agreement-store.ts'
 
 const titles: Record<LegalDocumentKey, string> = { 'user-service': '用户服务协议', privacy: '隐私政策' }
 
 export function AgreementViewer({ documentKey, onClose }: { documentKey: LegalDocumentKey; onClose: () => void }) {
-  const [{ agreement, error }, store] = useOwnedStore(() => new AgreementStore(window.desktop, documentKey))
+  const store = useOwnedStore(() => new AgreementStore(window.desktop, documentKey))
+  const { agreement, error } = useStore(store)
   const page = useRef<HTMLElement>(null)
 
   return (

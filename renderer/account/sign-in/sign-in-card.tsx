@@ -1,4 +1,4 @@
-import { useOwnedStore, windowNavigation } from '../../base/index.ts'
+import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
 import { toggleInterfaceLanguage, useMessages } from '../../i18n/index.ts'
 import { Button } from '../../ui/index.ts'
 import { AvatarPicker } from '../avatar/avatar-picker.tsx'
@@ -13,7 +13,8 @@ import './sign-in.css'
 
 export function SignInCard() {
   const { translate, language } = useMessages('auth')
-  const [state, store] = useOwnedStore(() => new SignInStore(window.desktop, windowNavigation.router))
+  const store = useOwnedStore(() => new SignInStore(window.desktop, windowNavigation.router))
+  const state = useStore(store)
   const { busy, pending, avatarChoice } = state
   const registering = state.mode === 'registration'
   const showsForm = !pending && !avatarChoice

@@ -6,11 +6,10 @@ import {
 } from '../../../common/account/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { ErrorCode } from '../../../common/errors/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import {
   askDesktop,
   DesktopRequestClient,
-  endAll,
+  LatestRun,
   type Navigation,
   type RouteLocation,
   raiseWindowEvent,
@@ -35,12 +34,12 @@ const asksForRegistration = ({ search }: RouteLocation) => new URLSearchParams(s
 
 /** Everything the sign-in card keeps and does, from the first keystroke to entering the application. */
 export class SignInStore extends Store<SignInState> {
-  private readonly cooldown = new CodeCooldown(secondsLeft => this.set({ secondsLeft }))
-  private shown = false
+  private readonly cooldown = new CodeCooldown(this.timers, secondsLeft => this.set({ secondsLeft }))
+  private readonly agreementLoads = new LatestRun(this.signal)
+  /** Not bound to the view: a sign-in that succeeds after the card was left must still be announced. */
+  private readonly recoveries = new LatestRun()
   private connectionRetryable = false
   private qaRunId?: string
-  private latestRecovery = 0
-  private latestAgreementsLoad = 0
 
   constructor(
     private readonly desktop: DesktopApi,
@@ -49,18 +48,13 @@ export class SignInStore extends Store<SignInState> {
     super(firstSignInState(asksForRegistration(router.state.location) ? 'registration' : 'sign-in'))
   }
 
-  override start(): Unsubscribe {
-    this.shown = true
+  protected override onStart(): void {
     this.followRoute()
     void this.readPendingAuthentication()
     void this.loadAgreements()
-    return endAll(
+    this.endWithView(
       this.router.subscribe(() => this.followRoute()),
       this.desktop.onAccountRestored(() => void this.finishIfRestored()),
-      () => {
-        this.shown = false
-        this.cooldown.end()
-      },
     )
   }
 
@@ -78,12 +72,12 @@ export class SignInStore extends Store<SignInState> {
   }
 
   /** Consent is given to certain versions, so it doesn't outlast them. */
-  async loadAgreements(): Promise<void> {
-    const load = ++this.latestAgreementsLoad
+  loadAgreements(): Promise<void> {
     this.set({ versions: undefined, agreementsError: undefined, consent: false })
-    const answer = await askDesktop(this.desktop.registrationAgreements, '注册协议暂不可用，请重试。')
-    if (load !== this.latestAgreementsLoad) return
-    this.set(answer.ok ? { versions: answer.value } : { agreementsError: answer.message })
+    return this.agreementLoads.run(
+      () => askDesktop(this.desktop.registrationAgreements, '注册协议暂不可用，请重试。'),
+      answer => this.set(answer.ok ? { versions: answer.value } : { agreementsError: answer.message }),
+    )
   }
 
   async sendRegistrationCode(): Promise<void> {
@@ -94,7 +88,7 @@ export class SignInStore extends Store<SignInState> {
     try {
       const { message, cooldown } = await DesktopRequestClient.post('/auth/send-sms', { phone: this.state.phone })
       this.set({ status: { kind: 'success', wording: { text: message } } })
-      if (this.shown) this.cooldown.begin(cooldown)
+      this.cooldown.begin(cooldown)
     } catch (error) {
       this.set({ status: failureStatus(error, { key: 'errors.sendCodeFailed' }) })
     }
@@ -111,18 +105,15 @@ export class SignInStore extends Store<SignInState> {
   /** Giving up is accepted even while a retry runs, whose answer is then dropped. */
   async recoverPendingSignIn(action: RecoverAccountRequest): Promise<void> {
     if (this.state.busy && action === 'retry') return
-    const recovery = ++this.latestRecovery
     this.set({ busy: true })
-    const answer = await askDesktop(() => this.desktop.recoverAccount(action))
-    if (recovery !== this.latestRecovery) return
-    this.set({ busy: false })
-    if (!answer.ok) return this.showError({ text: answer.message }, answer.code)
-
-    const account = answer.value
-    this.set({ pending: account.pendingAuthentication === true })
-    if (account.status === 'signed-in') this.finishSignIn(account.revision)
-    else if (action === 'pause') this.set({ status: undefined })
-    else this.showAccountProblem(account)
+    await this.recoveries.run(
+      () => askDesktop(() => this.desktop.recoverAccount(action)),
+      answer => {
+        this.set({ busy: false })
+        if (answer.ok) this.followRecovery(action, answer.value)
+        else this.showError({ text: answer.message }, answer.code)
+      },
+    )
   }
 
   leaveAvatarChoice(): void {
@@ -181,6 +172,13 @@ export class SignInStore extends Store<SignInState> {
     this.set({ busy: false })
   }
 
+  private followRecovery(action: RecoverAccountRequest, account: AccountState): void {
+    this.set({ pending: account.pendingAuthentication === true })
+    if (account.status === 'signed-in') this.finishSignIn(account.revision)
+    else if (action === 'pause') this.set({ status: undefined })
+    else this.showAccountProblem(account)
+  }
+
   private async readPendingAuthentication(): Promise<void> {
     const account = await this.readAccount()
     if (!account) return
@@ -206,19 +204,19 @@ export class SignInStore extends Store<SignInState> {
 
   private async readAccount(): Promise<AccountState | undefined> {
     const snapshot = await askDesktop(this.desktop.snapshot)
-    return snapshot.ok && this.shown ? snapshot.value.account : undefined
+    return snapshot.ok && !this.ended ? snapshot.value.account : undefined
   }
 
   private finishSignIn(revision: number, suggestedPath?: string): void {
     const nextPath = safeReturnPath(this.router.state.location.state?.returnTo ?? suggestedPath)
-    if (this.shown && this.state.mode === 'registration') this.set({ avatarChoice: { nextPath, revision } })
+    if (!this.ended && this.state.mode === 'registration') this.set({ avatarChoice: { nextPath, revision } })
     else this.enterApplication(nextPath)
   }
 
   private enterApplication(path: string): void {
     raiseWindowEvent('vrd:account-changed')
     // Whoever left the card while the answer was on its way stays where they went.
-    if (this.shown) this.router.navigate(path, { replace: true })
+    if (!this.ended) this.router.navigate(path, { replace: true })
   }
 
   private followRoute(): void {

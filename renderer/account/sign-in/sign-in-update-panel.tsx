@@ -1,9 +1,10 @@
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, NoticeFooter } from '../../ui/index.ts'
 import { describeSignInUpdate, SignInUpdateStore } from './sign-in-update-store.ts'
 
 export function SignInUpdatePanel() {
-  const [state, store] = useOwnedStore(() => new SignInUpdateStore(window.desktop))
+  const store = useOwnedStore(() => new SignInUpdateStore(window.desktop))
+  const state = useStore(store)
   const { working, statusText, actionLabel, offersDownloadPage } = describeSignInUpdate(state)
   return (
     <section className="vrd-sign-in-update" aria-label="登录版本更新" lang="zh-CN">

@@ -1,7 +1,6 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { UpdateState } from '../../../common/updates/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 interface SignInUpdateState {
   update?: UpdateState
@@ -45,32 +44,33 @@ function actionLabel(update: UpdateState | undefined, settled: boolean): string 
 
 /** Fetches and installs a new version for someone whom the service won't let sign in with this one. */
 export class SignInUpdateStore extends Store<SignInUpdateState> {
-  /** Grows with every push and action. An answer counts only if nothing newer happened while it was on its way. */
-  private news = 0
+  /** The state that a call returns counts only if no push or other call came while it was on its way. */
+  private readonly calls = new LatestRun(this.signal)
 
   constructor(private readonly desktop: DesktopApi) {
     super({ calling: false })
   }
 
-  override start(): Unsubscribe {
-    void this.readFirstState()
-    return this.desktop.onUpdate(update => {
-      this.news++
-      this.set({ update })
-    })
+  protected override onStart(): void {
+    void this.calls.run(
+      () => askDesktop(this.desktop.snapshot),
+      snapshot => snapshot.ok && this.set({ update: snapshot.value.update }),
+    )
+    this.endWithView(
+      this.desktop.onUpdate(update => {
+        this.calls.abort()
+        this.set({ update })
+      }),
+    )
   }
 
   async runUpdateAction(): Promise<void> {
     if (describeSignInUpdate(this.state).working) return
-    const news = ++this.news
-    const ready = this.state.update?.phase === 'ready'
     this.set({ calling: true, error: undefined })
-    const answer = await askDesktop(
-      () => (ready ? this.desktop.installUpdate() : this.desktop.checkUpdates()),
-      '更新操作未完成，请重试。',
+    await this.calls.run(
+      () => this.installOrCheck(),
+      update => update && this.set({ update }),
     )
-    if (!answer.ok) this.set({ error: answer.message })
-    else if (news === this.news) this.set({ update: answer.value })
     this.set({ calling: false })
   }
 
@@ -79,8 +79,15 @@ export class SignInUpdateStore extends Store<SignInUpdateState> {
     if (!answer.ok) this.set({ error: answer.message })
   }
 
-  private async readFirstState(): Promise<void> {
-    const snapshot = await askDesktop(this.desktop.snapshot)
-    if (snapshot.ok && this.news === 0) this.set({ update: snapshot.value.update })
+  /** A failure shows whatever was pushed meanwhile. */
+  private async installOrCheck(): Promise<UpdateState | undefined> {
+    const ready = this.state.update?.phase === 'ready'
+    const answer = await askDesktop(
+      () => (ready ? this.desktop.installUpdate() : this.desktop.checkUpdates()),
+      '更新操作未完成，请重试。',
+    )
+    if (answer.ok) return answer.value
+    this.set({ error: answer.message })
+    return undefined
   }
 }

@@ -1,8 +1,7 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import { type ErrorReport, longestErrorReportMessage } from '../../../common/error-report.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { askDesktop } from '../ask-desktop.ts'
-import { Store } from '../store.ts'
+import { Store } from '../store/index.ts'
 
 const retryAfterMs = 15_000
 
@@ -29,28 +28,20 @@ export class ErrorFiling extends Store<ErrorFilingState> {
     super({ statusText: statusTexts.sending })
   }
 
-  override start(): Unsubscribe {
-    const report = { ...this.report, message: this.report.message.slice(0, longestErrorReportMessage) }
-    let ended = false
-    let retry: ReturnType<typeof setTimeout> | undefined
-
-    const send = async () => {
-      const answer = await askDesktop(() => this.desktop.reportError(report))
-      if (ended) return
-      const status = answer.ok ? answer.value.status : 'unsent'
-      this.set({ statusText: statusTexts[status] })
-      if (status === 'queued' || status === 'unsent') retry = setTimeout(send, retryAfterMs)
-    }
-
-    void send()
-    return () => {
-      ended = true
-      clearTimeout(retry)
-    }
+  protected override onStart(): void {
+    void this.send()
   }
 
   async copyId(): Promise<void> {
     const answer = await askDesktop(() => this.desktop.copyText(this.report.id))
     this.set({ copy: answer.ok ? 'done' : 'failed' })
+  }
+
+  private async send(): Promise<void> {
+    const report = { ...this.report, message: this.report.message.slice(0, longestErrorReportMessage) }
+    const answer = await askDesktop(() => this.desktop.reportError(report))
+    const status = answer.ok ? answer.value.status : 'unsent'
+    this.set({ statusText: statusTexts[status] })
+    if (status === 'queued' || status === 'unsent') this.timers.after(retryAfterMs, () => this.send())
   }
 }

@@ -3,7 +3,7 @@ import type { ErrorReport } from '../../../common/error-report.ts'
 import { describeQuotaError } from '../../../common/turn-failures/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Button, classNames, Icon, Notice, NoticeFooter } from '../../ui/index.ts'
-import { useOwnedStore } from '../store.ts'
+import { useOwnedStore, useStore } from '../store/index.ts'
 import { ErrorFiling } from './error-filing.ts'
 import './failures.css'
 
@@ -65,7 +65,8 @@ function DismissibleNotice(props: ErrorReportNoticeProps) {
 }
 
 function AlertBody({ report, details, children }: { report: ErrorReport; details: ReactNode; children: ReactNode }) {
-  const [{ statusText, copy = 'none' }, filing] = useOwnedStore(() => new ErrorFiling(window.desktop, report))
+  const filing = useOwnedStore(() => new ErrorFiling(window.desktop, report))
+  const { statusText, copy = 'none' } = useStore(filing)
   const quota = describeQuotaError(report.message)
   const parts = Children.toArray(children)
 

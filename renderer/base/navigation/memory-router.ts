@@ -1,5 +1,5 @@
 import type { DesktopNotice } from '../../../common/account/index.ts'
-import { Store } from '../store.ts'
+import { Store } from '../store/index.ts'
 
 /** What a navigation asks of the page it opens. */
 export interface RouteState {

@@ -1,4 +1,4 @@
-import { useStore } from '../store.ts'
+import { useStore } from '../store/index.ts'
 import type { RouteLocation } from './memory-router.ts'
 import { createNavigation, type Navigate } from './navigation.ts'
 

@@ -2,7 +2,7 @@ import { focusManager, onlineManager } from '@tanstack/react-query'
 import { useEffect, useSyncExternalStore } from 'react'
 import { newId } from '../../../lib/pure/clock.ts'
 import { signedInRevision } from '../requests/account-revision.ts'
-import { endAll } from '../store.ts'
+import { endAll } from '../store/index.ts'
 
 /** Has the main process watch an avatar while it is on screen. Answers whether that is so now. */
 export function useAvatarSubscription(path: string, onScreen: boolean): boolean {

@@ -1,4 +1,4 @@
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import { FloatingMenu } from '../../ui/index.ts'
 import { ContextRingSetting, type ContextUsage, contextUsagePercent } from './context-usage.ts'
 import './menus.css'
@@ -7,8 +7,8 @@ const circle = { cx: 12, cy: 12, r: 9 }
 const circumference = 56.55
 
 export function useShowContextUsage(): boolean {
-  const [{ shown }] = useOwnedStore(() => new ContextRingSetting(window.desktop))
-  return shown
+  const store = useOwnedStore(() => new ContextRingSetting(window.desktop))
+  return useStore(store, state => state.shown)
 }
 
 export function ContextUsageRing({ usage, stale }: { usage?: ContextUsage; stale?: boolean }) {

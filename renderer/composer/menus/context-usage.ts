@@ -1,7 +1,6 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { AppSettingsResult } from '../../../common/settings/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 /** In tokens. */
 export interface ContextUsage {
@@ -24,21 +23,29 @@ export function contextUsagePercent(usage: ContextUsage | undefined, stale = fal
 
 /** Whether the user wants to see the ring. */
 export class ContextRingSetting extends Store<{ shown: boolean }> {
+  private readonly reads = new LatestRun(this.signal)
   private taken = { accountRevision: -1, revision: -1 }
 
   constructor(private readonly desktop: DesktopApi) {
     super({ shown: false })
   }
 
-  override start(): Unsubscribe {
-    let pushed = false
-    void askDesktop(() => this.desktop.appSettings()).then(answer => answer.ok && !pushed && this.take(answer.value))
-    return this.desktop.onAppSettings(result => {
-      pushed = true
-      if (result) return this.take(result)
+  protected override onStart(): void {
+    void this.reads.run(
+      () => askDesktop(() => this.desktop.appSettings()),
+      answer => answer.ok && this.take(answer.value),
+    )
+    this.endWithView(this.desktop.onAppSettings(result => this.follow(result)))
+  }
+
+  private follow(pushed: AppSettingsResult | null): void {
+    this.reads.abort()
+    if (pushed) {
+      this.take(pushed)
+    } else {
       this.taken.revision = -1
       this.set({ shown: false })
-    })
+    }
   }
 
   private take({ accountRevision, settings }: AppSettingsResult): void {

@@ -1,7 +1,6 @@
 import { type AccountModelCatalog, modelDisplayLabel as modelDisplayName } from '../../../common/account/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 export { modelDisplayName }
 
@@ -17,23 +16,23 @@ interface ModelCatalogState {
 }
 
 export class ModelCatalogStore extends Store<ModelCatalogState> {
-  private newestLoad = 0
+  private readonly loads = new LatestRun(this.signal)
 
   constructor(private readonly desktop: DesktopApi) {
     super({ loading: true, failed: false })
   }
 
-  override start(): Unsubscribe {
+  protected override onStart(): void {
     void this.load()
-    return () => void this.newestLoad++
   }
 
-  async load(): Promise<void> {
-    const load = ++this.newestLoad
+  load(): Promise<void> {
     this.set({ loading: true })
-    const answer = await askDesktop(this.desktop.modelCatalog)
-    if (load !== this.newestLoad) return
-    this.set({ loading: false, failed: !answer.ok, catalog: answer.ok ? answer.value : this.state.catalog })
+    return this.loads.run(
+      () => askDesktop(this.desktop.modelCatalog),
+      answer =>
+        this.set({ loading: false, failed: !answer.ok, catalog: answer.ok ? answer.value : this.state.catalog }),
+    )
   }
 }
 

@@ -1,5 +1,5 @@
 import { useId, useState } from 'react'
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import {
   Button,
   DropdownMenu,
@@ -30,7 +30,8 @@ export function ModelMenu({ scopeKey, ...props }: ModelMenuProps) {
 }
 
 function ScopedModelMenu({ value, disabled = false, disabledReason, defaultOption = false, onChange }: ModelMenuProps) {
-  const [state, store] = useOwnedStore(() => new ModelCatalogStore(window.desktop))
+  const store = useOwnedStore(() => new ModelCatalogStore(window.desktop))
+  const state = useStore(store)
   const [open, setOpen] = useState(false)
   if (open && disabled) setOpen(false)
   // A menu may hold no live region, so its remarks reach a screen reader as its description.

@@ -1,7 +1,6 @@
 import type { DesktopNotice } from '../../../common/account/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, endAll, Store } from '../../base/index.ts'
+import { askDesktop, type CancelTimer, Store } from '../../base/index.ts'
 
 const shownForMs = 7_000
 
@@ -13,7 +12,7 @@ interface DesktopNoticeState {
 
 /** The newest message notice of one account revision, until it is opened, closed or old. */
 export class DesktopNoticeStore extends Store<DesktopNoticeState> {
-  private hideTimer?: ReturnType<typeof setTimeout>
+  private cancelHiding?: CancelTimer
 
   constructor(
     private readonly desktop: DesktopApi,
@@ -22,12 +21,11 @@ export class DesktopNoticeStore extends Store<DesktopNoticeState> {
     super({ error: '', opening: false })
   }
 
-  override start(): Unsubscribe {
-    return endAll(
+  protected override onStart(): void {
+    this.endWithView(
       this.desktop.onDesktopNotice(notice =>
         this.show({ notice: notice?.revision === this.revision ? notice : undefined, error: '' }),
       ),
-      () => this.hide(),
     )
   }
 
@@ -47,7 +45,7 @@ export class DesktopNoticeStore extends Store<DesktopNoticeState> {
 
   private show(change: Partial<DesktopNoticeState>): void {
     this.set(change)
-    clearTimeout(this.hideTimer)
-    if (this.state.notice && !this.state.opening) this.hideTimer = setTimeout(() => this.hide(), shownForMs)
+    this.cancelHiding?.()
+    if (this.state.notice && !this.state.opening) this.cancelHiding = this.timers.after(shownForMs, () => this.hide())
   }
 }

@@ -1,10 +1,11 @@
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import { CloseButton, Icon } from '../../ui/index.ts'
 import { DesktopNoticeStore } from './desktop-notice-store.ts'
 import './notices.css'
 
 export function DesktopNoticeToast({ revision }: { revision: number }) {
-  const [{ notice, error, opening }, store] = useOwnedStore(() => new DesktopNoticeStore(window.desktop, revision))
+  const store = useOwnedStore(() => new DesktopNoticeStore(window.desktop, revision))
+  const { notice, error, opening } = useStore(store)
   if (!notice) return null
   return (
     <div className="vrd-toast" role="status">

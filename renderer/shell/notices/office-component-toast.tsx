@@ -1,9 +1,10 @@
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, CloseButton, Icon, InlineError } from '../../ui/index.ts'
 import { OfficeToastStore } from './office-toast-store.ts'
 
 export function OfficeComponentToast() {
-  const [{ status, retryError }, store] = useOwnedStore(() => new OfficeToastStore(window.desktop))
+  const store = useOwnedStore(() => new OfficeToastStore(window.desktop))
+  const { status, retryError } = useStore(store)
   if (!status || !store.shown) return null
   const failed = status.phase === 'error'
   return (

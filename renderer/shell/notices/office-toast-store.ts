@@ -1,7 +1,6 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { ComponentStatus } from '../../../common/components/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 interface OfficeToastState {
   status?: ComponentStatus
@@ -15,6 +14,8 @@ function isAtWork(status: ComponentStatus | undefined): boolean {
 
 /** Follows the Office component. Closed during its work, the toast stays closed until that fails or begins anew. */
 export class OfficeToastStore extends Store<OfficeToastState> {
+  private readonly reads = new LatestRun(this.signal)
+
   constructor(private readonly desktop: DesktopApi) {
     super({ closed: false, retryError: '' })
   }
@@ -24,9 +25,17 @@ export class OfficeToastStore extends Store<OfficeToastState> {
     return !closed && (isAtWork(status) || status?.phase === 'error')
   }
 
-  override start(): Unsubscribe {
-    void this.readStatus()
-    return this.desktop.onOfficeComponent(status => this.follow(status))
+  protected override onStart(): void {
+    void this.reads.run(
+      () => askDesktop(() => this.desktop.officeComponent('status')),
+      answer => answer.ok && this.follow(answer.value),
+    )
+    this.endWithView(
+      this.desktop.onOfficeComponent(status => {
+        this.reads.abort()
+        this.follow(status)
+      }),
+    )
   }
 
   async retry(): Promise<void> {
@@ -36,11 +45,6 @@ export class OfficeToastStore extends Store<OfficeToastState> {
 
   close(): void {
     this.set({ closed: true })
-  }
-
-  private async readStatus(): Promise<void> {
-    const answer = await askDesktop(() => this.desktop.officeComponent('status'))
-    if (answer.ok && !this.state.status) this.follow(answer.value)
   }
 
   private follow(status: ComponentStatus): void {

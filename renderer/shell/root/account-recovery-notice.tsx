@@ -5,7 +5,7 @@ import type { RootStore } from './root-store.ts'
 
 /** Says that the saved sign-in is being restored, or could not be. */
 export function AccountRecoveryNotice({ root, account }: { root: RootStore; account: AccountState }) {
-  const { busy } = useStore(root)
+  const busy = useStore(root, state => state.busy)
   const navigate = useGuardedNavigate()
   const { status, message } = account
   if (status !== 'restoring' && status !== 'recovery-needed') return null

@@ -1,6 +1,13 @@
 import { useEffect } from 'react'
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
-import { askDesktop, useGuardedNavigate, useLocation, useOwnedStore, windowNavigation } from '../../base/index.ts'
+import {
+  askDesktop,
+  useGuardedNavigate,
+  useLocation,
+  useOwnedStore,
+  useStore,
+  windowNavigation,
+} from '../../base/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
 import { PasswordRecoveryPage, prefetchPagesWhenIdle, SignInCard } from '../later-pages.ts'
 import { MainLayout } from './main-layout.tsx'
@@ -11,7 +18,8 @@ import { interceptWebLinks } from './web-links.ts'
 
 /** Follows the account and the route to the screen that they call for. */
 export function AppRoot() {
-  const [{ snapshot }, root] = useOwnedStore(() => new RootStore(window.desktop, windowNavigation))
+  const root = useOwnedStore(() => new RootStore(window.desktop, windowNavigation))
+  const snapshot = useStore(root, state => state.snapshot)
 
   useEffect(() => followNavigationRequests(window.desktop, windowNavigation, () => root.revision), [root])
   useEffect(() => interceptWebLinks(url => root.openExternalLink(url)), [root])

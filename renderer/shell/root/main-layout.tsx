@@ -20,7 +20,7 @@ const updateFoundPhases = ['available', 'downloading', 'ready']
 
 export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
   const { account } = snapshot
-  const { alert } = useStore(root)
+  const alert = useStore(root, state => state.alert)
   const { pathname } = useLocation()
   const page = pageOf(pathname)
   const revision = account.revision ?? 0

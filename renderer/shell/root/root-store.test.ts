@@ -130,6 +130,18 @@ test.each([
   expect(location().pathname).toBe(path)
 })
 
+test('the move to the sign-in waits for a read that has overtaken its own', async () => {
+  const { fake, root, location } = await aRoot()
+  const reads = fake.hold('vrd:snapshot')
+  const move = root.moveToSignIn()
+  raiseWindowEvent('online')
+  reads[0]?.resolve(aSnapshot({ account: signedOut() }))
+  await settle()
+  reads[1]?.resolve(aSnapshot({ account: signedOut() }))
+  await move
+  expect(location().pathname).toBe('/login')
+})
+
 describe('a request to show something', () => {
   const notice = (revision: number): DesktopNotice => ({
     revision,

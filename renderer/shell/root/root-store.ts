@@ -3,7 +3,7 @@ import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { LocalStorageProgress } from '../../../common/local-storage-progress.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, endAll, type Navigation, onWindowEvent, Store } from '../../base/index.ts'
+import { askDesktop, endAll, LatestRun, type Navigation, onWindowEvent, Store } from '../../base/index.ts'
 import { needsSignIn, pageOf } from './pages.ts'
 import { createRetryWaker } from './retry-waker.ts'
 
@@ -16,8 +16,8 @@ interface RootState {
 
 /** The window's picture of the desktop, and the one way in which the root's own screens act on it. */
 export class RootStore extends Store<RootState> {
-  private newestRead = 0
-  private shownRead = 0
+  private readonly snapshotReads = new LatestRun(this.signal)
+  private newestRead = Promise.resolve(false)
 
   constructor(
     private readonly desktop: DesktopApi,
@@ -30,10 +30,10 @@ export class RootStore extends Store<RootState> {
     return this.state.snapshot?.account.revision
   }
 
-  override start(): Unsubscribe {
+  protected override onStart(): void {
     const { desktop, navigation } = this
     this.refresh()
-    return endAll(
+    this.endWithView(
       desktop.onUpdate(update => this.patch({ update })),
       desktop.onNotice(notices => this.patch({ notices })),
       desktop.onLocalStorageProgress(progress => this.showStorageProgress(progress)),
@@ -81,16 +81,25 @@ export class RootStore extends Store<RootState> {
     void this.readSnapshot().then(() => this.refreshNotices())
   }
 
-  /** An answer that a later one has overtaken is dropped: it could bring an account back that has signed out. */
-  private async readSnapshot(): Promise<boolean> {
-    const read = ++this.newestRead
-    const answer = await askDesktop(this.desktop.snapshot)
-    if (answer.ok && read > this.shownRead) {
-      this.shownRead = read
-      this.navigation.resetNavigationGuard(answer.value.account.revision ?? 0)
-      this.set({ snapshot: answer.value })
-    }
-    return answer.ok
+  /**
+   * Returns whether the held snapshot is fresh. A read that a later one has overtaken could bring an account back that
+   * has signed out, so its caller waits for the later one.
+   */
+  private readSnapshot(): Promise<boolean> {
+    const read = this.snapshotReads.run(
+      () => askDesktop(this.desktop.snapshot),
+      answer => {
+        if (answer.ok) this.showSnapshot(answer.value)
+        return answer.ok
+      },
+    )
+    this.newestRead = read.then(isFresh => isFresh ?? (!this.ended && this.newestRead))
+    return this.newestRead
+  }
+
+  private showSnapshot(snapshot: AppSnapshot): void {
+    this.navigation.resetNavigationGuard(snapshot.account.revision ?? 0)
+    this.set({ snapshot })
   }
 
   private async refreshNotices(): Promise<void> {

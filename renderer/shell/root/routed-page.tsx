@@ -7,7 +7,7 @@ import { type AppPage, isOpenTo, isSettingsPage } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 
 export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot: AppSnapshot; page: AppPage }) {
-  const { busy } = useStore(root)
+  const busy = useStore(root, state => state.busy)
   const { account, version, channel } = snapshot
   const signedIn = account.status === 'signed-in'
 

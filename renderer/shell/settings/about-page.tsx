@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { ThirdPartyNotice } from '../../../common/runtime-status.ts'
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, Dialog, DialogContent, DialogTitle, Icon, Notice, Section, SettingRow } from '../../ui/index.ts'
 import { AboutStore } from './about-store.ts'
 
 export function AboutPage({ version }: { version?: string }) {
-  const [{ runtimeVersion, documents, error }, store] = useOwnedStore(() => new AboutStore(window.desktop))
+  const store = useOwnedStore(() => new AboutStore(window.desktop))
+  const { runtimeVersion, documents, error } = useStore(store)
   const [open, setOpen] = useState(false)
 
   function showNotices() {

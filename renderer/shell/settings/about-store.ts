@@ -1,7 +1,6 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { ThirdPartyNotice } from '../../../common/runtime-status.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 /** These speak of the agent runtime, which is no third party. */
 const ownDocuments = ['runtime-license', 'runtime-notice', 'modifications']
@@ -13,21 +12,29 @@ interface AboutState {
 }
 
 export class AboutStore extends Store<AboutState> {
+  private readonly noticeReads = new LatestRun(this.signal)
+
   constructor(private readonly desktop: DesktopApi) {
     super({ error: '' })
   }
 
-  override start(): Unsubscribe {
-    void askDesktop(this.desktop.snapshot).then(answer => {
-      if (answer.ok) this.set({ runtimeVersion: answer.value.runtime.version })
-    })
-    return () => {}
+  protected override onStart(): void {
+    void this.readRuntimeVersion()
   }
 
-  async readNotices(): Promise<void> {
+  readNotices(): Promise<void> {
     this.set({ error: '' })
-    const answer = await askDesktop(this.desktop.thirdPartyNotices, '暂时无法读取开源声明，请稍后重试。')
-    if (answer.ok) this.set({ documents: answer.value.filter(({ id }) => !ownDocuments.includes(id)) })
-    else this.set({ error: answer.message })
+    return this.noticeReads.run(
+      () => askDesktop(this.desktop.thirdPartyNotices, '暂时无法读取开源声明，请稍后重试。'),
+      answer => {
+        if (answer.ok) this.set({ documents: answer.value.filter(({ id }) => !ownDocuments.includes(id)) })
+        else this.set({ error: answer.message })
+      },
+    )
+  }
+
+  private async readRuntimeVersion(): Promise<void> {
+    const answer = await askDesktop(this.desktop.snapshot)
+    if (answer.ok) this.set({ runtimeVersion: answer.value.runtime.version })
   }
 }

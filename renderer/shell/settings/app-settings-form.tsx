@@ -1,5 +1,5 @@
 import { type AppSettingsPatch, type AppSettingsRecord, defaultAppSettings } from '../../../common/settings/index.ts'
-import { useOwnedStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import {
   localPermissionModes,
   ModelMenu,
@@ -26,7 +26,8 @@ const waitModeOptions = [
 
 /** Every control saves at once. */
 export function AppSettingsForm({ revision, busy }: { revision: number; busy: boolean }) {
-  const [{ held, saving, failure }, store] = useOwnedStore(() => new AppSettingsStore(window.desktop, revision))
+  const store = useOwnedStore(() => new AppSettingsStore(window.desktop, revision))
+  const { held, saving, failure } = useStore(store)
   const disabled = busy || !held
   const form: Form = {
     settings: held?.settings ?? beforeReading,

@@ -1,8 +1,6 @@
-import type { DesktopApi } from '../../../common/bridge/index.ts'
-import { Fence } from '../../../common/fence.ts'
+import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
 import type { AppSettingsPatch, AppSettingsResult } from '../../../common/settings/index.ts'
-import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, endAll, Store } from '../../base/index.ts'
+import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 interface AppSettingsState {
   held?: AppSettingsResult
@@ -13,7 +11,8 @@ interface AppSettingsState {
 
 /** The settings of one account revision. Each save names the state it was made on, so none overwrites another's. */
 export class AppSettingsStore extends Store<AppSettingsState> {
-  private resets = 0
+  private readonly reads = new LatestRun(this.signal)
+  private readonly saves = new LatestRun(this.signal)
 
   constructor(
     private readonly desktop: DesktopApi,
@@ -22,23 +21,38 @@ export class AppSettingsStore extends Store<AppSettingsState> {
     super({ saving: false })
   }
 
-  override start(): Unsubscribe {
+  protected override onStart(): void {
     void this.read()
-    return endAll(
-      this.desktop.onAppSettings(result => (result ? this.accept(result) : this.reset())),
-      () => this.reset(),
-    )
+    this.endWithView(this.desktop.onAppSettings(result => (result ? this.accept(result) : this.reset())))
   }
 
   async save(patch: AppSettingsPatch): Promise<void> {
     const { held, saving } = this.state
     if (!held || saving) return
-    const fence = this.fence()
     const update = { accountRevision: this.accountRevision, revision: held.settings.revision, patch }
     this.set({ saving: true, failure: undefined })
-    const answer = await askDesktop(() => this.desktop.appSettings(update), '设置未保存，请重试。')
-    if (!fence.holds) return
+    await this.saves.run(
+      () => askDesktop(() => this.desktop.appSettings(update), '设置未保存，请重试。'),
+      answer => this.finishSave(patch, answer),
+    )
+  }
 
+  retry(): Promise<void> {
+    const patch = this.state.failure?.patch
+    return patch ? this.save(patch) : this.read()
+  }
+
+  private read(): Promise<void> {
+    return this.reads.run(
+      () => askDesktop(() => this.desktop.appSettings(), '无法读取设置，请重试。'),
+      answer => {
+        if (answer.ok) this.accept(answer.value)
+        this.set({ failure: answer.ok ? undefined : { message: answer.message } })
+      },
+    )
+  }
+
+  private async finishSave(patch: AppSettingsPatch, answer: BridgeResult<AppSettingsResult>): Promise<void> {
     if (answer.ok) {
       this.accept(answer.value)
     } else if (answer.code === 'SETTINGS_CONFLICT') {
@@ -50,19 +64,6 @@ export class AppSettingsStore extends Store<AppSettingsState> {
     this.set({ saving: false })
   }
 
-  retry(): Promise<void> {
-    const patch = this.state.failure?.patch
-    return patch ? this.save(patch) : this.read()
-  }
-
-  private async read(): Promise<void> {
-    const fence = this.fence()
-    const answer = await askDesktop(() => this.desktop.appSettings(), '无法读取设置，请重试。')
-    if (!fence.holds) return
-    if (answer.ok) this.accept(answer.value)
-    this.set({ failure: answer.ok ? undefined : { message: answer.message } })
-  }
-
   private accept(result: AppSettingsResult): void {
     const isOlder = result.settings.revision < (this.state.held?.settings.revision ?? 0)
     if (result.accountRevision === this.accountRevision && !isOlder) this.set({ held: result })
@@ -70,11 +71,8 @@ export class AppSettingsStore extends Store<AppSettingsState> {
 
   /** The account is going: answers that are still on their way belong to it. */
   private reset(): void {
-    this.resets++
+    this.reads.abort()
+    this.saves.abort()
     this.set({ held: undefined, saving: false, failure: undefined })
-  }
-
-  private fence(): Fence {
-    return new Fence(() => [this.resets])
   }
 }
