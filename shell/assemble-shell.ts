@@ -6,7 +6,7 @@ import { images } from './desktop/images.ts'
 import { PageClipboard } from './desktop/page-clipboard.ts'
 import { PageDock } from './desktop/page-dock.ts'
 import { PageMenus } from './desktop/page-menus.ts'
-import { PageNotifications } from './desktop/page-notifications.ts'
+import { ShellNotifications } from './desktop/shell-notifications.ts'
 import { createSystem } from './desktop/system.ts'
 import { DialogHost } from './dialogs/dialog-host.ts'
 import { ShellDialogs } from './dialogs/shell-dialogs.ts'
@@ -73,7 +73,7 @@ export function assembleShell(ground: Ground): Shell {
     dialogs,
     images,
     menus: new PageMenus(slot),
-    notifications: new PageNotifications(slot),
+    notifications: new ShellNotifications({ appName: options.name, icon: options.icon, system, slot }),
     dock: new PageDock(slot, system.hasBadge),
     clipboard: new PageClipboard(slot),
     system: createSystem(system),

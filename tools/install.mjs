@@ -11,6 +11,14 @@ const onPath = (...names) =>
 const hasChineseFont = () =>
   onPath('fc-list') && run('sh', ['-c', 'fc-list :lang=zh-cn | grep -q .'], { stdio: 'ignore' })
 
+/** Without user namespaces, an ordinary user's Chromium starts only with a helper that Debian packs separately. */
+const needsSandboxHelper = () =>
+  process.getuid() !== 0 &&
+  !process.env.VIRELO_CHROMIUM &&
+  existsSync('/usr/lib/chromium/chromium') &&
+  !existsSync('/usr/lib/chromium/chrome-sandbox') &&
+  !run('unshare', ['--user', 'true'], { stdio: 'ignore' })
+
 /** Debian's packages, each with the sign that it, or something as good, is there. */
 const linuxPackages = {
   chromium: () => process.env.VIRELO_CHROMIUM || onPath('chromium', 'chromium-browser', 'google-chrome'),
@@ -35,6 +43,8 @@ export async function installWhatIsMissing({ virtualDesktop = false } = {}) {
   })
   if (process.platform === 'linux') {
     installSystemPackages({ ...linuxPackages, ...(virtualDesktop && virtualDesktopPackages) })
+    // Only now is it known whose Chromium this is.
+    installSystemPackages({ 'chromium-sandbox': () => !needsSandboxHelper() })
   }
 }
 

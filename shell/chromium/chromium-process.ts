@@ -5,7 +5,11 @@ import type { Session } from './session.ts'
 
 const politeEndMs = 3000
 const keptLogLength = 4000
-const cause = /:FATAL:|Missing X server/
+const cause = /:FATAL:|Missing X server|No usable sandbox/
+const lacksSandbox = /No usable sandbox/
+const sandboxAdvice =
+  'This system gives its users no user namespaces, so Chromium needs its sandbox helper. ' +
+  'On Debian: sudo apt-get install chromium-sandbox'
 
 export interface Command {
   program: string
@@ -36,6 +40,7 @@ export class ChromiumProcess {
   get lastWords(): string {
     const lines = this.log.trim().split('\n')
     const line = lines.find(line => cause.test(line)) ?? lines.at(-1) ?? ''
+    if (lacksSandbox.test(line)) return sandboxAdvice
     return line.replace(/^\[.*?\] /, '')
   }
 

@@ -3,6 +3,7 @@ const enabledFeatures = [
   'IsolatedWebApps',
   'IsolatedWebAppDevMode',
   'ControlledFrame',
+  'DesktopPWAsAdditionalWindowingControls',
   'DesktopPWAsWindowControlsOverlayWithNoToggle',
 ]
 

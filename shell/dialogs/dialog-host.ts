@@ -2,9 +2,10 @@ import type { Chromium } from '../chromium/chromium.ts'
 import type { Bounds, Size } from '../interface/geometry.ts'
 import type { Addresses } from '../pages/addresses.ts'
 import { dialogPath } from '../pages/own-pages.ts'
-import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'
+import type { OperatingSystem } from '../systems/operating-system.ts'
 import { placeOnScreen } from '../window/placement.ts'
 import type { WindowSlot } from '../window/window-slot.ts'
+import { DialogStack } from './dialog-stack.ts'
 import { DialogWindow } from './dialog-window.ts'
 
 interface Parts {
@@ -17,14 +18,11 @@ interface Parts {
 
 /** Puts dialogs over the main window, which takes no input while any of them stands. */
 export class DialogHost {
+  private readonly stack: DialogStack
   private standing = 0
 
-  constructor(private readonly parts: Parts) {}
-
-  /** The main window, while it is on the screen. */
-  async nativeParent(): Promise<NativeWindow | undefined> {
-    const { window } = this.parts.slot
-    return window?.isVisible() && !window.isMinimized() ? window.page?.frame.native : undefined
+  constructor(private readonly parts: Parts) {
+    this.stack = new DialogStack(parts.slot)
   }
 
   async modal<T>(work: () => Promise<T>): Promise<T> {
@@ -64,9 +62,8 @@ export class DialogHost {
     const place = (await this.placeOverWindow(size)) ?? (await placeOnScreen(browser, size))
     const session = await browser.targets.openWindow(addresses.origin + dialogPath, place)
     const dialog = new DialogWindow(browser, session, system)
-    void Promise.all([dialog.frame.native, this.nativeParent()]).then(([own, parent]) => {
-      if (parent) own?.keepAbove(parent)
-    })
+    this.stack.add(dialog.frame)
+    session.events.on('ended', () => this.stack.remove(dialog.frame))
     return dialog
   }
 

@@ -29,6 +29,7 @@ export class ShellDialogs implements Dialogs {
     const view = { type, title, message, detail, buttons, defaultId, cancelId }
     const talk = async (dialog: DialogWindow) => {
       await dialog.fitHeight(Math.min(await dialog.helper.call('drawMessageBox', view), tallestMessageBox))
+      await dialog.helper.call('fixSize')
       return dialog.helper.call('pressedButton')
     }
     return (await this.parts.host.inWindow(messageBox, talk, signal)) ?? cancelId
@@ -56,8 +57,8 @@ export class ShellDialogs implements Dialogs {
   }
 
   private async choose(request: FileDialogRequest): Promise<string[]> {
-    const { host, system } = this.parts
-    const chosen = await host.modal(async () => system.showFileDialog?.(request, await host.nativeParent()))
+    const { host, system, slot } = this.parts
+    const chosen = await host.modal(async () => system.showFileDialog?.(request, await slot.nativeOnScreen()))
     return chosen ?? (request.kind === 'file' ? this.chooseWithInput(request) : this.chooseWithOwnDialog(request))
   }
 

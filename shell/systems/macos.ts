@@ -1,5 +1,6 @@
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { takeNamedLock } from './named-lock.ts'
 import type { OperatingSystem } from './operating-system.ts'
 import { runOpener } from './run-opener.ts'
 
@@ -13,7 +14,7 @@ export function macOs(env: NodeJS.ProcessEnv): OperatingSystem {
     titleBarSpace: { left: 80, right: 0, height: 28 },
     hasBadge: true,
     // The temporary folder is the user's own here, and short enough for a socket's path.
-    lockAddress: name => join(tmpdir(), `${name}.sock`),
+    takeLock: folder => takeNamedLock(folder, name => join(tmpdir(), `${name}.sock`)),
     open: target => runOpener('/usr/bin/open', [target], env),
     showInFolder: path => runOpener('/usr/bin/open', ['-R', path], env),
   }

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { takeNamedLock } from './named-lock.ts'
 import type { OperatingSystem } from './operating-system.ts'
 import { runOpener } from './run-opener.ts'
 
@@ -15,7 +16,7 @@ export function windows(env: NodeJS.ProcessEnv): OperatingSystem {
     ),
     titleBarSpace: { left: 0, right: 138, height: 32 },
     hasBadge: true,
-    lockAddress: name => `\\\\.\\pipe\\${name}`,
+    takeLock: folder => takeNamedLock(folder, name => `\\\\.\\pipe\\${name}`),
     // Not `start`: a command interpreter would read characters such as `&` in the target.
     open: target => runOpener(join(systemRoot, 'System32/rundll32.exe'), ['url.dll,FileProtocolHandler', target], env),
     async showInFolder(path) {

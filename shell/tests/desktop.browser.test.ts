@@ -159,25 +159,30 @@ test('a file on the held button reaches other programs and the page itself, but 
   expect(await app.window.startFileDrag(path, icon)).toBe(false)
 })
 
-test('a notification goes to the desktop, tells its first click, and can be withdrawn', async () => {
+test('without a service for notifications, the page shows them', async () => {
+  const notification = app.shell.notifications.show({ title: 'Example', body: '群聊有新消息' })
+  const heard = recordEvents(notification.events, 'click', 'close', 'failed')
+  notification.close()
+  await eventually(() => expect(heard).toEqual(['close']))
+})
+
+test('a notification goes to the desktop under our name and icon, tells its first click, and can be withdrawn', async () => {
   const daemon = { path: '/org/freedesktop/Notifications', interface: 'org.freedesktop.Notifications' }
   const [shown, withdrawn]: [unknown[][], unknown[]] = [[], []]
   const bus: Bus = await playService(app.desktop.env, daemon.interface)
   bus.offer(daemon.path, {
     GetCapabilities: () => ['as', ['actions', 'body']],
-    GetServerInformation: () => ['ssss', 'test', 'test', '1', '1.2'],
     Notify: body => ['u', shown.push(body)],
     CloseNotification: ([id]) => void withdrawn.push(id),
   })
-  // Chromium looks for the service when it starts.
-  await app.quit()
-  await app.start()
 
-  const notification = app.shell.notifications.show({ title: 'Example', body: '群聊有新消息', silent: true })
+  const notification = app.shell.notifications.show({ title: 'Title', body: '群聊有新消息', silent: true })
   const heard = recordEvents(notification.events, 'click', 'close', 'failed')
   await eventually(() => expect(shown).toHaveLength(1))
-  expect(shown[0]?.slice(3, 5)).toEqual(['Example', expect.stringContaining('群聊有新消息')])
-  expect(shown[0]?.[6]).toMatchObject({ 'suppress-sound': true })
+  const icon = pathToFileURL(app.options.icon).href
+  expect(shown).toEqual([
+    ['Example', 0, icon, 'Title', '群聊有新消息', ['default', '查看'], { 'suppress-sound': true }, -1],
+  ])
   await eventually(() => {
     bus.signal(daemon, 'ActionInvoked', 'us', [1, 'default'])
     expect(heard).toEqual(['click'])

@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, onTestFinished, test } from 'vitest'
 import type { MessageBoxOptions } from '../index.ts'
+import { X11Connection } from '../systems/linux/x11-connection.ts'
 import { hasPainted, press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
@@ -53,6 +54,33 @@ describe('a message box', () => {
     expect(await answer).toBe(2)
     expect(await app.inPage(() => document.querySelector('input')?.checked)).toBe(false)
     await main.getByRole('checkbox').check()
+  })
+
+  test('is modal for the window manager, also after the window was hidden, and has no maximise button', async () => {
+    const x11 = await X11Connection.open(app.desktop.env)
+    onTestFinished(() => x11.close())
+    const { answer, page } = await aBox()
+    const idOf = (title: string) =>
+      eventually(async () => Number((await app.windowsOnScreen(title))[0] ?? expect.unreachable()))
+    const [main, box] = [await idOf('Main'), await idOf('Box')]
+    const modal = [await x11.atom('_NET_WM_STATE_MODAL'), await x11.atom('_NET_WM_STATE_SKIP_TASKBAR')]
+    const standsOver = (parents: number[]) =>
+      eventually(async () => {
+        expect(await x11.propertyWords(box, 'WM_TRANSIENT_FOR')).toEqual(parents)
+        expect(await x11.propertyWords(box, '_NET_WM_STATE')).toEqual(parents.length > 0 ? modal : [])
+        expect(await x11.propertyWords(x11.rootWindow, '_NET_CLIENT_LIST_STACKING')).toEqual([...parents, box])
+      })
+
+    await standsOver([main])
+    await page.waitForFunction(() => matchMedia('(resizable: false)').matches)
+    app.window.hide()
+    await standsOver([])
+    app.window.show()
+    await standsOver([main])
+    await app.pointAt(20, 600)
+    await app.xdotool('click', 1)
+    await typeInto(page, 'Return')
+    expect(await answer).toBe(1)
   })
 
   test('is closed by its signal, also while it is still opening', async () => {

@@ -14,7 +14,7 @@ const oldChromium = `#!${process.execPath}
     const id = Number(String(calls).match(/"id":(\\d+),"method":"Browser.getVersion"/)?.[1])
     if (id) require('node:fs').writeSync(4, JSON.stringify({ id, result: { product: 'Chrome/99.0.1' } }) + '\\0')
   })`
-const dyingChromium = '#!/bin/sh\necho "[1:2:FATAL:zygote.cc] No usable sandbox!" >&2\necho "#0 stack" >&2\nexit 1'
+const dyingChromium = (line: string) => `#!/bin/sh\necho "${line}" >&2\necho "#0 stack" >&2\nexit 1`
 const silentChromium = '#!/bin/sh\nexec /bin/cat <&3'
 
 async function startWith(script: string | undefined) {
@@ -28,7 +28,8 @@ async function startWith(script: string | undefined) {
 test.each([
   ['is missing', undefined, /^No browser was found .* Install Chromium or Google Chrome \d+ or newer\.$/],
   ['is too old', oldChromium, /^Chrome\/99\.0\.1 is too old\. Install Chromium/],
-  ['dies at once', dyingChromium, /^Chromium didn't start\. No usable sandbox!$/],
+  ['dies at once', dyingChromium('[1:2:FATAL:memory.cc] Out of memory'), /^Chromium didn't start\. Out of memory$/],
+  ['has no sandbox', dyingChromium('[1:2:ERROR:zygote.cc] No usable sandbox! See …'), /install chromium-sandbox$/],
 ])('when the browser %s, one line says so and the application can still end', async (_name, script, line) => {
   const { shell, ended } = await startWith(script)
 

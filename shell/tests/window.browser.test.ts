@@ -4,7 +4,10 @@ import { type IncomingMessage, Session } from '../chromium/session.ts'
 import { press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
-const app = sharedShell({ preload: `addEventListener('load', () => pageLink.send('loaded'))` })
+const app = sharedShell({
+  body: '<h1 style="margin: 0; app-region: drag">Title</h1>',
+  preload: `addEventListener('load', () => pageLink.send('loaded'))`,
+})
 
 const isOnScreen = (expected: boolean) =>
   eventually(async () => expect(await app.windowsOnScreen('Example')).toHaveLength(expected ? 1 : 0))
@@ -51,6 +54,21 @@ test.each([
   expect(heard).toEqual(events)
 })
 
+test('a maximised window comes back maximised, and still knows its former size', async () => {
+  // Each time at another place, or the clicks would count as a third and a fourth.
+  const doubleClickTitle = (x: number) =>
+    app.xdotool('getactivewindow', 'mousemove', '--window', '%1', x, 20, 'click', '--repeat', 2, 1)
+  const geometry = () => app.xdotool('getactivewindow', 'getwindowgeometry')
+  await doubleClickTitle(300)
+  await eventually(async () => expect(await geometry()).toContain('1440x1000'))
+  app.window.hide()
+  await isOnScreen(false)
+  await bringBack()
+  expect(await geometry()).toContain('1440x1000')
+  await doubleClickTitle(100)
+  await eventually(async () => expect(await geometry()).toContain('900x700'))
+})
+
 test('what the user does to the window is noticed', async () => {
   const [id = ''] = await app.windowsOnScreen('Example')
   await app.xdotool('windowminimize', id)
@@ -79,6 +97,18 @@ test('the window can be moved and sized, but not below its minimum', async () =>
 test('a page that reloads itself isn’t taken for a request to close', async () => {
   const heard = recordEvents(app.window.events, 'close', 'navigation', 'dom-ready')
   await app.inPage(() => void setTimeout(() => location.reload()))
+  await eventually(() => expect(heard).toEqual(['navigation', 'dom-ready']))
+})
+
+test('"Reload" in the title bar’s menu reloads, and isn’t taken for a request to close', async () => {
+  const heard = recordEvents(app.window.events, 'close', 'navigation', 'dom-ready')
+  const pid = await app.chromiumPid()
+  const chromiumWindows = () => app.xdotool('search', '--onlyvisible', '--pid', pid)
+  const withoutMenu = await chromiumWindows()
+  await app.pointAt(200, 15)
+  await app.xdotool('click', 3)
+  await eventually(async () => expect(await chromiumWindows()).not.toBe(withoutMenu))
+  await app.xdotool('key', 'Down', 'Return')
   await eventually(() => expect(heard).toEqual(['navigation', 'dom-ready']))
 })
 

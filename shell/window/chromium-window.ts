@@ -8,7 +8,7 @@ import type { MainWindow, WindowEvents, WindowOptions } from '../interface/windo
 import { isAllowed } from '../life/preventable.ts'
 import type { MessageRoad } from '../messages/message-road.ts'
 import type { Addresses } from '../pages/addresses.ts'
-import type { OperatingSystem } from '../systems/operating-system.ts'
+import type { NativeWindow, OperatingSystem } from '../systems/operating-system.ts'
 import { startFileDrag } from './file-drag.ts'
 import { placeOnScreen } from './placement.ts'
 import { RecoveryPace } from './recovery-pace.ts'
@@ -80,6 +80,12 @@ export class ChromiumWindow implements MainWindow {
   isDestroyed = () => this.destroyed
   bounds = (): Bounds => ({ x: 0, y: 0, ...this.state.bounds })
   contentSize = (): Size => this.state.contentSize
+
+  /** The system's window, if it is on the screen once all commands so far have taken effect. */
+  async nativeOnScreen(): Promise<NativeWindow | undefined> {
+    await this.state.settled()
+    return this.isVisible() && !this.isMinimized() ? this.page?.frame.native : undefined
+  }
 
   async startFileDrag(path: string, icon: Bitmap): Promise<boolean> {
     return startFileDrag(this.livePage(), path, icon)

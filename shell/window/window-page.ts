@@ -53,7 +53,7 @@ export class WindowPage {
   readonly frame: Frame
   readonly helper: OwnWorld<WindowHelper, WindowReport>
   private readonly timers = new Timers()
-  private leaving: 'reloading' | 'unasked' | undefined
+  private leaving: 'reloading' | 'reloading-by-menu' | 'unasked' | undefined
   private readonly readyOn = new Set<Road>()
   private missedLooks = 0
   private asking = false
@@ -72,6 +72,9 @@ export class WindowPage {
 
     this.helper.events.on('report', report => this.hear(report))
     session.events.on('Page.javascriptDialogOpening', dialog => void this.answerDialog(dialog))
+    session.events.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (frameId === session.targetId && navigationType.startsWith('reload')) this.leaving ??= 'reloading-by-menu'
+    })
     session.events.on('Page.frameNavigated', ({ frame }) => this.navigated(frame))
     // Besides proving that the page lives, a look makes it count as touched: only then may it refuse to close.
     session.events.on('Page.domContentEventFired', () => this.look())
@@ -166,7 +169,10 @@ export class WindowPage {
       return answer(await this.ask({ type: 'reload', message }))
     }
     answer(false)
-    this.events.emit('close-requested')
+    if (this.leaving !== 'reloading-by-menu') return void this.events.emit('close-requested')
+    // Chromium's menu doesn't tell the page why it is to go. By itself it objects only if it has unsaved work.
+    this.leaving = undefined
+    this.session.post('Runtime.evaluate', { expression: 'location.reload()' })
   }
 
   private async ask(question: PageQuestion): Promise<boolean> {

@@ -1,11 +1,22 @@
 import { Emitter } from '../../lib/pure/emitter.ts'
+import type { NativeWindow } from '../systems/operating-system.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
 import type { WindowPage } from './window-page.ts'
 
+interface WindowSlotEvents {
+  'dom-ready': []
+  /** Whatever the shell had put into the page is lost. */
+  'document-gone': []
+  'input-blocked': []
+  /** The window may have come in front of others. */
+  surfaced: []
+  /** Not when it is only minimised. */
+  hidden: []
+}
+
 /** Lets the parts of the shell that are made before the main window reach it. */
 export class WindowSlot {
-  /** `document-gone`: whatever the shell had put into the page is lost. */
-  readonly events = new Emitter<{ 'dom-ready': []; 'document-gone': []; 'input-blocked': [] }>()
+  readonly events = new Emitter<WindowSlotEvents>()
   /** While a dialog stands over the window. `input-blocked` tells of each change. */
   isInputBlocked = false
   private filled: ChromiumWindow | undefined
@@ -20,6 +31,12 @@ export class WindowSlot {
     window.events.on('dom-ready', () => this.isInputBlocked && this.blockInput(true))
     window.events.on('navigation', () => this.events.emit('document-gone'))
     window.events.on('page-destroyed', () => this.events.emit('document-gone'))
+    for (const name of ['show', 'restore', 'focus'] as const) window.events.on(name, () => this.events.emit('surfaced'))
+    for (const name of ['hide', 'closed'] as const) window.events.on(name, () => this.events.emit('hidden'))
+  }
+
+  async nativeOnScreen(): Promise<NativeWindow | undefined> {
+    return this.filled?.nativeOnScreen()
   }
 
   blockInput(blocked: boolean): void {

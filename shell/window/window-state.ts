@@ -58,7 +58,7 @@ export class WindowState {
     if (this.flags.visible) return
     this.command(async frame => {
       const native = await frame.native
-      native?.show()
+      await native?.show()
       await frame.raise()
     })
     this.change({ visible: true, minimized: false })
@@ -67,7 +67,7 @@ export class WindowState {
   hide(): void {
     this.command(async frame => {
       const native = await frame.native
-      if (native) native.hide()
+      if (native) await native.hide()
       else await frame.setState('minimized')
     })
     this.change({ visible: false })
@@ -96,6 +96,11 @@ export class WindowState {
     this.command(frame => frame.setBounds(bounds))
   }
 
+  /** Resolves when the system has carried out all that was asked so far. */
+  settled(): Promise<void> {
+    return this.commands.run(async () => {})
+  }
+
   /** Takes what the page has seen, and asks the frame for the rest. */
   observe({ focused, width, height }: PageLook): void {
     const resized = width !== this.contentSize.width || height !== this.contentSize.height
@@ -119,7 +124,8 @@ export class WindowState {
       // A later command has outdated this reading, and is followed by one of its own.
       if (commandCount !== this.commandCount || frame !== this.frame) return
       if (state === 'normal') this.bounds = bounds
-      if (state === 'normal' || state === 'maximized') this.maximized = state === 'maximized'
+      // A hidden window is never maximised, but may come back so.
+      if (this.flags.visible && (state === 'normal' || state === 'maximized')) this.maximized = state === 'maximized'
       if (state !== 'minimized') this.change({ fullScreen: state === 'fullscreen' })
       if (this.flags.visible) this.change({ minimized: state === 'minimized' })
       // Where hiding is only minimising, the user can undo it.

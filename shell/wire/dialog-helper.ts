@@ -32,6 +32,8 @@ export type PathChooserAction =
 export interface DialogHelper {
   /** Answers the height that the box needs. */
   drawMessageBox(view: MessageBoxView): number
+  /** Also takes the maximise button away. */
+  fixSize(): void
   pressedButton(): Promise<number>
   /** Draws the chooser and resolves to what the user does next. */
   askPathChooser(view: PathChooserView): Promise<PathChooserAction>

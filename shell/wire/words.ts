@@ -3,6 +3,7 @@ export const words = {
   ok: '确定',
   cancel: '取消',
   choose: '选择',
+  view: '查看',
   save: '保存',
   saveFile: '保存文件',
   place: '位置',

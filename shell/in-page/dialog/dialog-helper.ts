@@ -6,6 +6,12 @@ import { stopBrowserGestures } from '../stay-in-place.ts'
 import { drawMessageBox } from './message-box.ts'
 import { drawPathChooser } from './path-chooser.ts'
 
+declare global {
+  interface Window {
+    setResizable?(resizable: boolean): Promise<void>
+  }
+}
+
 stopBrowserShortcuts()
 stopBrowserGestures()
 
@@ -13,6 +19,7 @@ const pressed = Promise.withResolvers<number>()
 
 export default {
   drawMessageBox: view => drawMessageBox(view, pressed.resolve),
+  fixSize: () => void window.setResizable?.(false).catch(() => {}),
   pressedButton: () => pressed.promise,
   askPathChooser: view => new Promise(resolve => drawPathChooser(view, resolve)),
 } satisfies DialogHelper

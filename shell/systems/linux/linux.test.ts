@@ -132,6 +132,42 @@ describe('the file portal', () => {
   })
 })
 
+describe('a notification', () => {
+  const notifier = { path: '/org/freedesktop/Notifications', interface: 'org.freedesktop.Notifications' }
+
+  async function aNotification(capabilities: string[] = [], body = '') {
+    const bus = await playService(desktop.env, notifier.interface)
+    const [Notify, CloseNotification] = [vi.fn<Method>(() => ['u', 7]), vi.fn<Method>()]
+    bus.offer(notifier.path, { GetCapabilities: () => ['as', capabilities], Notify, CloseNotification })
+    const request = { appName: 'Example', icon: '/icon.png', title: 'Title', body, clicked: vi.fn(), closed: vi.fn() }
+    await linux.showNotification(request)
+    return { bus, request, sentBody: Notify.mock.calls[0]?.[0][4], CloseNotification }
+  }
+
+  test.each([
+    [['body-markup'], '<a href="x">A&B</a>', '&lt;a href="x"&gt;A&amp;B&lt;/a&gt;'],
+    [[], '<b>A&B</b>', '<b>A&B</b>'],
+    [[], 'a\0b', 'ab'],
+  ])('for a service that can do %j, the text %j is sent as %j', async (capabilities, body, sent) => {
+    expect((await aNotification(capabilities, body)).sentBody).toBe(sent)
+  })
+
+  test.each(['is dismissed', 'loses its service'])('ends when it %s, and takes no other’s click', async ending => {
+    const { bus, request } = await aNotification()
+    bus.signal(notifier, 'ActionInvoked', 'us', [8, 'default'])
+    if (ending === 'is dismissed') bus.signal(notifier, 'NotificationClosed', 'uu', [7, 2])
+    else bus.close()
+    await eventually(() => expect(request.closed).toHaveBeenCalledOnce())
+    expect(request.clicked).not.toHaveBeenCalled()
+  })
+
+  test('is withdrawn when the application ends', async () => {
+    const { CloseNotification } = await aNotification()
+    linux.close()
+    await eventually(() => expect(CloseNotification.mock.calls[0]?.[0]).toEqual([7]))
+  })
+})
+
 test('the file manager is asked to select the file', async () => {
   const ShowItems = vi.fn<Method>()
   const manager = await playService(desktop.env, 'org.freedesktop.FileManager1')

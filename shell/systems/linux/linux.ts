@@ -1,13 +1,22 @@
 import { mkdir, writeFile } from 'node:fs/promises'
+import type { Server } from 'node:net'
 import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Tray } from '../../interface/desktop.ts'
 import type { Bitmap } from '../../interface/images.ts'
-import type { FileDialogRequest, NativeWindow, OperatingSystem, PowerEvent } from '../operating-system.ts'
+import type {
+  FileDialogRequest,
+  NativeWindow,
+  NotificationRequest,
+  OperatingSystem,
+  PowerEvent,
+} from '../operating-system.ts'
 import { runOpener } from '../run-opener.ts'
+import { BusNotifications } from './bus-notifications.ts'
 import { Bus } from './dbus/bus.ts'
 import { showPortalDialog } from './file-portal.ts'
+import { takeFolderLock } from './folder-lock.ts'
 import { watchLoginManager, watchScreenSaver } from './power-signals.ts'
 import { StatusIcon } from './status-icon.ts'
 import { X11Windows } from './x11-windows.ts'
@@ -27,15 +36,16 @@ export class Linux implements OperatingSystem {
   readonly hasBadge = false
   private readonly buses = new Set<Bus>()
   private sharedBus: Promise<Bus> | undefined
+  private notifications: BusNotifications | undefined
   private screen: X11Windows | undefined
 
   constructor(private readonly env: NodeJS.ProcessEnv) {
     this.appDataFolder = env.XDG_CONFIG_HOME || join(homedir(), '.config')
   }
 
-  /** An abstract socket has no file, so it can't be left behind. */
-  lockAddress(name: string): string {
-    return `\0${name}`
+  /** Not by an abstract socket, whose name any other user could take first. */
+  takeLock(folder: string): Promise<Server | undefined> {
+    return takeFolderLock(folder)
   }
 
   open(target: string): Promise<void> {
@@ -84,6 +94,17 @@ export class Linux implements OperatingSystem {
     return bus && StatusIcon.show(bus, name, icon)
   }
 
+  async showNotification(request: NotificationRequest): Promise<(() => void) | undefined> {
+    try {
+      const bus = await this.sessionBus()
+      this.notifications ??= new BusNotifications(bus)
+      return await this.notifications.show(request)
+    } catch {
+      // There is no bus or no such service, and Chromium can draw notifications itself.
+      return undefined
+    }
+  }
+
   async watchPower(tell: (event: PowerEvent) => void): Promise<void> {
     // Either bus may be missing, and then has nothing to tell.
     await Promise.allSettled([
@@ -94,6 +115,7 @@ export class Linux implements OperatingSystem {
 
   close(): void {
     this.screen?.close()
+    this.notifications?.close()
     for (const bus of this.buses) bus.close()
   }
 

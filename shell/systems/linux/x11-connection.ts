@@ -65,6 +65,10 @@ export class X11Connection {
     return reply.subarray(packetBytes)
   }
 
+  async propertyWords(window: number, name: string): Promise<number[]> {
+    return [...new Uint32Array(Uint8Array.from(await this.property(window, name)).buffer)]
+  }
+
   close(): void {
     this.socket.destroy()
   }
