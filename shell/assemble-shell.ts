@@ -21,10 +21,10 @@ import type { Addresses } from './pages/addresses.ts'
 import type { PageServer } from './pages/page-server.ts'
 import type { OperatingSystem } from './systems/operating-system.ts'
 import { ChromiumWindow } from './window/chromium-window.ts'
-import { WindowSlot } from './window/window-slot.ts'
+import { WindowHolder } from './window/window-holder.ts'
 
 /** What exists before Chromium is started. */
-interface Ground {
+interface ShellDependencies {
   options: ShellOptions
   host: Host
   system: OperatingSystem
@@ -36,8 +36,8 @@ interface Ground {
   ready: Promise<unknown>
 }
 
-export function assembleShell(ground: Ground): Shell {
-  const { options, host, system, lock, profile, addresses, server, chromium, ready } = ground
+export function assembleShell(dependencies: ShellDependencies): Shell {
+  const { options, host, system, lock, profile, addresses, server, chromium, ready } = dependencies
 
   const app = new ApplicationLife({ platform: process.platform, ready, end: ending => void end(ending) })
   lock.events.on('knocked', () => app.events.emit('second-instance'))
@@ -47,15 +47,15 @@ export function assembleShell(ground: Ground): Shell {
   void system.watchPower?.(event => power.tell(event))
 
   const road = new MessageRoad(server, addresses)
-  const slot = new WindowSlot()
+  const holder = new WindowHolder()
   const focused = () => app.events.emit('window-focus')
-  const dialogHost = new DialogHost({ chromium, addresses, system, slot, focused })
-  const dialogs = new ShellDialogs({ name: options.name, host: dialogHost, system, slot })
+  const dialogHost = new DialogHost({ chromium, addresses, system, holder, focused })
+  const dialogs = new ShellDialogs({ name: options.name, host: dialogHost, system, holder })
   const downloadFolder = join(profile.folder, 'taken')
-  chromium.forEachRun(browser => savePageDownloads(browser, { folder: downloadFolder, dialogs, slot }))
+  chromium.forEachRun(browser => savePageDownloads(browser, { folder: downloadFolder, dialogs, holder }))
 
   async function end(ending: Ending): Promise<void> {
-    slot.window?.destroy()
+    holder.window?.destroy()
     await chromium.close()
     for (const part of [power, road, server]) part.close()
     system.close?.()
@@ -69,13 +69,13 @@ export function assembleShell(ground: Ground): Shell {
     power: power.events,
     pages: server,
     messages: road,
-    guests: createGuests({ chromium, slot, windowOrigin: addresses.origin, downloadFolder, quit: () => app.quit() }),
+    guests: createGuests({ chromium, holder, windowOrigin: addresses.origin, downloadFolder, quit: () => app.quit() }),
     dialogs,
     images,
-    menus: new PageMenus(slot),
-    notifications: new ShellNotifications({ appName: options.name, icon: options.icon, system, slot }),
-    dock: new PageDock(slot, system.hasBadge),
-    clipboard: new PageClipboard(slot),
+    menus: new PageMenus(holder),
+    notifications: new ShellNotifications({ appName: options.name, icon: options.icon, system, holder }),
+    dock: new PageDock(holder, system.hasBadge),
+    clipboard: new PageClipboard(holder),
     system: createSystem(system),
     // This shell has no way to the system's store. Saying `unavailable` would invite retries that can't succeed.
     legacySecrets: { decrypt: async () => ({ failure: 'decrypt-failed' }) },
@@ -85,7 +85,7 @@ export function assembleShell(ground: Ground): Shell {
       const quit = () => app.quit()
       const window = new ChromiumWindow(windowOptions, { chromium, addresses, road, system, ask, quit })
       app.adopt(window)
-      slot.fill(window)
+      holder.hold(window)
       // No system ends this process with its screen, so the application is asked to, after it has heard why.
       window.events.on('session-end', () => queueMicrotask(() => power.tell('shutdown')))
       return window

@@ -5,22 +5,22 @@ import type { Protocol } from 'devtools-protocol'
 import { deferred } from '../../lib/pure/deferred.ts'
 import type { Browser } from '../chromium/chromium.ts'
 import type { Dialogs } from '../interface/dialogs.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 import { words } from '../wire/words.ts'
 
-interface Parts {
+interface PageDownloadsDependencies {
   /** Chromium writes each download here, named by its id. */
   folder: string
   dialogs: Dialogs
-  slot: WindowSlot
+  holder: WindowHolder
 }
 
 /** Asks where a file goes that the main page offers through a download link. It is taken over meanwhile. */
-export function savePageDownloads({ session }: Browser, { folder, dialogs, slot }: Parts): void {
+export function savePageDownloads({ session }: Browser, { folder, dialogs, holder }: PageDownloadsDependencies): void {
   session.post('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true })
   session.events.on('Browser.downloadWillBegin', download => {
     // It fails only when no dialog can be shown any more, so there is no way to tell the user.
-    if (download.frameId === slot.window?.page?.session.targetId) save(download).catch(() => {})
+    if (download.frameId === holder.window?.page?.session.targetId) save(download).catch(() => {})
   })
 
   async function save({ guid, suggestedFilename: name }: Protocol.Browser.DownloadWillBeginEvent): Promise<void> {

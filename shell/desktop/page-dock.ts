@@ -1,15 +1,15 @@
 import type { Dock } from '../interface/desktop.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 
 /** The icon belongs to Chromium, which lets a page put a number on it and nothing else. */
 export class PageDock implements Dock {
   private count = 0
 
   constructor(
-    private readonly slot: WindowSlot,
+    private readonly holder: WindowHolder,
     private readonly hasBadge: boolean,
   ) {
-    slot.events.on('dom-ready', () => this.count > 0 && this.draw())
+    holder.events.on('dom-ready', () => this.count > 0 && this.draw())
   }
 
   setBadge(text: string): boolean {
@@ -25,6 +25,6 @@ export class PageDock implements Dock {
 
   private draw(): void {
     // Without a document, the next one draws it.
-    this.slot.window?.page?.helper.call('setBadge', this.count).catch(() => {})
+    this.holder.window?.page?.helper.call('setBadge', this.count).catch(() => {})
   }
 }

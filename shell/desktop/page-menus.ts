@@ -1,17 +1,17 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Point } from '../interface/geometry.ts'
 import type { MenuItem, Menus, OpenMenu } from '../interface/menus.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 import { numberMenu } from './menu-rows.ts'
 
 export class PageMenus implements Menus {
   private open: OpenMenu | undefined
 
-  constructor(private readonly slot: WindowSlot) {}
+  constructor(private readonly holder: WindowHolder) {}
 
   popup(items: readonly MenuItem[], { x, y }: Point): OpenMenu {
     let numbered = numberMenu(items)
-    const helper = () => this.slot.livePage().helper
+    const helper = () => this.holder.livePage().helper
     const show = async () => helper().call('showMenu', numbered.rows, x, y)
     // A call fails when the page has gone, and its menu with it.
     const whileOpen = (call: () => Promise<void>) => void (this.open === menu && call().catch(() => {}))

@@ -1,13 +1,13 @@
 import { Emitter } from '../../lib/pure/emitter.ts'
 import type { NotificationEvents, NotificationOptions, Notifications, ShownNotification } from '../interface/desktop.ts'
 import type { NotificationRequest, OperatingSystem } from '../systems/operating-system.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 
 interface ShellNotificationsDependencies {
   appName: string
   icon: string
   system: Pick<OperatingSystem, 'showNotification'>
-  slot: WindowSlot
+  holder: WindowHolder
 }
 
 /** Shown by the system where the shell can ask it; else by the main window's page, with whose document they end. */
@@ -17,7 +17,7 @@ export class ShellNotifications implements Notifications {
   constructor(private readonly dependencies: ShellNotificationsDependencies) {}
 
   isSupported(): boolean {
-    return this.dependencies.slot.window?.page !== undefined
+    return this.dependencies.holder.window?.page !== undefined
   }
 
   show(options: NotificationOptions): ShownNotification {
@@ -39,15 +39,15 @@ export class ShellNotifications implements Notifications {
   }
 
   private showInPage(request: NotificationRequest, failed: () => void): () => void {
-    const { slot } = this.dependencies
-    const { helper } = slot.livePage()
+    const { holder } = this.dependencies
+    const { helper } = holder.livePage()
     const id = ++this.lastId
     const end = (tell: () => void) => {
       for (const unsubscribe of subscriptions) unsubscribe()
       tell()
     }
     const subscriptions = [
-      slot.events.on('document-gone', () => end(request.closed)),
+      holder.events.on('document-gone', () => end(request.closed)),
       helper.events.on('report', report => {
         if (report.kind !== 'notification' || report.id !== id) return
         if (report.event === 'click') request.clicked()

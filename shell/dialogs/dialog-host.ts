@@ -4,15 +4,15 @@ import type { Addresses } from '../pages/addresses.ts'
 import { dialogPath } from '../pages/own-pages.ts'
 import type { OperatingSystem } from '../systems/operating-system.ts'
 import { placeOnScreen } from '../window/placement.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 import { DialogStack } from './dialog-stack.ts'
 import { DialogWindow } from './dialog-window.ts'
 
-interface Parts {
+interface DialogHostDependencies {
   chromium: Chromium
   addresses: Addresses
   system: OperatingSystem
-  slot: WindowSlot
+  holder: WindowHolder
   focused(): void
 }
 
@@ -21,16 +21,16 @@ export class DialogHost {
   private readonly stack: DialogStack
   private standing = 0
 
-  constructor(private readonly parts: Parts) {
-    this.stack = new DialogStack(parts.slot)
+  constructor(private readonly dependencies: DialogHostDependencies) {
+    this.stack = new DialogStack(dependencies.holder)
   }
 
   async modal<T>(work: () => Promise<T>): Promise<T> {
-    if (this.standing++ === 0) this.parts.slot.blockInput(true)
+    if (this.standing++ === 0) this.dependencies.holder.blockInput(true)
     try {
       return await work()
     } finally {
-      if (--this.standing === 0) this.parts.slot.blockInput(false)
+      if (--this.standing === 0) this.dependencies.holder.blockInput(false)
     }
   }
 
@@ -44,7 +44,7 @@ export class DialogHost {
       if (signal?.aborted) close()
       try {
         await dialog.loaded
-        this.parts.focused()
+        this.dependencies.focused()
         return await talk(dialog)
       } catch {
         // Each way in which a window goes fails its open calls with another text. All of them mean "cancelled".
@@ -57,7 +57,7 @@ export class DialogHost {
   }
 
   private async open(size: Size): Promise<DialogWindow> {
-    const { chromium, addresses, system } = this.parts
+    const { chromium, addresses, system } = this.dependencies
     const browser = await chromium.browser()
     const place = (await this.placeOverWindow(size)) ?? (await placeOnScreen(browser, size))
     const session = await browser.targets.openWindow(addresses.origin + dialogPath, place)
@@ -68,7 +68,7 @@ export class DialogHost {
   }
 
   private async placeOverWindow(size: Size): Promise<Bounds | undefined> {
-    const parent = await this.parts.slot.window?.page?.frame.read().catch(() => undefined)
+    const parent = await this.dependencies.holder.window?.page?.frame.read().catch(() => undefined)
     if (!parent) return undefined
     const { x, y, width, height } = parent.bounds
     return { ...size, x: Math.round(x + (width - size.width) / 2), y: Math.round(y + (height - size.height) / 3) }

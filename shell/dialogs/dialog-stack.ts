@@ -1,6 +1,6 @@
 import { SerialQueue } from '../../lib/pure/serial-queue.ts'
 import type { Frame } from '../window/frame.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 
 /**
  * Keeps each dialog modal for the one before it, and the first for the main window. The window manager forgets that
@@ -10,9 +10,9 @@ export class DialogStack {
   private readonly frames = new Set<Frame>()
   private readonly queue = new SerialQueue()
 
-  constructor(private readonly slot: WindowSlot) {
-    slot.events.on('surfaced', () => this.arrange({ raise: true }))
-    slot.events.on('hidden', () => this.arrange({ raise: false }))
+  constructor(private readonly holder: WindowHolder) {
+    holder.events.on('surfaced', () => this.arrange({ raise: true }))
+    holder.events.on('hidden', () => this.arrange({ raise: false }))
   }
 
   add(frame: Frame): void {
@@ -28,7 +28,7 @@ export class DialogStack {
   private arrange({ raise }: { raise: boolean }): void {
     if (this.frames.size === 0) return
     const work = async () => {
-      let parent = await this.slot.nativeOnScreen()
+      let parent = await this.holder.nativeOnScreen()
       for (const frame of this.frames) {
         const native = await frame.native
         await native?.setModalFor(parent)

@@ -7,7 +7,7 @@ import { words } from '../wire/words.ts'
 import { kindOf, listFolder } from './folder-listing.ts'
 import { startingPoint } from './starting-point.ts'
 
-interface User {
+interface PathChooserDependencies {
   /** Shows the view and answers what the user does next. */
   ask(view: PathChooserView): Promise<PathChooserAction>
   mayReplace(name: string): Promise<boolean>
@@ -22,7 +22,7 @@ export class PathChooser {
 
   constructor(
     private readonly request: FileDialogRequest,
-    private readonly user: User,
+    private readonly dependencies: PathChooserDependencies,
   ) {
     this.saving = request.kind === 'save'
   }
@@ -32,7 +32,7 @@ export class PathChooser {
     this.folder = start.folder
     this.name = this.saving ? start.name : ''
     for (;;) {
-      const action = await this.user.ask(await this.view())
+      const action = await this.dependencies.ask(await this.view())
       this.refusal = undefined
       if (action.kind === 'cancel') return undefined
       if (action.kind === 'make-folder') await this.makeFolder(action.name)
@@ -79,6 +79,6 @@ export class PathChooser {
     this.folder = kind === 'folder' ? path : dirname(path)
     if (kind === 'folder') return false
     this.name = basename(path)
-    return kind === 'missing' || this.user.mayReplace(this.name)
+    return kind === 'missing' || this.dependencies.mayReplace(this.name)
   }
 }

@@ -1,8 +1,8 @@
 import { pathsOfFiles } from '../chromium/file-paths.ts'
 import type { Dialogs, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from '../interface/dialogs.ts'
 import type { FileDialogRequest, OperatingSystem } from '../systems/operating-system.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 import type { PageQuestion } from '../window/window-page.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
 import { words } from '../wire/words.ts'
 import type { DialogHost } from './dialog-host.ts'
 import type { DialogWindow } from './dialog-window.ts'
@@ -13,18 +13,18 @@ const messageBox = { width: 440, height: 180 }
 const tallestMessageBox = 560
 const pathChooser = { width: 640, height: 480 }
 
-interface Parts {
+interface ShellDialogsDependencies {
   name: string
   host: DialogHost
   system: OperatingSystem
-  slot: WindowSlot
+  holder: WindowHolder
 }
 
 export class ShellDialogs implements Dialogs {
-  constructor(private readonly parts: Parts) {}
+  constructor(private readonly dependencies: ShellDialogsDependencies) {}
 
   async showMessageBox(options: MessageBoxOptions): Promise<number> {
-    const { type, title = this.parts.name, message, detail = '', buttons = [words.ok] } = options
+    const { type, title = this.dependencies.name, message, detail = '', buttons = [words.ok] } = options
     const { defaultId = 0, cancelId = 0, signal } = options
     const view = { type, title, message, detail, buttons, defaultId, cancelId }
     const talk = async (dialog: DialogWindow) => {
@@ -32,7 +32,7 @@ export class ShellDialogs implements Dialogs {
       await dialog.helper.call('fixSize')
       return dialog.helper.call('pressedButton')
     }
-    return (await this.parts.host.inWindow(messageBox, talk, signal)) ?? cancelId
+    return (await this.dependencies.host.inWindow(messageBox, talk, signal)) ?? cancelId
   }
 
   showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
@@ -57,19 +57,19 @@ export class ShellDialogs implements Dialogs {
   }
 
   private async choose(request: FileDialogRequest): Promise<string[]> {
-    const { host, system, slot } = this.parts
-    const chosen = await host.modal(async () => system.showFileDialog?.(request, await slot.nativeOnScreen()))
+    const { host, system, holder } = this.dependencies
+    const chosen = await host.modal(async () => system.showFileDialog?.(request, await holder.nativeOnScreen()))
     return chosen ?? (request.kind === 'file' ? this.chooseWithInput(request) : this.chooseWithOwnDialog(request))
   }
 
   private async chooseWithInput({ filters = [], multiple = false }: OpenDialogOptions): Promise<string[]> {
-    const { session, helper } = this.parts.slot.livePage()
+    const { session, helper } = this.dependencies.holder.livePage()
     const files = await helper.callForObject('chooseFiles', allowedExtensions(filters).join(), multiple)
     return (await pathsOfFiles(session, files)).filter(Boolean)
   }
 
   private async chooseWithOwnDialog(request: FileDialogRequest): Promise<string[]> {
-    const path = await this.parts.host.inWindow(pathChooser, ({ helper }) =>
+    const path = await this.dependencies.host.inWindow(pathChooser, ({ helper }) =>
       new PathChooser(request, {
         ask: view => helper.call('askPathChooser', view),
         mayReplace: name => this.warn(words.replaceQuestion(name), words.replace),

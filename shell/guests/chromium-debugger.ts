@@ -9,7 +9,7 @@ const pointerInputWithoutFocus = ['mouseMoved', 'mouseWheel']
 type Params = Record<string, unknown>
 
 /** What a debugger's commands mean for a guest, where that differs from a page in a tab. */
-interface Debuggee {
+interface ChromiumDebuggerDependencies {
   reload(): void
   close(): void
   /** Throws for an address that a guest may not be sent to. */
@@ -27,7 +27,7 @@ export class ChromiumDebugger implements GuestDebugger {
 
   constructor(
     session: Session,
-    private readonly debuggee: Debuggee,
+    private readonly dependencies: ChromiumDebuggerDependencies,
   ) {
     this.follow(session, undefined)
     session.events.on('ended', () => this.detach())
@@ -50,7 +50,7 @@ export class ChromiumDebugger implements GuestDebugger {
     const root = this.sessions.get(undefined)
     if (!root) return
     this.sessions.clear()
-    this.debuggee.release()
+    this.dependencies.release()
     // Rejects the open calls now, and not when a page that hangs gets round to it.
     root.end()
     this.events.emit('detached')
@@ -76,19 +76,19 @@ export class ChromiumDebugger implements GuestDebugger {
     const send = (sent = params) => session.send(method as 'Runtime.evaluate', sent as never)
 
     // Chromium would reload the window; and a guest that it closes would count as lost.
-    if (method === 'Page.reload') return Promise.resolve(this.debuggee.reload()).then(() => ({}))
-    if (method === 'Page.close') return Promise.resolve(this.debuggee.close()).then(() => ({}))
+    if (method === 'Page.reload') return Promise.resolve(this.dependencies.reload()).then(() => ({}))
+    if (method === 'Page.close') return Promise.resolve(this.dependencies.close()).then(() => ({}))
     if (method === 'Page.navigate')
-      return send({ ...params, url: this.debuggee.addressForChromium(String(params.url)) })
-    if (method === 'Page.captureScreenshot') this.debuggee.checkIsDrawn()
+      return send({ ...params, url: this.dependencies.addressForChromium(String(params.url)) })
+    if (method === 'Page.captureScreenshot') this.dependencies.checkIsDrawn()
     if (!method.startsWith('Input.')) return send()
     return this.sendInput(method, params, send)
   }
 
   /** Also what needs no focus waits its turn, so that the pointer doesn't move on before its click has landed. */
   private sendInput(method: string, { type }: Params, send: () => Promise<unknown>): Promise<unknown> {
-    if (pointerInputWithoutFocus.includes(String(type))) return this.debuggee.inTurn(send)
-    return this.debuggee.lendFocus(async hasFocus => {
+    if (pointerInputWithoutFocus.includes(String(type))) return this.dependencies.inTurn(send)
+    return this.dependencies.lendFocus(async hasFocus => {
       if (!hasFocus && keyInput.includes(method)) throw new Error(`${method}: the guest can't get the focus now`)
       return send()
     })

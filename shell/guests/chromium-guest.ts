@@ -10,7 +10,7 @@ import { blankState, checkLoadable, firstPlacement } from './new-guest.ts'
 import { GuestPage } from './page/guest-page.ts'
 import type { PageOwner } from './page/page-owner.ts'
 import { printToPdf } from './print-to-pdf.ts'
-import type { Home, Host } from './surroundings.ts'
+import type { Home, Host } from './scopes.ts'
 
 /** The guest that the application holds. It is there at once, and its commands wait for the page that arrives later. */
 export class ChromiumGuest implements PageOwner {
@@ -55,7 +55,10 @@ export class ChromiumGuest implements PageOwner {
   }
 
   private get placement(): Placement {
-    return { ...this.wantedPlacement, locked: this.wantedPlacement.locked || this.host.ground.slot.isInputBlocked }
+    return {
+      ...this.wantedPlacement,
+      locked: this.wantedPlacement.locked || this.host.dependencies.holder.isInputBlocked,
+    }
   }
 
   arrive(arrival: Arrival, kind: ArrivalKind): void {
@@ -116,7 +119,7 @@ export class ChromiumGuest implements PageOwner {
 
   async printToPdf(): Promise<Uint8Array> {
     const { data } = await this.ask(page => page.session.send('Page.captureSnapshot', { format: 'mhtml' }))
-    return printToPdf(data, this.host.ground.chromium.command())
+    return printToPdf(data, this.host.dependencies.chromium.command())
   }
 
   clearPartition(origin: string | undefined): Promise<void> {

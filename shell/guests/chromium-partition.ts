@@ -2,7 +2,7 @@ import { setMaxListeners } from 'node:events'
 import type { Partition } from '../interface/partitions.ts'
 import type { ChromiumGuest } from './chromium-guest.ts'
 import type { GuestHost } from './guest-host.ts'
-import type { Home } from './surroundings.ts'
+import type { Home } from './scopes.ts'
 
 export class ChromiumPartition implements Partition {
   private readonly closing = new AbortController()

@@ -7,8 +7,8 @@ import { type Arrival, Arrivals } from './arrivals.ts'
 import { ChromiumGuest } from './chromium-guest.ts'
 import { Download } from './download.ts'
 import { FocusLoans } from './focus-loans.ts'
+import type { GuestDependencies, Home, Host } from './scopes.ts'
 import { Stage } from './stage.ts'
-import type { GuestGround, Home, Host } from './surroundings.ts'
 
 /** A guest can ask only for what the window has itself. */
 const handedOnPermissions = ['geolocation', 'camera', 'microphone']
@@ -30,7 +30,7 @@ export class GuestHost implements Host {
 
   constructor(
     readonly window: WindowPage,
-    readonly ground: GuestGround,
+    readonly dependencies: GuestDependencies,
     private readonly newId: () => number,
   ) {
     const { browser, session } = window
@@ -39,7 +39,7 @@ export class GuestHost implements Host {
     this.focus = new FocusLoans(this.stage)
     this.arrivals = new Arrivals(browser.targets)
 
-    const origin = ground.windowOrigin
+    const origin = dependencies.windowOrigin
     for (const name of handedOnPermissions) {
       browser.session.post('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
     }
@@ -74,7 +74,7 @@ export class GuestHost implements Host {
 
   /** A picture would be waited for until the user brings the window back. */
   checkIsDrawn(): void {
-    if (this.ground.slot.window?.isMinimized()) throw new Error('A minimised window draws no guests')
+    if (this.dependencies.holder.window?.isMinimized()) throw new Error('A minimised window draws no guests')
   }
 
   placeAll(): void {
@@ -138,7 +138,7 @@ export class GuestHost implements Host {
     const guest = this.guestWithFrame(begun.frameId)
     // The window's own downloads are saved elsewhere.
     if (begun.frameId === this.window.session.target?.targetId) return
-    const download = new Download(session, begun, join(this.ground.downloadFolder, begun.guid))
+    const download = new Download(session, begun, join(this.dependencies.downloadFolder, begun.guid))
     if (guest) void download.saveAs(guest.home.rules.placeDownload(download, guest), guest.home.closed)
     else void download.saveAs(Promise.resolve(undefined), this.stage.ended)
   }

@@ -8,7 +8,7 @@ export interface Ending {
   relaunchArgs: readonly string[] | undefined
 }
 
-interface Parts {
+interface ApplicationLifeDependencies {
   platform: NodeJS.Platform
   ready: Promise<unknown>
   end(ending: Ending): void
@@ -22,8 +22,8 @@ export class ApplicationLife implements Application {
   private stage: 'running' | 'quitting' | 'ended' = 'running'
   private relaunchArgs: readonly string[] | undefined
 
-  constructor(private readonly parts: Parts) {
-    this.platform = parts.platform
+  constructor(private readonly dependencies: ApplicationLifeDependencies) {
+    this.platform = dependencies.platform
   }
 
   adopt(window: MainWindow): void {
@@ -37,7 +37,7 @@ export class ApplicationLife implements Application {
   }
 
   async whenReady(): Promise<void> {
-    await this.parts.ready
+    await this.dependencies.ready
   }
 
   quit(): void {
@@ -50,7 +50,7 @@ export class ApplicationLife implements Application {
   exit(code: number): void {
     if (this.stage === 'ended') return
     this.stage = 'ended'
-    this.parts.end({ code, relaunchArgs: this.relaunchArgs })
+    this.dependencies.end({ code, relaunchArgs: this.relaunchArgs })
   }
 
   relaunch(args: readonly string[]): void {

@@ -18,7 +18,7 @@ export interface Contents {
   pathsOfCall(callId: number): Promise<string[]>
 }
 
-interface Parts {
+interface DocumentLinkDependencies {
   documentId: string
   contents: Contents
   channels: Channels
@@ -40,9 +40,9 @@ export class DocumentLink {
   private bytesAhead: Uint8Array[] = []
   private isReplaced = false
 
-  constructor(private readonly parts: Parts) {
-    this.documentId = parts.documentId
-    this.contents = parts.contents
+  constructor(private readonly dependencies: DocumentLinkDependencies) {
+    this.documentId = dependencies.documentId
+    this.contents = dependencies.contents
     this.outbox = new Outbox({ send: frame => this.line.send(frame), offer: bytes => this.offer(bytes) })
   }
 
@@ -70,11 +70,15 @@ export class DocumentLink {
     const value = { text: frame.slice(header.length), parts: this.bytesAhead }
     this.bytesAhead = []
     // Only the main frame is given a link.
-    const sender = { contentsId: this.contents.id, isMainFrame: true, url: this.parts.addresses.fromChromium(url) }
+    const sender = {
+      contentsId: this.contents.id,
+      isMainFrame: true,
+      url: this.dependencies.addresses.fromChromium(url),
+    }
 
     switch (kind as PageMessageKind | undefined) {
       case 'invoke':
-        void this.reply(Number(id), () => this.parts.channels.answer(channel, decodeValue(value), sender))
+        void this.reply(Number(id), () => this.dependencies.channels.answer(channel, decodeValue(value), sender))
         break
       case 'paths':
         void this.reply(Number(id), () => this.contents.pathsOfCall(Number(id)))
@@ -100,7 +104,7 @@ export class DocumentLink {
 
   private hear(channel: string, encoded: EncodedValue, sender: Sender): void {
     const values = decodeOrNothing(encoded)
-    if (Array.isArray(values)) this.parts.channels.hear(channel, values, sender)
+    if (Array.isArray(values)) this.dependencies.channels.hear(channel, values, sender)
   }
 
   private offer(bytes: Uint8Array): string {
@@ -109,7 +113,7 @@ export class DocumentLink {
     if (!this.isReplaced)
       this.offers.set(
         path,
-        this.parts.server.serveOwn(path, () => response),
+        this.dependencies.server.serveOwn(path, () => response),
       )
     return path
   }

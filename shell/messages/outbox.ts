@@ -6,7 +6,7 @@ const frameMs = 16
 /** From here on a page fetches bytes faster than it takes them from its socket. */
 const fetchedFromBytes = 2 * MiB
 
-interface Roads {
+interface OutboxDependencies {
   send(frame: string | Uint8Array): void
   /** Answers the path under which the page can fetch these bytes. */
   offer(bytes: Uint8Array): string
@@ -17,13 +17,13 @@ export class Outbox {
   private lines: string[] = []
   private pause: NodeJS.Timeout | undefined
 
-  constructor(private readonly roads: Roads) {}
+  constructor(private readonly dependencies: OutboxDependencies) {}
 
   /** Throws when the message holds something that can't be sent. */
   add(message: MainMessage): void {
     const { text, parts } = encodeValue(message)
     if (parts.length > 0) this.flush()
-    for (const part of parts) this.roads.send(part.length < fetchedFromBytes ? part : this.ticketFor(part))
+    for (const part of parts) this.dependencies.send(part.length < fetchedFromBytes ? part : this.ticketFor(part))
     this.lines.push(text)
     if (message.kind !== 'push') this.flush()
     else if (!this.pause) this.flushAndPause()
@@ -35,11 +35,15 @@ export class Outbox {
   }
 
   private flush(): void {
-    if (this.lines.length > 0) this.roads.send(this.lines.join('\n'))
+    if (this.lines.length > 0) this.dependencies.send(this.lines.join('\n'))
     this.lines = []
   }
 
   private ticketFor(bytes: Uint8Array): string {
-    return JSON.stringify({ kind: 'bytes', path: this.roads.offer(bytes), size: bytes.length } satisfies MainMessage)
+    return JSON.stringify({
+      kind: 'bytes',
+      path: this.dependencies.offer(bytes),
+      size: bytes.length,
+    } satisfies MainMessage)
   }
 }

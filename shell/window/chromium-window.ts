@@ -17,7 +17,7 @@ import { WindowState } from './window-state.ts'
 
 const reopenAttempts = 3
 
-interface Parts {
+interface ChromiumWindowDependencies {
   chromium: Chromium
   addresses: Addresses
   road: MessageRoad
@@ -43,15 +43,15 @@ export class ChromiumWindow implements MainWindow {
 
   constructor(
     private readonly options: WindowOptions,
-    private readonly parts: Parts,
+    private readonly dependencies: ChromiumWindowDependencies,
   ) {
     this.state = new WindowState(options, this.events)
-    this.titleBarSpace = parts.system.titleBarSpace
+    this.titleBarSpace = dependencies.system.titleBarSpace
   }
 
   async load(url: string): Promise<void> {
     if (this.startUrl) throw new Error('The window has its page already')
-    this.startUrl = this.parts.addresses.toChromium(url)
+    this.startUrl = this.dependencies.addresses.toChromium(url)
     this.url = url
     this.open().catch(this.loaded.reject)
     await this.loaded.promise
@@ -112,7 +112,7 @@ export class ChromiumWindow implements MainWindow {
   }
 
   private async open(): Promise<void> {
-    const { chromium, road, system, ask } = this.parts
+    const { chromium, road, system, ask } = this.dependencies
     const browser = await chromium.browser()
     this.state.bounds = await placeOnScreen(browser, this.state.bounds)
     const session = await browser.targets.openWindow(this.startUrl, this.state.bounds)
@@ -125,7 +125,7 @@ export class ChromiumWindow implements MainWindow {
     page.events.on('load-failed', () => this.loaded.reject(new Error('The window’s page could not be loaded')))
     page.events.on('link-menu', link => this.events.emit('link-context-menu', link))
     page.events.on('close-requested', () => this.close())
-    page.events.on('quit-key', this.parts.quit)
+    page.events.on('quit-key', this.dependencies.quit)
     page.events.on('unresponsive', () => this.contents !== 'none' && this.events.emit('unresponsive'))
     page.events.on('crashed', () => void this.revive(page))
     session.events.on('ended', () => void this.reopen())
@@ -136,7 +136,7 @@ export class ChromiumWindow implements MainWindow {
 
   private beginContents(page: WindowPage): void {
     this.contents = 'loading'
-    this.parts.road.setContents({
+    this.dependencies.road.setContents({
       id: this.contentsId,
       domReady: () => page.hearReady('socket'),
       pathsOfCall: callId => page.pathsOfCall(callId),
@@ -153,14 +153,14 @@ export class ChromiumWindow implements MainWindow {
   }
 
   private navigated(url: string): void {
-    this.url = this.parts.addresses.fromChromium(url)
+    this.url = this.dependencies.addresses.fromChromium(url)
     if (this.contents === 'ready') this.events.emit('navigation')
   }
 
   private endContents(): void {
     if (this.contents === 'none') return
     this.contents = 'none'
-    this.parts.road.setContents(undefined)
+    this.dependencies.road.setContents(undefined)
     this.events.emit('page-destroyed', this.contentsId++)
   }
 

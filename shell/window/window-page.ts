@@ -37,7 +37,7 @@ interface WindowPageEvents {
   crashed: []
 }
 
-interface Parts {
+interface WindowPageDependencies {
   browser: Browser
   session: Session
   system: OperatingSystem
@@ -60,8 +60,8 @@ export class WindowPage {
   private pretending = false
 
   /** Prepares a window that still waits, and lets it load. */
-  constructor(private readonly parts: Parts) {
-    const { browser, session, system, preload } = parts
+  constructor(private readonly dependencies: WindowPageDependencies) {
+    const { browser, session, system, preload } = dependencies
     this.browser = browser
     this.session = session
     for (const method of ['Page.enable', 'Runtime.enable', 'Inspector.enable'] as const) session.post(method)
@@ -177,7 +177,7 @@ export class WindowPage {
 
   private async ask(question: PageQuestion): Promise<boolean> {
     this.asking = true
-    const agreed = await this.parts.ask(question).catch(() => false)
+    const agreed = await this.dependencies.ask(question).catch(() => false)
     this.asking = false
     return agreed
   }

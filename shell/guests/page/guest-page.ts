@@ -124,7 +124,7 @@ export class GuestPage {
 
   private quit(): void {
     // A program that drives a hidden guest mustn't end the application.
-    if (this.guest.takesUserInput) this.guest.host.ground.quit()
+    if (this.guest.takesUserInput) this.guest.host.dependencies.quit()
   }
 
   private tellOfFocus(hasFocus: boolean): void {

@@ -1,5 +1,5 @@
 import type { Guest, GuestEvents, GuestState } from '../../interface/guests.ts'
-import type { Home, Host } from '../surroundings.ts'
+import type { Home, Host } from '../scopes.ts'
 
 /** A guest, as its page knows it. */
 export interface PageOwner extends Guest {

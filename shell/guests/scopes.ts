@@ -1,16 +1,16 @@
 import type { Browser, Chromium } from '../chromium/chromium.ts'
 import type { PartitionOptions } from '../interface/partitions.ts'
+import type { WindowHolder } from '../window/window-holder.ts'
 import type { WindowPage } from '../window/window-page.ts'
-import type { WindowSlot } from '../window/window-slot.ts'
 import type { FocusLoans } from './focus-loans.ts'
 import type { Rules } from './rules.ts'
 import type { SiteServer } from './site-server.ts'
 import type { Stage } from './stage.ts'
 
 /** What all guests share. */
-export interface GuestGround {
+export interface GuestDependencies {
   chromium: Chromium
-  slot: WindowSlot
+  holder: WindowHolder
   /** As Chromium knows it. */
   windowOrigin: string
   /** Chromium writes each download here, named by its id. */
@@ -29,7 +29,7 @@ export interface Home {
 
 /** What the guests of one document of the window share. */
 export interface Host {
-  readonly ground: GuestGround
+  readonly dependencies: GuestDependencies
   readonly browser: Browser
   readonly window: WindowPage
   readonly stage: Stage

@@ -3,7 +3,7 @@ import type { NativeWindow } from '../systems/operating-system.ts'
 import type { ChromiumWindow } from './chromium-window.ts'
 import type { WindowPage } from './window-page.ts'
 
-interface WindowSlotEvents {
+interface WindowHolderEvents {
   'dom-ready': []
   /** Whatever the shell had put into the page is lost. */
   'document-gone': []
@@ -15,18 +15,18 @@ interface WindowSlotEvents {
 }
 
 /** Lets the parts of the shell that are made before the main window reach it. */
-export class WindowSlot {
-  readonly events = new Emitter<WindowSlotEvents>()
+export class WindowHolder {
+  readonly events = new Emitter<WindowHolderEvents>()
   /** While a dialog stands over the window. `input-blocked` tells of each change. */
   isInputBlocked = false
-  private filled: ChromiumWindow | undefined
+  private held: ChromiumWindow | undefined
 
   get window(): ChromiumWindow | undefined {
-    return this.filled
+    return this.held
   }
 
-  fill(window: ChromiumWindow): void {
-    this.filled = window
+  hold(window: ChromiumWindow): void {
+    this.held = window
     window.events.on('dom-ready', () => this.events.emit('dom-ready'))
     window.events.on('dom-ready', () => this.isInputBlocked && this.blockInput(true))
     window.events.on('navigation', () => this.events.emit('document-gone'))
@@ -36,19 +36,19 @@ export class WindowSlot {
   }
 
   async nativeOnScreen(): Promise<NativeWindow | undefined> {
-    return this.filled?.nativeOnScreen()
+    return this.held?.nativeOnScreen()
   }
 
   blockInput(blocked: boolean): void {
     this.isInputBlocked = blocked
     // Without a document there is no input, and the next one is told at its `dom-ready`.
-    this.filled?.page?.helper.call('blockInput', blocked).catch(() => {})
+    this.held?.page?.helper.call('blockInput', blocked).catch(() => {})
     this.events.emit('input-blocked')
   }
 
   /** Throws while there is no document to talk to. */
   livePage(): WindowPage {
-    if (!this.filled) throw new Error('There is no window')
-    return this.filled.livePage()
+    if (!this.held) throw new Error('There is no window')
+    return this.held.livePage()
   }
 }
