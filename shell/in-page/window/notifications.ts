@@ -2,7 +2,7 @@ import type { WindowHelper } from '../../wire/window-helper.ts'
 import { report } from '../report.ts'
 
 export function createNotifications(): Pick<WindowHelper, 'showNotification' | 'closeNotification'> {
-  const shown = new Map<number, Notification>()
+  const shown = new Map<number, Promise<Notification>>()
   return {
     showNotification(id, title, body, silent) {
       const end = (event: 'close' | 'failed') => {
@@ -13,8 +13,9 @@ export function createNotifications(): Pick<WindowHelper, 'showNotification' | '
       notification.onclick = () => report({ kind: 'notification', id, event: 'click' })
       notification.onclose = () => end('close')
       notification.onerror = () => end('failed')
-      shown.set(id, notification)
+      // Chromium may miss the closing of one that it hasn't shown yet.
+      shown.set(id, new Promise(resolve => notification.addEventListener('show', () => resolve(notification))))
     },
-    closeNotification: id => shown.get(id)?.close(),
+    closeNotification: id => void shown.get(id)?.then(notification => notification.close()),
   }
 }
