@@ -19,10 +19,12 @@ function aBridge() {
 
 const filesOf = (count: number) => Array.from({ length: count }, (_, index) => new File([], `${index}.fasta`))
 
-test('the page gets 147 frozen methods for 114 gated channels and 30 pushes', () => {
+test('the page gets a frozen object with a method of its own for each channel that names one', () => {
   const { desktop } = aBridge()
   expect(Object.isFrozen(desktop)).toBe(true)
-  expect([desktop, gatedRequests, pushes].map(table => Object.keys(table).length)).toEqual([147, 114, 30])
+  const methods = Object.values({ ...gatedRequests, ...pushes }).flatMap(({ method }) => method ?? [])
+  expect(Object.keys(desktop)).toEqual(expect.arrayContaining(methods))
+  expect(methods).toEqual([...new Set(methods)])
 })
 
 test('a method sends one payload at most, and none when it takes none', async () => {

@@ -1,24 +1,30 @@
 // npm test [-- folder or file…]: without arguments, the checks and every test.
+// npm test -- --changed[=commit]: the tests that are touched by what isn't committed, or by all since that commit.
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { listChanges, withLoaders } from './changed.mjs'
 import { prepare } from './prepare.mjs'
 import { fail, run, runPackage } from './run.mjs'
 
 const filters = process.argv.slice(2)
 const report = 'out/test-report.json'
 
+function selection() {
+  const option = filters.find(filter => /^--changed(=|$)/.test(filter))
+  if (!option) return ['run', ...filters]
+  const changes = listChanges(option.split('=')[1] ?? 'HEAD')
+  if (changes.length === 0) {
+    console.log('Nothing has changed, so no test was run.')
+    process.exit(0)
+  }
+  return ['related', ...withLoaders(changes), '--run', ...filters.filter(filter => filter !== option)]
+}
+
 await prepare({ virtualDesktop: true })
 if (filters.length === 0 && !run('node', ['tools/check.mjs'])) fail('The checks failed, so no test was run.')
 
 rmSync(report, { force: true })
-const passed = runPackage(
-  'vitest',
-  'run',
-  '--reporter=default',
-  '--reporter=json',
-  `--outputFile=${report}`,
-  ...filters,
-)
+const passed = runPackage('vitest', ...selection(), '--reporter=default', '--reporter=json', `--outputFile=${report}`)
 
 if (existsSync(report)) {
   const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, 'utf8'))

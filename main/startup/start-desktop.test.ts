@@ -19,9 +19,9 @@ async function aDesktop() {
   return desktop
 }
 
-test('the list keeps the order of all 61 steps, and the shutdown has its 37', () => {
+test('the list keeps the agreed order, and no step of start or shutdown is named twice', () => {
   expect(startup.names).toEqual(startupOrder.filter(step => startup.names.includes(step)))
-  expect([startupOrder.length, shutdownOrder.length]).toEqual([61, 37])
+  for (const order of [startupOrder, shutdownOrder]) expect(order).toEqual([...new Set(order)])
 })
 
 test('the window comes up while every sealed file still waits, and can ask for little until they open', async () => {

@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { aSession } from '../../tests/support/runtime/index.ts'
@@ -30,6 +31,22 @@ test.each([
     expect.objectContaining({ changes }),
   )
   expect(await session.thread.items('fileChange')).toMatchObject([{ status: 'completed', changes }])
+})
+
+test('a patch can’t write into the home, though it lies in a writable folder', async () => {
+  const session = await aSession()
+  const root = dirname(session.home)
+  const add = (path: string) =>
+    callTool(
+      session,
+      'apply_patch',
+      { patch: patchOf(`*** Add File: ${path}\n+x`) },
+      { cwd: root, approvalPolicy: 'never' },
+    )
+
+  expect(await add(join(root, 'beside'))).toContain('was applied')
+  expect(await add(join(session.home, 'planted'))).toContain('Not done')
+  expect(existsSync(join(session.home, 'planted'))).toBe(false)
 })
 
 test('the example that the model is shown is a patch that works', async () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gatedRequests, pushes } from '../../common/bridge/index.ts'
 import { walkInside } from '../../lib/walk-inside.ts'
+import { type SwitchSteps, switchSteps } from '../../main/account/switching/switch-steps.ts'
 import { type WorkKind, workLabels } from '../../main/core/lifecycle/running-work.ts'
 import { shutdownOrder } from '../../main/core/lifecycle/shutdown-order.ts'
 import { anInstalledDesktop } from '../../main/startup/start-desktop.fixture.ts'
@@ -13,7 +14,12 @@ import { startupOrder } from '../../main/startup/startup-order.ts'
 export async function findMissing() {
   const folder = await mkdtemp(join(tmpdir(), 'virelo-'))
   const core = await anInstalledDesktop(folder)
-  await startup.run(core, () => false)
+  let enrolled: SwitchSteps | undefined
+  // What the list makes is handed only to its steps, so one more is put at its end.
+  const watched = startup.step('account-restore', ({ accountSwitch }) => {
+    enrolled = accountSwitch.steps
+  })
+  await watched.run(core, () => false)
   await core.shutdown.shutdownServices()
   await rm(folder, { recursive: true, force: true })
 
@@ -23,6 +29,7 @@ export async function findMissing() {
     gaps('Channels', Object.keys(gatedRequests), channel => !unhandled.includes(channel)),
     gaps('Start-up steps', startupOrder, step => startup.names.includes(step)),
     gaps('Shutdown steps', shutdownOrder, step => core.shutdown.has(step)),
+    gaps('Account-switch steps', switchSteps, step => enrolled?.has(step) === true),
     // A push enrols nowhere: it is sent by a call or by a row of the push table.
     gaps('Pushes', Object.keys(pushes), channel => new RegExp(`push\\(\\s*'${channel}'|'${channel}':`).test(source)),
     gaps('Quit labels', Object.keys(workLabels) as WorkKind[], kind => core.runningWork.has(kind)),

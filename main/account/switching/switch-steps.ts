@@ -2,32 +2,35 @@ import { classifyErrorCode } from '../../../common/errors/index.ts'
 import { logEvent } from '../../core/index.ts'
 
 /** What a service may have to do when the account changes. `AccountSwitch` knows when. */
-export type SwitchStep =
-  | 'pause-remote-host'
-  | 'resume-remote-host'
-  | 'pause-plan-scheduler'
-  | 'resume-plan-scheduler'
-  | 'reset-file-drag'
-  | 'clear-browser-data'
-  | 'close-local-preview'
-  | 'close-research-browser'
-  | 'close-conversation-views'
-  | 'close-collaboration-images'
-  | 'close-avatars'
-  | 'stop-sandbox-tool'
-  | 'stop-sandbox-jobs'
-  | 'flush-research-groups'
-  | 'flush-drafts'
-  | 'close-sessions'
-  | 'close-single-task'
-  | 'stop-runtime-check'
-  | 'pause-cloud-transfers'
-  | 'clear-cloud-cache'
-  | 'reset-settings'
-  | 'flush-diagnostics'
-  | 'reconcile-sandbox-jobs'
-  | 'refresh-notices'
-  | 'wake-diagnostics'
+export const switchSteps = [
+  'pause-remote-host',
+  'resume-remote-host',
+  'pause-plan-scheduler',
+  'resume-plan-scheduler',
+  'reset-file-drag',
+  'clear-browser-data',
+  'close-local-preview',
+  'close-research-browser',
+  'close-conversation-views',
+  'close-collaboration-images',
+  'close-avatars',
+  'stop-sandbox-tool',
+  'stop-sandbox-jobs',
+  'flush-research-groups',
+  'flush-drafts',
+  'close-sessions',
+  'close-single-task',
+  'stop-runtime-check',
+  'pause-cloud-transfers',
+  'clear-cloud-cache',
+  'reset-settings',
+  'flush-diagnostics',
+  'reconcile-sandbox-jobs',
+  'refresh-notices',
+  'wake-diagnostics',
+] as const
+
+export type SwitchStep = (typeof switchSteps)[number]
 
 export interface SwitchStepContext {
   /** Of the account that is being left, when somebody was signed in. */
@@ -44,6 +47,10 @@ export class SwitchSteps {
 
   enrol(step: SwitchStep, action: Action): void {
     this.actions.set(step, [...(this.actions.get(step) ?? []), action])
+  }
+
+  has(step: SwitchStep): boolean {
+    return this.actions.has(step)
   }
 
   /** One after the other, up to the first that fails. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { type GatedChannel, gatedRequests } from '../../../common/bridge/index.ts'
+import type { Edition } from '../../../common/build.ts'
 import { toDesktopError } from '../../../common/errors/index.ts'
 import { checkChannelOpen, type GateConditions } from './gate-rules.ts'
 
@@ -14,14 +15,38 @@ function refusal(channel: GatedChannel, conditions: Partial<GateConditions>): st
   }
 }
 
-test.each<[Partial<GateConditions>, number]>([
-  [{}, 114],
-  [{ edition: 'enterprise' }, 114 - 38],
-  [{ localStoragePreparing: true }, 7],
-  [{ restoringAccount: true }, 13],
-  [{ releaseBlocked: true }, 21],
-])('under %j, %i channels are open', (conditions, count) => {
-  expect(channels.filter(channel => !refusal(channel, conditions))).toHaveLength(count)
+const named = (names: string) => new Set(names.split(/\s+/).map(name => `vrd:${name}`))
+
+test('the standard edition refuses nothing, and the enterprise edition what needs the maker’s services', () => {
+  const refusedBy = (edition: Edition) => new Set(channels.filter(channel => refusal(channel, { edition })))
+  expect(refusedBy('standard')).toEqual(new Set())
+  expect(refusedBy('enterprise')).toEqual(
+    named(`login logout register password-recovery recover-account
+      registration-code registration-agreements registration-document
+      business-request business-sync share answer-feedback device research-directory
+      check-updates select-update-channel install-update open-download-page
+      avatar-library avatar-read avatar-subscribe library-list library-preview
+      cloud-transfer cloud-transfer-tasks cloud-drop cloud-preview cloud-plan-migration
+      collaboration-view collaboration-query collaboration-draft collaboration-send
+      collaboration-image collaboration-images-warm
+      sandbox-query sandbox-submit sandbox-cancel sandbox-preview`),
+  )
+})
+
+const alwaysOpen =
+  'snapshot desktop-presence window-preferences notice-state check-updates open-download-page diagnostic-status'
+const waysOut = `${alwaysOpen} diagnostic-export install-update recover-account notice-refresh notice-event`
+
+test.each<[Partial<GateConditions>, string]>([
+  [{ localStoragePreparing: true }, alwaysOpen],
+  [{ restoringAccount: true }, `${waysOut} runtime-check`],
+  [
+    { releaseBlocked: true },
+    `${waysOut} diagnostic-create login logout register password-recovery avatar-library
+      registration-code registration-agreements registration-document`,
+  ],
+])('under %j, only the named channels are open', (conditions, open) => {
+  expect(new Set(channels.filter(channel => !refusal(channel, conditions)))).toEqual(named(open))
 })
 
 test.each<[GatedChannel, Partial<GateConditions>, string | undefined]>([
