@@ -20,7 +20,7 @@ export const loaders = {
 export function listChanges(since) {
   const git = (...args) => execFileSync('git', args, { encoding: 'utf8' }).split('\0').filter(Boolean)
   return [
-    ...git('diff', '-z', '--name-only', '--no-renames', '--merge-base', since),
+    ...git('diff', '-z', '--name-only', '--no-renames', '--merge-base', since, '--'),
     ...git('ls-files', '-z', '--others', '--exclude-standard'),
   ]
 }

@@ -92,6 +92,8 @@ test('after a failed start not even a page that is up is asked', async () => {
 
 test('a start that fails while a quit waits for the page ends all the same', async () => {
   const desktop = await aDesktop()
+  // The fake shell's exit leaves the page standing, and with it the question that waits for it.
+  onTestFinished(() => desktop.mainWindow.events.emit('page-left'))
 
   await runApplication(desktop, async () => {
     await startDesktop(desktop)

@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import {
   anAccount,
@@ -114,7 +114,8 @@ describe('checking the session', () => {
   })
 
   test('a key that isn’t derived from the phone number never names a folder', async () => {
-    const { signInDesk, store } = anAccount()
+    const { account, signInDesk, store } = anAccount()
+    onTestFinished(() => account.cancelRestore())
     store.accountNamespace = async () => '../elsewhere'
     expect(await failureOf(signInDesk.login(anna))).toBe('INVALID_SERVICE 本地账号目录不符合约定。')
   })
