@@ -37,12 +37,7 @@ test('a patch can’t write into the home, though it lies in a writable folder',
   const session = await aSession()
   const root = dirname(session.home)
   const add = (path: string) =>
-    callTool(
-      session,
-      'apply_patch',
-      { patch: patchOf(`*** Add File: ${path}\n+x`) },
-      { cwd: root, approvalPolicy: 'never' },
-    )
+    callTool(session, 'apply_patch', { patch: patchOf(`*** Add File: ${path}\n+x`) }, { approvalPolicy: 'never' })
 
   expect(await add(join(root, 'beside'))).toContain('was applied')
   expect(await add(join(session.home, 'planted'))).toContain('Not done')
