@@ -86,6 +86,24 @@ test('Enter on the consent that was just given signs in, and doesn’t take it b
   await alertSaying(page, '密码不正确。')
 })
 
+test('a message moves neither the card’s fields nor its button', async () => {
+  const page = await openWindow(aDesktop())
+  const places = () => Promise.all([page.getByLabel('手机号').boundingBox(), button(page, '登录').boundingBox()])
+  const before = await places()
+  await button(page, '登录').click()
+  await page.getByRole('alert').waitFor()
+  expect(await places()).toEqual(before)
+})
+
+test('a code that is pasted with blanks around it keeps all its digits', async () => {
+  const page = await openWindow(aDesktop())
+  await page.getByRole('button', { name: '忘记密码' }).click()
+  await page.getByLabel('短信验证码').focus()
+  await page.keyboard.insertText('  123456 ')
+  await page.keyboard.type('7')
+  expect(await page.getByLabel('短信验证码').inputValue()).toBe('123456')
+})
+
 test('the own picture is read on a machine without a network, but not while a lost one is missed', async () => {
   const fake = aDesktop(restoring).refuse('vrd:avatar-read', 'SESSION_CHANGED', '')
   const page = await openWindow(fake)

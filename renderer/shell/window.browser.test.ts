@@ -246,6 +246,29 @@ describe('the configuration', () => {
     expect(await page.getByRole('alert').count()).toBe(0)
   })
 
+  test('shows no value after a failed read, and the stored ones after a retry', async () => {
+    const { fake, page } = await aWindow()
+    fake.settings = aSettingsResult(1, { defaultExecutionPermission: 'full_control' })
+    fake.disconnect('vrd:app-settings').push('vrd:desktop-navigate', 'settings')
+    await page.getByRole('alert').getByText('无法读取设置，请重试。').waitFor()
+    expect(await page.locator('.vrd-settings-fields :is(button, input)').count()).toBe(0)
+
+    fake.keepSettings()
+    await button(page, '重试').click()
+    await page.getByRole('button', { name: '完全控制', pressed: true }).waitFor()
+  })
+
+  test('scrolls under the wheel, and leaves the number below it alone', async () => {
+    const { page, patches } = await aConfiguration()
+    const field = page.getByRole('spinbutton', { name: '等待时长秒数' })
+    const scrolled = () => page.locator('.vrd-page').evaluate(sheet => sheet.scrollTop)
+    await field.click({ position: { x: 8, y: 8 } })
+    const before = await scrolled()
+    await page.mouse.wheel(0, -120)
+    await expect.poll(scrolled).toBeLessThan(before)
+    expect([await field.inputValue(), patches()]).toEqual(['60', []])
+  })
+
   test('shows the stored number again when a conflict has dropped the typed one', async () => {
     const { fake, page, patches } = await aConfiguration()
     const field = page.getByRole('spinbutton', { name: '等待时长秒数' })

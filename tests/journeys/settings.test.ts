@@ -77,6 +77,19 @@ test('a change made on settings that were just changed elsewhere is dropped, and
   await settled(journey, 'switch', '显示思考过程')
 })
 
+test('a save outlasts the form that was left at once, and the next form shows it', async () => {
+  const journey = await aConfiguration()
+  await settled(journey, 'switch', '显示思考过程', false)
+  // In one go, so that the form has gone before the result arrives.
+  await journey.control('switch', '显示思考过程').evaluate((toggle: HTMLElement) => {
+    toggle.click()
+    document.querySelector<HTMLElement>('[aria-label=设置导航] button')?.click()
+  })
+  await journey.control('heading', '个人档案').waitFor()
+  await journey.control('button', '配置').click()
+  await settled(journey, 'switch', '显示思考过程')
+})
+
 test('the open-source notices can be read', async () => {
   const journey = await aConfiguration()
   await journey.control('button', '查看声明').click()

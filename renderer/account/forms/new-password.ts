@@ -9,6 +9,11 @@ export interface NewPassword {
 
 export const emptyNewPassword: NewPassword = { code: '', password: '', confirmation: '' }
 
+/** In place of the field's `maxLength`, which would count the blanks before a pasted code and cut its last digits. */
+export function cutCode(text: string): string {
+  return text.trim().slice(0, 6)
+}
+
 export function newPasswordProblem({ code, password, confirmation }: NewPassword): string | undefined {
   if (!smsCodePattern.test(code.trim())) return '请输入六位短信验证码。'
   if (!newPasswordPattern.test(password)) return '密码至少 8 位，不能包含空格。'

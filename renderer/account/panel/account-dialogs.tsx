@@ -50,7 +50,6 @@ export function PasswordDialog({ store, locked, phone }: DialogProps & { phone: 
       <Field label="短信验证码" help={codeHint && <span role="status">{codeHint}</span>}>
         {control => (
           <CodeInput
-            maxLength={6}
             autoFocus
             sendLabel={codeButtonLabel(running === 'sms', secondsLeft)}
             canSend={!locked && secondsLeft === 0}

@@ -13,7 +13,7 @@ import {
 import { type AvatarChoice, saveAvatarChoice } from '../avatar/save-avatar-choice.ts'
 import { CodeCooldown, defaultCooldownSeconds } from '../forms/code-cooldown.ts'
 import { failureText } from '../forms/failure-text.ts'
-import { emptyNewPassword, type NewPassword, newPasswordProblem } from '../forms/new-password.ts'
+import { cutCode, emptyNewPassword, type NewPassword, newPasswordProblem } from '../forms/new-password.ts'
 
 const noticeShownMs = 4500
 const longestNickname = 20
@@ -57,7 +57,7 @@ export class AccountPanelStore extends Store<AccountPanelState> {
   }
 
   edit(fields: Partial<AccountFields>): void {
-    this.set({ ...fields, code: (fields.code ?? this.state.code).replace(/\D/g, '') })
+    this.set({ ...fields, code: cutCode((fields.code ?? this.state.code).replace(/\D/g, '')) })
   }
 
   async saveNickname(): Promise<void> {

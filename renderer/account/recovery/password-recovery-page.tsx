@@ -35,18 +35,17 @@ export function PasswordRecoveryPage({ onLogin }: { onLogin: () => void }) {
         <h2>{done ? '密码已更新' : '找回密码'}</h2>
         <small>{done ? '使用新密码，继续你的科研工作。' : '输入手机号，获取验证码以重置密码。'}</small>
       </header>
+      {!done && <RecoveryForm store={store} />}
       {error && <Notice role="alert">{error}</Notice>}
       {message && (
         <Notice tone="success" icon="CircleCheck">
           {message}
         </Notice>
       )}
-      {done ? (
+      {done && (
         <Button variant="primary" autoFocus onClick={onLogin}>
           返回登录
         </Button>
-      ) : (
-        <RecoveryForm store={store} />
       )}
     </Entrance>
   )
@@ -81,7 +80,6 @@ function RecoveryForm({ store }: { store: PasswordRecoveryStore }) {
       <Field label="短信验证码">
         {control => (
           <CodeInput
-            maxLength={6}
             sendLabel={codeButtonLabel(running === 'sms', secondsLeft)}
             canSend={secondsLeft === 0}
             onSend={() => store.request('sms')}

@@ -2,7 +2,7 @@ import { mainlandPhonePattern, type PasswordRecoveryRequest } from '../../../com
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import { CodeCooldown, defaultCooldownSeconds } from '../forms/code-cooldown.ts'
-import { emptyNewPassword, type NewPassword, newPasswordProblem } from '../forms/new-password.ts'
+import { cutCode, emptyNewPassword, type NewPassword, newPasswordProblem } from '../forms/new-password.ts'
 
 export interface RecoveryFields extends NewPassword {
   phone: string
@@ -27,7 +27,7 @@ export class PasswordRecoveryStore extends Store<PasswordRecoveryState> {
   }
 
   edit(fields: Partial<RecoveryFields>): void {
-    this.set(fields)
+    this.set({ ...fields, code: cutCode(fields.code ?? this.state.code) })
   }
 
   async request(action: RecoveryAction): Promise<void> {

@@ -36,10 +36,11 @@ export function SignInCard() {
       <AccountForm aria-label={title} busy={busy} onSubmit={() => store.submit()}>
         {showsForm && <SignInFields store={store} />}
         {showsForm && <AgreementConsent store={store} />}
-        <SignInStatusBox store={store} />
         <Button type="submit" variant="primary" loading={busy} disabled={avatarChoice !== undefined}>
           {translate(busy ? 'pleaseWait' : registering ? 'registerNow' : 'login')}
         </Button>
+        {/* Below the button, which would else move away from under the pointer. */}
+        <SignInStatusBox store={store} />
         {showsForm && (
           <Button variant="ghost" className="vrd-sign-in-mode" disabled={busy} onClick={() => store.switchMode()}>
             {translate(registering ? 'goLogin' : 'goRegister')}

@@ -9,11 +9,11 @@ import {
   windowNavigation,
 } from '../../base/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
-import { PasswordRecoveryPage, prefetchPagesWhenIdle, SignInCard } from '../later-pages.ts'
 import { MainLayout } from './main-layout.tsx'
 import { followNavigationRequests } from './navigation-requests.ts'
-import { isWorkspaceAvailable, needsSignIn, pageOf } from './pages.ts'
+import { isWorkspaceAvailable, needsSignIn, pageOf, pages, prefetchPagesWhenIdle } from './pages.ts'
 import { RootStore } from './root-store.ts'
+import { RoutedPage } from './routed-page.tsx'
 import { interceptWebLinks } from './web-links.ts'
 
 /** Follows the account and the route to the screen that they call for. */
@@ -51,23 +51,17 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
     void askDesktop(() => window.desktop.desktopConversation({ revision, conversation: null }))
   }, [page, status, revision])
 
-  if (page === 'reset-password') {
+  const shown = mustSignIn ? 'login' : page
+  if (pages[shown].header === 'none') {
     return (
       <main className="vrd-entry-screen">
-        <PasswordRecoveryPage onLogin={() => navigate('/login', { replace: true })} />
-      </main>
-    )
-  }
-  if (page === 'login' || mustSignIn) {
-    return (
-      <main className="vrd-entry-screen">
-        {isWorkspaceAvailable(account) && (
+        {shown === 'login' && isWorkspaceAvailable(account) && (
           <Button variant="ghost" className="vrd-entry-return" onClick={() => navigate('/workspace')}>
             <Icon name="ArrowLeft" />
             返回工作台
           </Button>
         )}
-        <SignInCard />
+        <RoutedPage root={root} snapshot={snapshot} page={shown} />
       </main>
     )
   }

@@ -1,20 +1,7 @@
-import { Brain, Cpu } from 'lucide-react'
 import type { AccountState } from '../../../common/account/index.ts'
 import { useGuardedNavigate } from '../../base/index.ts'
-import { Button, EmptyState, type IconSource } from '../../ui/index.ts'
-import { type AppPage, isOpenTo, pageTitle } from './pages.ts'
-
-const icons = new Map<AppPage, IconSource>([
-  ['workspace', Brain],
-  ['library', 'FolderOpen'],
-  ['sandbox', Cpu],
-  ['plans', 'CalendarCheck'],
-  ['billing', 'CreditCard'],
-  ['updates', 'RefreshCw'],
-])
-
-/** Asked about any other page, the desktop only answers that the question is invalid. */
-const pagesWithStatus = ['workspace', 'library', 'literature', 'collaboration', 'sandbox']
+import { Button, EmptyState } from '../../ui/index.ts'
+import { type AppPage, isOpenTo, pages } from './pages.ts'
 
 interface FeaturePlaceholderProps {
   page: AppPage
@@ -25,16 +12,17 @@ interface FeaturePlaceholderProps {
 /** Stands where this account, or this version, has no page to show. */
 export function FeaturePlaceholder({ page, account, onAskStatus }: FeaturePlaceholderProps) {
   const navigate = useGuardedNavigate()
+  const { title, icon, hasStatus } = pages[page]
   const isOpen = isOpenTo(page, account)
   return (
-    <EmptyState icon={icons.get(page) ?? 'Users'} heading={isOpen ? '此模块正在接入' : `登录后使用${pageTitle(page)}`}>
+    <EmptyState icon={icon} heading={isOpen ? '此模块正在接入' : `登录后使用${title}`}>
       <p>
         {isOpen
           ? '本次先迁移 VL 布局与登录，后续接入完整任务和共享页面。'
           : '页面可以直接进入；使用本地工作区、研究和共享功能需要登录。'}
       </p>
       {page === 'legal' && <p>法律文件和密码重置暂请在VL develop 网页端查看与操作。</p>}
-      {account.status === 'signed-in' && pagesWithStatus.includes(page) && (
+      {account.status === 'signed-in' && hasStatus && (
         <Button variant="primary" onClick={onAskStatus}>
           查看接入状态
         </Button>

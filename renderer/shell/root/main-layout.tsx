@@ -5,17 +5,12 @@ import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
 import { LocalDataMigrationProgress } from '../notices/local-data-migration-progress.tsx'
 import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
 import { NavigationRail } from '../rail/navigation-rail.tsx'
-import { SettingsNavigation } from '../settings/settings-shell.tsx'
 import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
 import { PageQueryCache } from './page-query-cache.tsx'
-import { hasOwnHeader, isSettingsPage, isWorkspaceAvailable, pageOf, pageTitle } from './pages.ts'
+import { isWorkspaceAvailable, pageOf, pages } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
 
-const railViews = new Map([
-  ['workspace', 'agent'],
-  ['account', 'settings'],
-])
 const updateFoundPhases = ['available', 'downloading', 'ready']
 
 export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
@@ -23,6 +18,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
   const alert = useStore(root, state => state.alert)
   const { pathname } = useLocation()
   const page = pageOf(pathname)
+  const { title, header, Tabs, railView = page } = pages[page]
   const revision = account.revision ?? 0
   const signedIn = account.status === 'signed-in'
 
@@ -33,7 +29,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
     <PageQueryCache revision={revision}>
       <div className="vrd-shell" data-testid="app-shell">
         <NavigationRail
-          activeView={railViews.get(page) ?? page}
+          activeView={railView}
           signedIn={signedIn}
           nickname={account.nickname}
           localOnly={account.localOnly}
@@ -41,11 +37,11 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           updateAvailable={updateFoundPhases.includes(snapshot.update.phase)}
         />
         <main className="vrd-main">
-          {!hasOwnHeader(page) && (
+          {header === 'title' && (
             <header className="vrd-bar">
-              <h1>{pageTitle(page)}</h1>
+              <h1>{title}</h1>
               <span className="vrd-spacer" />
-              {signedIn && isSettingsPage(page) && <SettingsNavigation />}
+              {signedIn && Tabs && <Tabs />}
             </header>
           )}
           {snapshot.localStoragePreparing ? (
@@ -63,7 +59,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
               {alert}
             </ErrorReportNotice>
           )}
-          <RenderErrorBoundary scope="page" title={`${pageTitle(page)}暂时无法显示`} resetKey={pathname}>
+          <RenderErrorBoundary scope="page" title={`${title}暂时无法显示`} resetKey={pathname}>
             <RoutedPage root={root} snapshot={snapshot} page={page} />
           </RenderErrorBoundary>
           <div className="vrd-toasts">

@@ -1,39 +1,94 @@
+import { Brain, Cpu } from 'lucide-react'
+import type { ComponentType } from 'react'
 import type { AccountState } from '../../../common/account/index.ts'
+import type { IconSource } from '../../ui/index.ts'
+import type { PageProps } from '../page-props.ts'
+import { SettingsNavigation } from '../settings/settings-navigation.tsx'
+import { lazyPage } from './lazy-page.tsx'
+import { SandboxPage } from './sandbox-page.tsx'
 
-const appPageTitles = new Map([
-  ['workspace', '智能体'],
-  ['library', '云盘'],
-  ['literature', '文献库'],
-  ['collaboration', '协作'],
-  ['plans', '计划'],
-  ['sandbox', '沙盒'],
-  ['updates', '版本与更新'],
-  ['account', '设置'],
-  ['settings', '设置'],
-  ['billing', '订阅与账单'],
-])
+interface Page {
+  title: string
+  /** Stands on the page's placeholder. */
+  icon: IconSource
+  /** The frame draws a bar with the `title`, the page draws its `own`, or there is `none`, and no rail either. */
+  header: 'title' | 'own' | 'none'
+  /** Stands in the frame's bar, beside the title. */
+  Tabs?: ComponentType
+  /** `workspace` also admits those who work without an account. */
+  access: 'anyone' | 'workspace' | 'account'
+  /** Until a page has a view, a placeholder stands for it. */
+  View?: ComponentType<PageProps> & { prefetch?: () => Promise<unknown> }
+  /** The rail's name for it, where that is another. */
+  railView?: string
+  /** Speaks of restoring the sign-in, where other pages that are closed offer a new one. */
+  awaitsRestore?: true
+  /** The desktop tells this page's status. Of any other it only says that the question is invalid. */
+  hasStatus?: true
+}
 
-const pagesWithOwnHeader = ['home', 'workspace', 'library', 'literature', 'collaboration', 'plans']
-const pagesWithoutAccount = ['login', 'reset-password', 'updates']
-const workspacePages = ['home', 'workspace', 'plans', 'settings', 'account']
+const accountService = { title: '账户服务', icon: 'Users', header: 'title', access: 'account' } satisfies Page
+
+const settings = {
+  title: '设置',
+  icon: 'Settings',
+  header: 'title',
+  Tabs: SettingsNavigation,
+  access: 'workspace',
+  awaitsRestore: true,
+  View: lazyPage(async () => (await import('../settings/settings-shell.tsx')).SettingsShell),
+} satisfies Page
+
+const entryPages = () => import('./entry-pages.tsx')
+
+const table = {
+  home: { ...accountService, header: 'own', access: 'workspace' },
+  workspace: { title: '智能体', icon: Brain, header: 'own', access: 'workspace', railView: 'agent', hasStatus: true },
+  library: { title: '云盘', icon: 'FolderOpen', header: 'own', access: 'account', hasStatus: true },
+  literature: { title: '文献库', icon: 'Users', header: 'own', access: 'account', hasStatus: true },
+  collaboration: { title: '协作', icon: 'Users', header: 'own', access: 'account', hasStatus: true },
+  plans: { title: '计划', icon: 'CalendarCheck', header: 'own', access: 'workspace' },
+  sandbox: { title: '沙盒', icon: Cpu, header: 'title', access: 'account', View: SandboxPage },
+  updates: { title: '版本与更新', icon: 'RefreshCw', header: 'title', access: 'anyone' },
+  billing: { title: '订阅与账单', icon: 'CreditCard', header: 'title', access: 'account', awaitsRestore: true },
+  settings,
+  account: { ...settings, railView: 'settings' },
+  login: {
+    ...accountService,
+    header: 'none',
+    access: 'anyone',
+    View: lazyPage(async () => (await entryPages()).SignInPage),
+  },
+  'reset-password': {
+    ...accountService,
+    header: 'none',
+    access: 'anyone',
+    View: lazyPage(async () => (await entryPages()).ResetPasswordPage),
+  },
+  legal: accountService,
+  /** Every path that names none of the others. */
+  unknown: accountService,
+} satisfies Record<string, Page>
 
 /** The first segment of a route's path. */
-export type AppPage = string
+export type AppPage = keyof typeof table
+
+export const pages: Record<AppPage, Page> = table
 
 export function pageOf(pathname: string): AppPage {
-  return pathname.split('/')[1] || 'workspace'
+  const name = pathname.split('/')[1] || 'workspace'
+  return isAppPage(name) ? name : 'unknown'
 }
 
-export function pageTitle(page: AppPage): string {
-  return appPageTitles.get(page) ?? '账户服务'
+function isAppPage(name: string): name is AppPage {
+  return Object.hasOwn(pages, name)
 }
 
-export function hasOwnHeader(page: AppPage): boolean {
-  return pagesWithOwnHeader.includes(page)
-}
-
-export function isSettingsPage(page: AppPage): boolean {
-  return page === 'settings' || page === 'account'
+export function prefetchPagesWhenIdle(): void {
+  for (const { View } of Object.values(pages)) {
+    // A page that fails here is asked for again when it is opened, and says so then.
+    requestIdleCallback(() => View?.prefetch?.().catch(() => {}))
+  }
 }
 
 export function isWorkspaceAvailable(account: AccountState): boolean {
@@ -41,8 +96,9 @@ export function isWorkspaceAvailable(account: AccountState): boolean {
 }
 
 export function isOpenTo(page: AppPage, account: AccountState): boolean {
-  if (account.status === 'signed-in' || pagesWithoutAccount.includes(page)) return true
-  return isWorkspaceAvailable(account) && workspacePages.includes(page)
+  const { access } = pages[page]
+  if (access === 'anyone') return true
+  return access === 'workspace' ? isWorkspaceAvailable(account) : account.status === 'signed-in'
 }
 
 /** Whether the sign-in takes the page's place. Whoever has a workspace is never sent there. */

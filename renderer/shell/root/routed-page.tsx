@@ -1,40 +1,23 @@
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import { useStore } from '../../base/index.ts'
 import { EmptyState } from '../../ui/index.ts'
-import { SettingsShell } from '../settings/settings-shell.tsx'
 import { FeaturePlaceholder } from './feature-placeholder.tsx'
-import { type AppPage, isOpenTo, isSettingsPage } from './pages.ts'
+import { type AppPage, isOpenTo, pages } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 
 export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot: AppSnapshot; page: AppPage }) {
   const busy = useStore(root, state => state.busy)
-  const { account, version, channel } = snapshot
-  const signedIn = account.status === 'signed-in'
+  const { account } = snapshot
+  const { View, awaitsRestore } = pages[page]
+  const isOpen = isOpenTo(page, account)
 
-  if (!isOpenTo(page, account) && (isSettingsPage(page) || page === 'billing')) {
+  if (isOpen && View) {
+    return <View snapshot={snapshot} busy={busy} runDesktopAction={action => root.runDesktopAction(action)} />
+  }
+  if (!isOpen && awaitsRestore) {
     return (
       <EmptyState icon="UserRound" heading="正在恢复 Virelo 登录">
         <p>可以重试恢复登录，或重新登录 VL 账户。</p>
-      </EmptyState>
-    )
-  }
-  if (isSettingsPage(page)) {
-    return (
-      <SettingsShell
-        revision={account.revision ?? 0}
-        signedIn={signedIn}
-        nickname={account.nickname}
-        version={version}
-        channel={channel}
-        busy={busy}
-        onLogout={clearBrowserData => root.runDesktopAction(() => window.desktop.logout({ clearBrowserData }))}
-      />
-    )
-  }
-  if (page === 'sandbox' && signedIn) {
-    return (
-      <EmptyState icon="FlaskConical" heading="沙盒维护中">
-        <p>Server 2.0 暂不提供沙盒服务。</p>
       </EmptyState>
     )
   }

@@ -1,4 +1,5 @@
-import { type AppSettingsPatch, type AppSettingsRecord, defaultAppSettings } from '../../../common/settings/index.ts'
+import type { ReactNode } from 'react'
+import type { AppSettingsPatch, AppSettingsRecord } from '../../../common/settings/index.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import {
   localPermissionModes,
@@ -7,15 +8,10 @@ import {
   reasoningEfforts,
   systemDefaultModel,
 } from '../../composer/index.ts'
-import { RetryNotice, Section, Segmented, SettingRow, Switch } from '../../ui/index.ts'
-import { AppSettingsStore } from './app-settings-store.ts'
+import { RetryNotice, Section, Segmented, Switch } from '../../ui/index.ts'
+import { AppSettingsStore, shownSettings } from './app-settings-store.ts'
 import { SubagentLimitRow, WaitTimeRow } from './number-rows.tsx'
-
-const beforeReading: AppSettingsRecord = {
-  ...defaultAppSettings(),
-  agentBrowserToolsEnabled: false,
-  hitlWaitMode: 'manual',
-}
+import { Setting, type SettingProps } from './setting.tsx'
 
 const permissionOptions = localPermissionModes.map(({ value, name }) => ({ value, label: name }))
 
@@ -24,31 +20,40 @@ const waitModeOptions = [
   { value: 'manual', label: '完全阻塞等待' },
 ] as const
 
-/** Every control saves at once. */
+/** Every control saves at once. The form only owns the store; each part selects what it draws. */
 export function AppSettingsForm({ revision, busy }: { revision: number; busy: boolean }) {
   const store = useOwnedStore(() => new AppSettingsStore(window.desktop, revision))
-  const { held, saving, failure } = useStore(store)
-  const disabled = busy || !held
-  const form: Form = {
-    settings: held?.settings ?? beforeReading,
-    isRead: held !== undefined,
-    saving,
-    save: patch => store.save(patch),
-  }
-
   return (
     <div>
-      {/* A save takes a moment, and `disabled` would throw the keyboard's focus out of the form each time. */}
-      <fieldset
-        className="vrd-settings-fields"
-        data-unread={held ? undefined : ''}
-        disabled={disabled}
-        aria-disabled={saving || undefined}
-      >
-        <ApplicationSection form={form} />
-        <NotificationSection form={form} />
-        <AgentSection form={form} revision={revision} disabled={disabled} />
-      </fieldset>
+      <Fields store={store} busy={busy}>
+        <ApplicationSection store={store} />
+        <NotificationSection store={store} />
+        <AgentSection store={store} revision={revision} busy={busy} />
+      </Fields>
+      <Outcome store={store} />
+    </div>
+  )
+}
+
+function Fields({ store, busy, children }: { store: AppSettingsStore; busy: boolean; children: ReactNode }) {
+  const { isRead, saving } = useStore(store, ({ held, saving }) => ({ isRead: held !== undefined, saving }))
+  return (
+    // A save takes a moment, and `disabled` would throw the keyboard's focus out of the form each time.
+    <fieldset
+      className="vrd-settings-fields"
+      data-unread={isRead ? undefined : ''}
+      disabled={busy || !isRead}
+      aria-disabled={saving || undefined}
+    >
+      {children}
+    </fieldset>
+  )
+}
+
+function Outcome({ store }: { store: AppSettingsStore }) {
+  const { held, saving, failure } = useStore(store)
+  return (
+    <>
       <p className="vrd-settings-status" role="status">
         {saving ? '正在保存…' : held?.warning}
       </p>
@@ -57,74 +62,62 @@ export function AppSettingsForm({ revision, busy }: { revision: number; busy: bo
           {failure.message}
         </RetryNotice>
       )}
-    </div>
+    </>
   )
-}
-
-interface Form {
-  settings: AppSettingsRecord
-  isRead: boolean
-  saving: boolean
-  save: (patch: AppSettingsPatch) => Promise<void>
 }
 
 type SwitchKey = {
-  [Key in keyof AppSettingsRecord]: AppSettingsRecord[Key] extends boolean ? Key : never
-}[keyof AppSettingsRecord]
+  [Key in keyof AppSettingsPatch]-?: AppSettingsRecord[Key] extends boolean ? Key : never
+}[keyof AppSettingsPatch]
 
-function SwitchRow({ form, name, label, note }: { form: Form; name: SwitchKey; label: string; note?: string }) {
+function SwitchRow(row: Omit<SettingProps<SwitchKey>, 'children'>) {
+  const isRead = useStore(row.store, state => state.held !== undefined)
   return (
-    <SettingRow label={label} note={note}>
-      {/* A new switch for the stored value: the old one would slide there from the default. */}
-      <Switch
-        key={String(form.isRead)}
-        aria-label={label}
-        checked={form.settings[name]}
-        onCheckedChange={on => form.save({ [name]: on })}
-      />
-    </SettingRow>
+    // A new switch for the stored value: the old one would slide there from the default.
+    <Setting key={String(isRead)} {...row}>
+      {(on, save) => <Switch aria-label={row.label} checked={on} onCheckedChange={save} />}
+    </Setting>
   )
 }
 
-function ApplicationSection({ form }: { form: Form }) {
+function ApplicationSection({ store }: { store: AppSettingsStore }) {
   return (
     <Section heading="应用设置">
-      <SwitchRow form={form} name="webSearchEnabled" label="允许智能体联网搜索" />
-      <SwitchRow form={form} name="agentBrowserToolsEnabled" label="允许智能体操作网页" />
-      <SettingRow
+      <SwitchRow store={store} name="webSearchEnabled" label="允许智能体联网搜索" />
+      <SwitchRow store={store} name="agentBrowserToolsEnabled" label="允许智能体操作网页" />
+      <Setting
+        store={store}
+        name="defaultExecutionPermission"
         label="默认执行权限"
         note="仅影响新会话。完全控制额外免除网页操作逐次确认；登录验证、用户询问与 VL 沙盒授权仍需处理。"
       >
-        <Segmented
-          aria-label="默认执行权限"
-          options={permissionOptions}
-          value={form.settings.defaultExecutionPermission}
-          onChange={defaultExecutionPermission => form.save({ defaultExecutionPermission })}
-        />
-      </SettingRow>
-      <SwitchRow form={form} name="showReasoning" label="显示思考过程" />
-      <SwitchRow form={form} name="showContextUsage" label="显示上下文圆环" />
+        {(value, save) => (
+          <Segmented aria-label="默认执行权限" options={permissionOptions} value={value} onChange={save} />
+        )}
+      </Setting>
+      <SwitchRow store={store} name="showReasoning" label="显示思考过程" />
+      <SwitchRow store={store} name="showContextUsage" label="显示上下文圆环" />
     </Section>
   )
 }
 
-function NotificationSection({ form }: { form: Form }) {
+function NotificationSection({ store }: { store: AppSettingsStore }) {
   return (
     <Section heading="消息通知">
       <SwitchRow
-        form={form}
+        store={store}
         name="messageNotificationsEnabled"
         label="协作消息提醒"
         note="收到私聊或群聊消息时提醒。关闭后，消息仍会同步并显示未读数。"
       />
       <SwitchRow
-        form={form}
+        store={store}
         name="taskNotificationsEnabled"
         label="任务提醒"
         note="任务完成、执行异常或需要你处理时发送系统通知。任务列表和状态标记始终保留。"
       />
       <SwitchRow
-        form={form}
+        store={store}
         name="notificationSoundEnabled"
         label="通知声音"
         note="仅控制当前账号在这台电脑上的提醒。系统通知还需在操作系统设置中允许。"
@@ -133,56 +126,52 @@ function NotificationSection({ form }: { form: Form }) {
   )
 }
 
-function AgentSection({ form, revision, disabled }: { form: Form; revision: number; disabled: boolean }) {
-  const { settings, saving, save } = form
+function AgentSection({ store, revision, busy }: { store: AppSettingsStore; revision: number; busy: boolean }) {
+  const isRead = useStore(store, state => state.held !== undefined)
+  const isTimed = useStore(store, state => shownSettings(state)?.hitlWaitMode === 'timed')
   return (
     <Section heading="智能体">
-      <SettingRow
+      <Setting
+        store={store}
+        name="defaultModel"
         label="新会话默认模型"
         note="用于当前账号在这台电脑上新建的会话。已有会话保留原模型，也可在会话中单独选择。"
       >
-        <ModelMenu
-          defaultOption
-          scopeKey={String(revision)}
-          disabled={disabled}
-          value={settings.defaultModel ?? undefined}
-          onChange={id => save({ defaultModel: id === systemDefaultModel ? null : id })}
-        />
-      </SettingRow>
-      <SettingRow
+        {(value, save) => (
+          <ModelMenu
+            defaultOption
+            scopeKey={String(revision)}
+            disabled={busy || !isRead}
+            value={value ?? undefined}
+            onChange={id => save(id === systemDefaultModel ? null : id)}
+          />
+        )}
+      </Setting>
+      <Setting
+        store={store}
+        name="defaultAgentEffort"
         label="默认思考模式"
         note="低：更快响应；中：平衡深度与速度；高：适合复杂任务。新会话使用此模式，也可在会话内单独调整。"
       >
-        <Segmented
-          aria-label="默认思考模式"
-          options={reasoningEfforts}
-          value={normalizeReasoningEffort(settings.defaultAgentEffort)}
-          onChange={defaultAgentEffort => save({ defaultAgentEffort })}
-        />
-      </SettingRow>
-      <SubagentLimitRow
-        stored={settings.maxConcurrentSubagents}
-        saving={saving}
-        onSave={maxConcurrentSubagents => save({ maxConcurrentSubagents })}
-      />
-      <SettingRow
+        {(value, save) => (
+          <Segmented
+            aria-label="默认思考模式"
+            options={reasoningEfforts}
+            value={normalizeReasoningEffort(value)}
+            onChange={save}
+          />
+        )}
+      </Setting>
+      <SubagentLimitRow store={store} />
+      <Setting
+        store={store}
+        name="hitlWaitMode"
         label="智能体提问"
         note="倒计时从提问发起时开始，切换页面或滚动卡片不会暂停。点击选项、切换题目或编辑回答后转为手动等待；完全阻塞模式一直等待你的答复。"
       >
-        <Segmented
-          aria-label="智能体提问"
-          options={waitModeOptions}
-          value={settings.hitlWaitMode}
-          onChange={hitlWaitMode => save({ hitlWaitMode })}
-        />
-      </SettingRow>
-      {settings.hitlWaitMode === 'timed' && (
-        <WaitTimeRow
-          stored={settings.hitlTimeoutSeconds}
-          saving={saving}
-          onSave={hitlTimeoutSeconds => save({ hitlTimeoutSeconds })}
-        />
-      )}
+        {(value, save) => <Segmented aria-label="智能体提问" options={waitModeOptions} value={value} onChange={save} />}
+      </Setting>
+      {isTimed && <WaitTimeRow store={store} />}
     </Section>
   )
 }

@@ -1,5 +1,10 @@
 import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
-import type { AppSettingsPatch, AppSettingsResult } from '../../../common/settings/index.ts'
+import {
+  type AppSettingsPatch,
+  type AppSettingsRecord,
+  type AppSettingsResult,
+  defaultAppSettings,
+} from '../../../common/settings/index.ts'
 import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
 interface AppSettingsState {
@@ -7,6 +12,17 @@ interface AppSettingsState {
   saving: boolean
   /** With the change to send again, unless reading again is the remedy. */
   failure?: { message: string; patch?: AppSettingsPatch }
+}
+
+const beforeReading: AppSettingsRecord = {
+  ...defaultAppSettings(),
+  agentBrowserToolsEnabled: false,
+  hitlWaitMode: 'manual',
+}
+
+/** None after a failed read: the defaults would pass for what is stored. */
+export function shownSettings({ held, failure }: AppSettingsState): AppSettingsRecord | undefined {
+  return held?.settings ?? (failure ? undefined : beforeReading)
 }
 
 /** The settings of one account revision. Each save names the state it was made on, so none overwrites another's. */

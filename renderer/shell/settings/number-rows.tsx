@@ -1,16 +1,13 @@
 import { type ComponentProps, useState } from 'react'
 import { hitlTimeoutLimits, isHitlTimeout, isSubagentLimit, subagentLimits } from '../../../common/settings/index.ts'
+import { useStore } from '../../base/index.ts'
 import { Input, isEnter, SettingRow } from '../../ui/index.ts'
+import { type AppSettingsStore, shownSettings } from './app-settings-store.ts'
+import { Setting } from './setting.tsx'
 
-interface NumberRowProps {
-  stored: number
-  saving: boolean
-  onSave: (value: number) => Promise<void>
-}
-
-export function SubagentLimitRow({ stored, saving, onSave }: NumberRowProps) {
+export function SubagentLimitRow({ store }: { store: AppSettingsStore }) {
   const label = '最多同时运行的子智能体数量'
-  const { text, refused, setDraft, save } = useDraft({ stored, saving, onSave })
+  const { text, refused, saving, setDraft, save } = useDraft(store, 'maxConcurrentSubagents')
 
   function commit() {
     const limit = Number(text)
@@ -19,27 +16,31 @@ export function SubagentLimitRow({ stored, saving, onSave }: NumberRowProps) {
   }
 
   return (
-    <SettingRow
+    <Setting
+      store={store}
+      name="maxConcurrentSubagents"
       label={label}
       note="主智能体将按任务需要调用子智能体。默认最多同时运行 10 个，可设置为 1–20 个，对新建对话生效。"
       error={refused && '子智能体数量必须为 1–20 的整数。'}
     >
-      <NumberField
-        aria-label={label}
-        aria-invalid={refused}
-        min={subagentLimits.min}
-        max={subagentLimits.max}
-        readOnly={saving}
-        value={text}
-        onChange={event => setDraft({ text: event.target.value, refused: false })}
-        onBlur={commit}
-      />
-    </SettingRow>
+      {() => (
+        <NumberField
+          aria-label={label}
+          aria-invalid={refused}
+          min={subagentLimits.min}
+          max={subagentLimits.max}
+          readOnly={saving}
+          value={text}
+          onChange={event => setDraft({ text: event.target.value, refused: false })}
+          onBlur={commit}
+        />
+      )}
+    </Setting>
   )
 }
 
-export function WaitTimeRow({ stored, saving, onSave }: NumberRowProps) {
-  const { text, refused, setDraft, save } = useDraft({ stored, saving, onSave })
+export function WaitTimeRow({ store }: { store: AppSettingsStore }) {
+  const { stored, text, refused, saving, setDraft, save } = useDraft(store, 'hitlTimeoutSeconds')
   const typed = Number(text)
   const seconds = isHitlTimeout(typed) ? typed : stored
 
@@ -81,7 +82,8 @@ function NumberField(attributes: ComponentProps<'input'>) {
 }
 
 /** What was typed, until the stored value changes or its save has ended: a number that was dropped must not stay. */
-function useDraft({ stored, saving, onSave }: NumberRowProps) {
+function useDraft(store: AppSettingsStore, name: 'maxConcurrentSubagents' | 'hitlTimeoutSeconds') {
+  const { stored, saving } = useStore(store, state => ({ stored: shownSettings(state)?.[name], saving: state.saving }))
   const [draft, setDraft] = useState<{ text: string; refused: boolean }>()
   const [filledFrom, setFilledFrom] = useState(stored)
   if (filledFrom !== stored) {
@@ -91,9 +93,9 @@ function useDraft({ stored, saving, onSave }: NumberRowProps) {
 
   async function save(value: number) {
     if (saving) return
-    if (value !== stored) await onSave(value)
+    if (value !== stored) await store.save({ [name]: value })
     setDraft(newest => (newest === draft ? undefined : newest))
   }
 
-  return { text: String(stored), refused: false, ...draft, setDraft, save }
+  return { stored, saving, text: String(stored), refused: false, ...draft, setDraft, save }
 }

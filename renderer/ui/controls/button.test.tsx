@@ -13,6 +13,7 @@ test.each([
   ['vrd-notice-close', 'ghost'],
   ['nonprimary', 'ghost'],
 ])('the classes "%s" make a %s button', (className, variant) => {
+  // @ts-expect-error: our own callers have to name the variant.
   expect(renderToStaticMarkup(<Button className={className} />)).toContain(`data-variant="${variant}"`)
 })
 

@@ -9,6 +9,9 @@ export interface ButtonProps extends ComponentProps<'button'> {
   loading?: boolean
 }
 
+/** Class names can say the variant too, and would do so by accident: a caller that has some names it. */
+type NamedVariant = { variant: ButtonVariant } | { className?: undefined }
+
 export function Button({
   variant,
   size = 'md',
@@ -17,7 +20,7 @@ export function Button({
   className = '',
   children,
   ...attributes
-}: ButtonProps) {
+}: ButtonProps & NamedVariant) {
   return (
     <button
       type="button"
@@ -41,9 +44,9 @@ interface IconButtonProps extends ButtonProps {
   iconSize?: number
 }
 
-export function IconButton({ label, icon, iconSize, children, ...attributes }: IconButtonProps) {
+export function IconButton({ variant = 'ghost', label, icon, iconSize, children, ...attributes }: IconButtonProps) {
   return (
-    <Button variant="ghost" size="icon" aria-label={label} title={label} {...attributes}>
+    <Button variant={variant} size="icon" aria-label={label} title={label} {...attributes}>
       {icon ? <Icon name={icon} size={iconSize} /> : children}
     </Button>
   )

@@ -1,5 +1,5 @@
 import { EyeOff } from 'lucide-react'
-import { type ComponentProps, useState } from 'react'
+import { type ComponentProps, useState, type WheelEvent } from 'react'
 import { Icon } from '../display/icon.tsx'
 import { useSharedRef } from '../use-shared-ref.ts'
 import { CloseButton, IconButton } from './button.tsx'
@@ -9,8 +9,14 @@ interface InputProps extends ComponentProps<'input'> {
   variant?: 'default' | 'embedded'
 }
 
-export function Input({ variant = 'default', ...attributes }: InputProps) {
-  return <input data-slot="input" data-variant={variant} {...attributes} />
+export function Input({ variant = 'default', onWheel, ...attributes }: InputProps) {
+  // The wheel steps a number field that has the focus, while the user only means to scroll the page.
+  function leaveNumberField(event: WheelEvent<HTMLInputElement>) {
+    onWheel?.(event)
+    if (attributes.type === 'number') event.currentTarget.blur()
+  }
+
+  return <input data-slot="input" data-variant={variant} onWheel={leaveNumberField} {...attributes} />
 }
 
 export function Textarea(attributes: ComponentProps<'textarea'>) {

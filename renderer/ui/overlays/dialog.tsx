@@ -89,11 +89,11 @@ export function DialogDescription(attributes: ComponentProps<'p'>) {
 }
 
 /** Closes the dialog after its own `onClick`, unless that prevents the default. */
-export function AlertDialogCancel({ onClick, ...props }: ButtonProps) {
+export function AlertDialogCancel({ variant = 'secondary', onClick, ...props }: ButtonProps) {
   const { requestClose } = use(OpenDialog)
   return (
     <Button
-      variant="secondary"
+      variant={variant}
       onClick={event => {
         onClick?.(event)
         if (!event.defaultPrevented) requestClose()

@@ -1,0 +1,11 @@
+import type { AppSnapshot } from '../../common/app-snapshot.ts'
+import type { BridgeResult } from '../../common/bridge/index.ts'
+
+/** What the root hands to every page. */
+export interface PageProps {
+  snapshot: AppSnapshot
+  /** An action of the root runs, such as signing out. */
+  busy: boolean
+  /** Asks the leave guards first, and shows a failure above the page. */
+  runDesktopAction: (action: () => Promise<BridgeResult<unknown>>) => Promise<void>
+}
