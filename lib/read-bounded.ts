@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { open } from 'node:fs/promises'
+import { type FileHandle, open } from 'node:fs/promises'
 
 export class TooLargeError extends Error {
   override readonly name = 'TooLargeError'
@@ -21,9 +21,14 @@ export async function readBounded(source: AsyncIterable<Uint8Array>, limitBytes:
   return Buffer.concat(chunks, size)
 }
 
-/** A regular file, not reached through a link. Opening doesn't block, so a pipe in its place can't hang the reader. */
+/** Fails when the last name is a link. It doesn't block, so a pipe in the file's place can't hang the reader. */
+export function openWithoutFollowing(path: string): Promise<FileHandle> {
+  return open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0))
+}
+
+/** A regular file, not reached through a link. */
 export async function readFileBounded(path: string, limitBytes: number): Promise<Buffer> {
-  const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0))
+  const file = await openWithoutFollowing(path)
   try {
     if (!(await file.stat()).isFile()) throw new Error('Not a regular file')
     return await readBounded(file.createReadStream({ autoClose: false }), limitBytes)

@@ -13,7 +13,7 @@ export function createExtensions(host: ExtensionHost): Extension[] {
   return [
     commandsExtension(sandbox),
     { tools: turn => [patchTool(sandbox, turn)] },
-    { tools: ({ model }) => (model.takesImages ? [viewImageTool] : []) },
+    { tools: ({ model }) => (model.takesImages ? [viewImageTool(sandbox)] : []) },
     mcpExtension(host),
     skillsExtension(host),
     new MemoryExtension(host),

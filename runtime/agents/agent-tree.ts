@@ -128,7 +128,7 @@ export class AgentTree {
     if (!rootTurn) throw new Error('The root thread has no turn')
     this.refuseBeyondLimit(root)
     this.loaded.add(child.id)
-    const settings = { ...child.settings, baseInstructions: root.settings.baseInstructions }
+    const settings = { ...child.settings, baseInstructions: root.settings.baseInstructions, roots: root.settings.roots }
     this.runner.start(
       { ...child, cwd: root.cwd, settings },
       rootTurn.settings,

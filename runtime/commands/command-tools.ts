@@ -76,9 +76,9 @@ export class CommandTools {
       if (refusal) return item.decline(refusal)
     }
 
-    context.signal.throwIfAborted()
     const job = bubblewrap && tty ? asForegroundJob(inShell(command)) : inShell(command)
-    const argv = confinement && bubblewrap ? bubblewrap.wrap(job, confinement, cwd) : job
+    const argv = confinement && bubblewrap ? await bubblewrap.wrap(job, confinement, cwd) : job
+    context.signal.throwIfAborted()
     const confinedTo = confinement && bubblewrap && keyOf(confinement)
     const terminal = await this.terminals.start(
       { threadId: context.thread.id, command, cwd, confinedTo },

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path'
 import * as v from 'valibot'
 import { parseJson } from '../../lib/pure/records.ts'
 import type { SettingsTree } from './overrides.ts'
@@ -17,6 +18,10 @@ export interface RuntimeConfig {
   settings: SettingsTree
   /** The runtime's environment without the variables that commands must not see. */
   commandEnvironment: Environment
+  /** What sandboxed commands, patches and the image tool can't read. */
+  hiddenFolders: string[]
+  /** What sandboxed commands and patches can't write, but for a writable root inside. */
+  guardedFolders: string[]
   /** Missing in a runtime that only keeps the catalogue. */
   provider: ModelProvider | undefined
   model: string | undefined
@@ -44,7 +49,11 @@ const providerSchema = v.object({
   stream_idle_timeout_ms: lenient(v.number()),
 })
 
+const folders = v.optional(v.array(v.pipe(v.string(), v.check(isAbsolute))), () => [])
+
 const settingsSchema = v.object({
+  // Not lenient: it is better not to start than to run with the secrets in the open.
+  sandbox: v.optional(v.object({ hidden_folders: folders, guarded_folders: folders }), {}),
   model_provider: text,
   model_providers: lenient(v.record(v.string(), lenient(providerSchema))),
   model: text,
@@ -66,6 +75,8 @@ export function readConfig(home: string, settings: SettingsTree, environment: En
     home,
     settings,
     commandEnvironment: Object.fromEntries(Object.entries(environment).filter(([name]) => !hidden.includes(name))),
+    hiddenFolders: known.sandbox.hidden_folders,
+    guardedFolders: known.sandbox.guarded_folders,
     provider: provider && providerOf(provider, environment),
     model: known.model,
     reasoningEffort: known.model_reasoning_effort,

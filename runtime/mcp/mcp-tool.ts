@@ -79,7 +79,7 @@ async function requireApproval(
 
 function outputOf({ content, structuredContent, isError }: RemoteResult): ToolOutput {
   const texts = content.flatMap(part => (part.type === 'image' ? [] : textOf(part)))
-  if (texts.length === 0 && structuredContent) texts.push(JSON.stringify(structuredContent))
+  if (content.length === 0 && structuredContent) texts.push(JSON.stringify(structuredContent))
   return {
     text: [...(isError ? ['The tool reported an error.'] : []), ...texts].join('\n') || '(no text)',
     images: content.flatMap(part => (part.type === 'image' ? `data:${part.mimeType};base64,${part.data}` : [])),

@@ -125,10 +125,17 @@ test('with host approval each call is announced, then asked for, and made only w
 
 test('a picture reaches the model, and too large an answer does not break the connection', async () => {
   const session = await anOddSession()
-  await callTool(session, 'mcp__odd__screenshot', {})
+  expect(await callTool(session, 'mcp__odd__screenshot', {})).toBe('(no text)')
   expect(picturesOf(session.model.lastRequest)).toHaveLength(1)
   expect(await callTool(session, 'mcp__odd__flood', {})).toMatch(/^ACGT/)
   expect(await session.thread.items('mcpToolCall')).toMatchObject([{ status: 'completed' }, { status: 'completed' }])
+})
+
+test('structured content stands in for missing content, and a tool that requires tasks is not offered', async () => {
+  const session = await anOddSession()
+  expect(await callTool(session, 'mcp__odd__structured', {})).toBe('{"reads":42}')
+  expect(toolNamesOf(session.model.lastRequest)).toContain('mcp__odd__touch')
+  expect(toolNamesOf(session.model.lastRequest)).not.toContain('mcp__odd__task')
 })
 
 test('a tool that never answers fails at its time limit', async () => {

@@ -22,10 +22,11 @@ server.registerTool('hang', {}, ({ signal }) => {
 })
 server.registerTool('screenshot', {}, async () => {
   const picture = sharp({ create: { width: 4, height: 4, channels: 3, background: 'red' } })
-  return {
-    content: [{ type: 'image', mimeType: 'image/png', data: (await picture.png().toBuffer()).toString('base64') }],
-  }
+  const data = (await picture.png().toBuffer()).toString('base64')
+  return { content: [{ type: 'image', mimeType: 'image/png', data }], structuredContent: { data } }
 })
+server.registerTool('structured', {}, () => ({ content: [], structuredContent: { reads: 42 } }))
+server.registerTool('task', {}, () => text('never')).execution = { taskSupport: 'required' }
 
 // It doesn't leave when its input closes, either.
 setTimeout(() => {}, 120_000)

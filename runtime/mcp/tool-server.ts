@@ -16,9 +16,11 @@ export class ToolServer {
     private readonly environment: Environment,
   ) {}
 
-  /** Those that the settings allow, as the server last listed them. */
+  /** Those that the settings allow, as the server last listed them. One that runs only as an MCP task can't be called. */
   get tools(): RemoteTool[] {
-    return this.listed.filter(tool => this.settings.enabled_tools?.includes(tool.name) ?? true)
+    return this.listed
+      .filter(tool => tool.execution?.taskSupport !== 'required')
+      .filter(tool => this.settings.enabled_tools?.includes(tool.name) ?? true)
   }
 
   connect(): Promise<Connection> {

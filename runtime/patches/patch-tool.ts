@@ -63,8 +63,8 @@ export function patchTool(sandbox: Sandbox, { model }: TurnFacts): Tool {
 }
 
 async function applyPatch(patch: string, sandbox: Sandbox, context: ToolContext): Promise<ToolOutput> {
-  const plan = await planPatch(parsePatch(patch), context.thread.cwd)
   const confinement = await sandbox.confinementOf(context)
+  const plan = await planPatch(parsePatch(patch), context.thread.cwd, confinement)
   const item = context.startItem('fileChange', { changes: boundedChanges(plan.changes) })
 
   const beyond = plan.files.filter(({ path }) => confinement && !mayWrite(confinement, path))

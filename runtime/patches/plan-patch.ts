@@ -1,15 +1,14 @@
-import { isUtf8 } from 'node:buffer'
 import type { BigIntStats } from 'node:fs'
-import { lstat, readFile, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { FileChange } from '../../common/runtime/index.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
 import { isInside } from '../../lib/walk-inside.ts'
+import { type Confinement, refuseHidden } from '../sandbox/confinement.ts'
 import { applyHunks } from './apply-hunks.ts'
 import { type FileEdit, PatchError } from './parse-patch.ts'
-
-const textLimitBytes = 16 * MiB
+import { readEntry, statusOf, textLimitBytes } from './read-entry.ts'
 
 export interface PlannedFile {
   /** No folder in it is a link. */
@@ -27,8 +26,8 @@ export interface PatchPlan {
 }
 
 /** Works out everything that a patch would do, and touches nothing. */
-export async function planPatch(edits: FileEdit[], cwd: string): Promise<PatchPlan> {
-  const draft = new Draft(cwd)
+export async function planPatch(edits: FileEdit[], cwd: string, confinement?: Confinement): Promise<PatchPlan> {
+  const draft = new Draft(cwd, confinement)
   const changes: FileChange[] = []
   for (const edit of edits) changes.push(await draft.apply(edit))
   return { changes, files: draft.files() }
@@ -38,7 +37,10 @@ export async function planPatch(edits: FileEdit[], cwd: string): Promise<PatchPl
 class Draft {
   private readonly planned = new Map<string, PlannedFile>()
 
-  constructor(private readonly cwd: string) {}
+  constructor(
+    private readonly cwd: string,
+    private readonly confinement: Confinement | undefined,
+  ) {}
 
   files(): PlannedFile[] {
     return [...this.planned.values()].filter(file => file.before || file.after)
@@ -83,6 +85,7 @@ class Draft {
   }
 
   private async create(path: string, text: string, mode?: number): Promise<void> {
+    refuseHidden(this.confinement, path)
     const planned = this.planned.get(path)
     if (planned ? planned.after : await statusOf(path)) {
       throw new PatchError(`${path} already exists. Update it, or delete it earlier in the same patch to replace it.`)
@@ -93,16 +96,17 @@ class Draft {
   }
 
   private async read(path: string): Promise<{ text?: string; mode?: number }> {
+    refuseHidden(this.confinement, path)
     const planned = this.planned.get(path)
     if (planned?.after) return planned.after
-    const before = planned ? undefined : await statusOf(path)
-    if (!before) throw new PatchError(`${path} does not exist.`)
+    const entry = planned ? undefined : await readEntry(path)
+    if (!entry) throw new PatchError(`${path} does not exist.`)
+    const { status: before, text } = entry
     if (before.isDirectory()) throw new PatchError(`${path} is a folder.`)
     // Replacing a file needs only the right to its folder, but whoever protected the file meant its content.
     if ((modeOf(before) & 0o222) === 0) throw new PatchError(`${path} is write-protected.`)
     this.planned.set(path, { path, before, after: undefined })
-    const bytes = before.isFile() && before.size <= textLimitBytes ? await readFile(path) : undefined
-    return { text: bytes && isUtf8(bytes) ? bytes.toString() : undefined, mode: modeOf(before) }
+    return { text, mode: modeOf(before) }
   }
 
   private set(path: string, after: PlannedFile['after']): void {
@@ -115,8 +119,6 @@ class Draft {
     return join(await followLinks(dirname(path)), basename(path))
   }
 }
-
-export const statusOf = (path: string) => unlessMissing(lstat(path, { bigint: true }))
 
 const modeOf = (status: BigIntStats) => Number(status.mode) & 0o777
 

@@ -1,11 +1,12 @@
 import type { BigIntStats } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import { PinnedFolder, withoutAnchors } from '../../lib/pinned-folder.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { messageOf } from '../../lib/pure/message-of.ts'
 import { PatchError } from './parse-patch.ts'
-import { PinnedFolder, withoutAnchors } from './pinned-folder.ts'
-import { type PlannedFile, statusOf } from './plan-patch.ts'
+import type { PlannedFile } from './plan-patch.ts'
+import { statusOf } from './read-entry.ts'
 
 interface StagedFile {
   file: PlannedFile
@@ -24,7 +25,7 @@ export async function writePlan(files: PlannedFile[]): Promise<void> {
   try {
     // Removals come last: a move that stops half-way leaves two copies rather than none.
     for (const file of files.toSorted((a, b) => Number(!a.after) - Number(!b.after))) {
-      const folder = await PinnedFolder.open(dirname(file.path))
+      const folder = await PinnedFolder.make(dirname(file.path))
       const next = {
         file,
         folder,

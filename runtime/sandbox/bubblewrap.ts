@@ -3,7 +3,9 @@ import { existsSync } from 'node:fs'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-import { type Confinement, mountsOf } from './confinement.ts'
+import { isInside } from '../../lib/walk-inside.ts'
+import { type Area, type Confinement, mountsOf } from './confinement.ts'
+import { afterMountCheck } from './mount-check.ts'
 import { socketFilter } from './socket-filter.ts'
 
 // Not looked up in PATH, which may name a folder that a sandboxed command can write to.
@@ -24,24 +26,27 @@ export class Bubblewrap {
     if (process.platform !== 'linux' || !program || !filter) throw new Error('bubblewrap is not available')
     const sandbox = new Bubblewrap(program, join(home, 'sandbox', 'sockets.bpf'))
     await sandbox.writeFilter(filter)
-    const [launcher, ...args] = sandbox.wrap(['/bin/sh', '-c', ':'], { areas: [], network: false }, '/')
+    const [launcher, ...args] = await sandbox.wrap(['/bin/sh', '-c', ':'], { areas: [], network: false }, '/')
     await promisify(execFile)(launcher, args, { env: {}, timeout: trialTimeoutMs })
     return sandbox
   }
 
-  wrap(argv: string[], confinement: Confinement, cwd: string): [string, ...string[]] {
+  async wrap(argv: string[], confinement: Confinement, cwd: string): Promise<[string, ...string[]]> {
+    const mounts = mountsOf(confinement).filter(({ path }) => !isInside('/dev', path) && !isInside('/proc', path))
+    const writable = mounts.filter(({ access }) => access === 'write').map(({ path }) => path)
+    const checked = await afterMountCheck(writable, argv)
     const options = [
       ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--die-with-parent', '--cap-drop', 'ALL'],
       confinement.network ? [] : ['--unshare-net'],
       ['--seccomp', '9', '--ro-bind', '/', '/'],
-      ...mountsOf(confinement).map(({ path, writable }) => [writable ? '--bind' : '--ro-bind', path, path]),
+      ...mounts.map(mountOptionsOf),
       // Last, so that not even a writable root of "/" brings back the real ones.
       ['--dev', '/dev', '--proc', '/proc'],
       // Root needs no capability to set /proc/sys/kernel/core_pattern, which names a program that the kernel runs.
       ['--remount-ro', '/proc', '--chdir', cwd],
     ]
     // The filter comes through a descriptor, and only a shell can open one for a process in a terminal.
-    return ['/bin/sh', '-c', 'exec "$@" 9<"$0"', this.filterFile, this.program, ...options.flat(), '--', ...argv]
+    return ['/bin/sh', '-c', 'exec "$@" 9<"$0"', this.filterFile, this.program, ...options.flat(), '--', ...checked]
   }
 
   /** Other runtimes of this home write the same file, and may be reading it. */
@@ -51,4 +56,9 @@ export class Bubblewrap {
     await writeFile(own, filter, { mode: 0o600 })
     await rename(own, this.filterFile)
   }
+}
+
+function mountOptionsOf({ path, access }: Area): string[] {
+  if (access === 'none') return ['--tmpfs', path, '--remount-ro', path]
+  return [access === 'write' ? '--bind' : '--ro-bind', path, path]
 }

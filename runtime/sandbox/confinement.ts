@@ -1,49 +1,76 @@
 import { realpath } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { dirname } from 'node:path'
 import type { SandboxPolicy } from '../../common/runtime/index.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
 import { isInside } from '../../lib/walk-inside.ts'
+import type { Environment } from '../config/config.ts'
+import { gitPathsOf } from './git-folders.ts'
+import { type ResolvedRoots, rootNamesOf } from './roots.ts'
 
-interface Area {
+export interface Area {
   /** A real path. */
   path: string
-  writable: boolean
+  access: 'write' | 'read' | 'none'
 }
 
-/** What a sandbox policy allows on this machine. Commands and patches are both held to it. */
+/** What a sandbox policy allows on this machine. Commands, patches and the image tool are all held to it. */
 export interface Confinement {
   /** Outer ones first: the last area that holds a path decides. What none holds is read-only. */
   areas: Area[]
   network: boolean
 }
 
-interface Surroundings {
+interface Places {
   cwd: string
-  temporaryFolder: string | undefined
-  /** Read-only even inside a writable folder, since what is written there would later run outside the sandbox. */
+  roots: ResolvedRoots
+  environment: Environment
+  /** Read-only even inside a writable folder. A root inside one of them is writable. */
   guardedFolders: string[]
+  /** Not even readable, whatever lies inside them. */
+  hiddenFolders: string[]
 }
 
 /** Nothing for full access. */
-export async function confinementOf(policy: SandboxPolicy, around: Surroundings): Promise<Confinement | undefined> {
+export async function confinementOf(policy: SandboxPolicy, places: Places): Promise<Confinement | undefined> {
   if (policy.type === 'dangerFullAccess') return undefined
-  if (policy.type === 'readOnly') return { areas: [], network: false }
-  const roots = [
-    around.cwd,
-    ...policy.writableRoots,
-    ...(policy.excludeSlashTmp ? [] : ['/tmp']),
-    ...(policy.excludeTmpdirEnvVar || !around.temporaryFolder ? [] : [around.temporaryFolder]),
-  ]
-  const guarded = await existing(around.guardedFolders)
-  const areas = guarded.map(path => ({ path, writable: false })).sort(outerFirst)
-  for (const root of roots.map(path => resolve(around.cwd, path)).sort((a, b) => a.length - b.length)) {
-    // A root inside a writable folder adds nothing, and a command may have put a link to anywhere in its place.
-    const path = mayWrite({ areas }, root) ? undefined : await unlessMissing(realpath(root))
-    if (!path || areas.some(area => area.path === path)) continue
-    areas.push({ path, writable: true })
+  const hidden = await existing(places.hiddenFolders)
+  if (policy.type === 'readOnly') return { areas: hiding(hidden, []), network: false }
+  return { areas: hiding(hidden, await workspaceAreasOf(policy, places)), network: policy.networkAccess }
+}
+
+async function workspaceAreasOf(policy: SandboxPolicy, places: Places): Promise<Area[]> {
+  const { projects, temporary } = rootNamesOf(policy, places.cwd, places.environment)
+  const roots = await unmovedRoots([...projects, ...temporary], places.roots)
+  const gitPaths = await Promise.all(
+    roots.filter(root => projects.includes(root.name)).map(root => gitPathsOf(root.path)),
+  )
+  const guarded = new Set([...(await existing(places.guardedFolders)), ...gitPaths.flat()])
+  const areas = [...guarded].map((path): Area => ({ path, access: 'read' })).sort(outerFirst)
+  for (const { name, path } of roots.sort((a, b) => a.name.length - b.name.length)) {
+    // A root inside a writable folder adds nothing, and may have been a command's link before the thread got it.
+    if (mayWrite({ areas }, name) || areas.some(area => area.path === path)) continue
+    areas.push({ path, access: 'write' })
     areas.sort(outerFirst)
   }
-  return { areas, network: policy.networkAccess }
+  return areas
+}
+
+async function unmovedRoots(names: string[], resolved: ResolvedRoots) {
+  const roots = await Promise.all(
+    names.map(async name => {
+      const path = resolved[name]
+      return path && (await realpath(path).catch(() => undefined)) === path ? [{ name, path }] : []
+    }),
+  )
+  return roots.flat()
+}
+
+/** An area inside a hidden folder would be mounted over the cover, and show again. */
+function hiding(hidden: string[], areas: Area[]): Area[] {
+  const covers = hidden
+    .filter(path => !hidden.some(other => other !== path && isInside(other, path)))
+    .map((path): Area => ({ path, access: 'none' }))
+  return [...covers, ...areas.filter(area => !isHidden({ areas: covers }, area.path))].sort(outerFirst)
 }
 
 const outerFirst = (a: Area, b: Area) => a.path.length - b.path.length
@@ -53,8 +80,20 @@ async function existing(paths: string[]): Promise<string[]> {
   return real.filter(path => path !== undefined)
 }
 
-export function mayWrite({ areas }: Pick<Confinement, 'areas'>, realPath: string): boolean {
-  return areas.findLast(area => isInside(area.path, realPath))?.writable ?? false
+type Areas = Pick<Confinement, 'areas'>
+
+const accessTo = ({ areas }: Areas, realPath: string) =>
+  areas.findLast(area => isInside(area.path, realPath))?.access ?? 'read'
+
+export const mayWrite = (confinement: Areas, realPath: string) => accessTo(confinement, realPath) === 'write'
+
+const isHidden = (confinement: Areas, realPath: string) => accessTo(confinement, realPath) === 'none'
+
+/** For the tools that read in the runtime's own process, where no mount covers anything. */
+export function refuseHidden(confinement: Confinement | undefined, realPath: string): void {
+  if (confinement && isHidden(confinement, realPath)) {
+    throw new Error(`${realPath} belongs to the application and is hidden from this task.`)
+  }
 }
 
 /**
@@ -65,7 +104,7 @@ export function mountsOf(confinement: Confinement): Area[] {
   const mounts = new Map(confinement.areas.map(area => [area.path, area]))
   for (const area of confinement.areas) {
     for (let path = dirname(area.path); !mounts.has(path) && mayWrite(confinement, path); path = dirname(path)) {
-      mounts.set(path, { path, writable: true })
+      mounts.set(path, { path, access: 'write' })
     }
   }
   return [...mounts.values()].sort(outerFirst)

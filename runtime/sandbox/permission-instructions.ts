@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { ApprovalPolicy } from '../../common/runtime/index.ts'
 import type { Confinement } from './confinement.ts'
 
@@ -16,10 +17,12 @@ export function permissionInstructions(
 }
 
 function limitsOf({ areas, network }: Confinement): string {
-  const writable = areas.filter(area => area.writable).map(area => JSON.stringify(area.path))
+  const writable = areas.filter(area => area.access === 'write').map(area => JSON.stringify(area.path))
   const writing = writable.length > 0 ? `write only in ${writable.join(', ')}` : 'write nothing'
+  const git = areas.some(area => basename(area.path) === '.git') ? ' ".git" is read-only: a commit needs more.' : ''
   return (
-    `You may read any file and ${writing}. Commands have ${network ? 'the' : 'no'} network, ` +
+    `You may read any file but the secrets of this application, and ${writing}.${git} ` +
+    `Commands have ${network ? 'the' : 'no'} network, ` +
     'and cannot use Unix sockets, the GPU or other processes of this computer.'
   )
 }

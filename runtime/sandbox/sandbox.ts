@@ -12,11 +12,14 @@ export class Sandbox {
 
   /** Nothing for a turn with full access. */
   confinementOf({ permissions, thread }: TurnFacts): Promise<Confinement | undefined> {
-    const { home, commandEnvironment } = this.host.config
+    const { home, commandEnvironment, guardedFolders, hiddenFolders } = this.host.config
     return confinementOf(permissions.sandboxPolicy, {
       cwd: thread.cwd,
-      temporaryFolder: commandEnvironment.TMPDIR,
-      guardedFolders: [home, programFolder],
+      roots: thread.roots,
+      environment: commandEnvironment,
+      // What is written into the first two would later run outside the sandbox.
+      guardedFolders: [home, programFolder, ...guardedFolders],
+      hiddenFolders,
     })
   }
 

@@ -1,5 +1,6 @@
 import { type CheckedParams, type DynamicFunction, type Page, threadNotFoundText } from '../../common/runtime/index.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
+import type { ResolvedRoots } from '../sandbox/roots.ts'
 import type { Permissions, ToolNamespace } from '../tools/tool.ts'
 import { RpcError } from '../wire/rpc-error.ts'
 import type { Database } from './database.ts'
@@ -28,6 +29,8 @@ export interface ThreadSettings extends TurnSettings {
   reportsRawItems: boolean
   /** Null when the thread may start no sub-agents. */
   delegation: Delegation | null
+  /** Missing in a thread that an earlier version stored, until it is resumed. */
+  roots?: ResolvedRoots
 }
 
 export type ClientTool = DynamicFunction & { namespace?: ToolNamespace }

@@ -34,7 +34,7 @@ interface TurnRow {
   completed_at_ms: number | null
 }
 
-interface Neighbours {
+interface TurnsDependencies {
   database: Database
   rollouts: Rollouts
   threads: Threads
@@ -48,7 +48,7 @@ const thisTurn = 'thread_id = :threadId AND id = :turnId'
 
 /** A running turn belongs to one process, and a thread has at most one: that is all the locking between runtimes. */
 export class Turns {
-  constructor(private readonly neighbours: Neighbours) {}
+  constructor(private readonly dependencies: TurnsDependencies) {}
 
   find({ threadId, turnId }: TurnKey): StoredTurn | undefined {
     return this.select(thisTurn, { threadId, turnId })[0]
@@ -82,7 +82,7 @@ export class Turns {
   }
 
   begin(key: TurnKey, settings: TurnSettings, rootTurnId: string | null): StoredTurn {
-    const { owner, clock } = this.neighbours
+    const { owner, clock } = this.dependencies
     return this.change(
       key,
       `INSERT INTO thread_turns (thread_id, ordinal, id, root_turn_id, status, owner, settings, started_at_ms)
@@ -97,7 +97,7 @@ export class Turns {
       key,
       `UPDATE thread_turns SET status = 'inProgress', owner = :owner, error = NULL, completed_at_ms = NULL
        WHERE ${thisTurn}`,
-      { owner: this.neighbours.owner },
+      { owner: this.dependencies.owner },
     )
   }
 
@@ -105,7 +105,7 @@ export class Turns {
     return this.change(
       key,
       `UPDATE thread_turns SET status = :status, error = :error, completed_at_ms = :now WHERE ${thisTurn}`,
-      { status, error: error && JSON.stringify(error), now: this.neighbours.clock.now() },
+      { status, error: error && JSON.stringify(error), now: this.dependencies.clock.now() },
     )
   }
 
@@ -114,15 +114,15 @@ export class Turns {
    * after it is recovered.
    */
   abandon(key: TurnKey): StoredTurn {
-    return this.neighbours.database.transaction(() => {
-      this.neighbours.items.interruptOpen(key)
+    return this.dependencies.database.transaction(() => {
+      this.dependencies.items.interruptOpen(key)
       return this.change(key, `UPDATE thread_turns SET status = 'interrupted' WHERE ${thisTurn}`, {})
     })
   }
 
   /** Whoever looks at threads does this first, so that "inProgress" always means that somebody works on it. */
   abandonOrphans(): void {
-    const { database, owner } = this.neighbours
+    const { database, owner } = this.dependencies
     const orphans = () =>
       database
         .all<TurnRow>(`SELECT thread_id, id, owner FROM thread_turns WHERE status = 'inProgress'`)
@@ -135,14 +135,14 @@ export class Turns {
   }
 
   noteRecoveryGeneration({ threadId, turnId }: TurnKey, generation: number): void {
-    this.neighbours.database.run(
+    this.dependencies.database.run(
       `UPDATE thread_turns SET recovery_generation = max(recovery_generation, :generation) WHERE ${thisTurn}`,
       { threadId, turnId, generation },
     )
   }
 
   private change({ threadId, turnId }: TurnKey, sql: string, values: Record<string, string | number | null>) {
-    const { database, rollouts, threads } = this.neighbours
+    const { database, rollouts, threads } = this.dependencies
     return database.transaction(() => {
       database.run(sql, { threadId, turnId, ...values })
       const turn = this.read({ threadId, turnId })
@@ -153,7 +153,7 @@ export class Turns {
   }
 
   private select(condition: string, values: Record<string, string | number>): StoredTurn[] {
-    return this.neighbours.database.all<TurnRow>(`SELECT * FROM thread_turns WHERE ${condition}`, values).map(turnOf)
+    return this.dependencies.database.all<TurnRow>(`SELECT * FROM thread_turns WHERE ${condition}`, values).map(turnOf)
   }
 }
 

@@ -8,7 +8,7 @@ import type { NewThread, StoredThread } from '../store/threads.ts'
 import type { StoredTurn } from '../store/turns.ts'
 import { timeOrderedId } from '../time-ordered-id.ts'
 import { RpcError } from '../wire/rpc-error.ts'
-import { applySettings } from './settings.ts'
+import { applySettings, withResolvedRoots } from './settings.ts'
 
 type ForkParams = CheckedParams<'thread/fork'>
 
@@ -25,7 +25,7 @@ export function copyThread(core: Core, params: ForkParams): StoredThread {
   const { threadId } = receipt
   if (receipt.status === 'completed') return store.threads.read(threadId)
   try {
-    const members = membersOf(store, params, threadId)
+    const members = membersOf(core, params, threadId)
     for (const member of members) copyPictures(store, member)
     store.database.transaction(() => {
       for (const member of members) copyRows(store, member, members)
@@ -52,12 +52,12 @@ function reserve({ store, clock }: Core, { operationId, threadId: sourceThreadId
 }
 
 /** Sub-agents are copied too: the client can't sum up a turn that names agents outside its own tree. */
-function membersOf({ threads, turns }: Store, params: ForkParams, copyId: string): Member[] {
+function membersOf({ store: { threads, turns }, config }: Core, params: ForkParams, copyId: string): Member[] {
   const source = threads.read(params.threadId)
   if (source.parentThreadId) throw new RpcError("A sub-agent can't be copied by itself")
   const rootTurns = turnsUpTo(turns.all(source.id), params)
   const cwd = params.cwd ?? source.cwd
-  const settings = applySettings(source.settings, params)
+  const settings = withResolvedRoots(applySettings(source.settings, params), cwd, config)
   const root = { ...source, id: copyId, cwd, settings, forkedFromId: source.id }
   const children = threads.childrenOf(source.id).map(child => ({
     sourceId: child.id,

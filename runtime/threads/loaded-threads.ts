@@ -5,8 +5,8 @@ import type { NewThread, StoredThread } from '../store/threads.ts'
 import type { ThreadFacts } from '../tools/tool.ts'
 import { RpcError } from '../wire/rpc-error.ts'
 
-export function factsOf({ id, cwd, parentThreadId }: Pick<NewThread, 'id' | 'cwd' | 'parentThreadId'>): ThreadFacts {
-  return { id, cwd, isRoot: parentThreadId === null }
+export function factsOf({ id, cwd, parentThreadId, settings }: NewThread): ThreadFacts {
+  return { id, cwd, roots: settings.roots ?? {}, isRoot: parentThreadId === null }
 }
 
 /** The threads that may run turns in this process. Nothing of them is cached: other processes change them too. */

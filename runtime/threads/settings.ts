@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { type CheckedParams, sandboxPolicyOf } from '../../common/runtime/index.ts'
 import type { RuntimeConfig } from '../config/config.ts'
+import { resolveNewRoots, rootNamesOf } from '../sandbox/roots.ts'
 import type { Delegation, ThreadSettings, TurnSettings } from '../store/threads.ts'
 import { describeIssues } from '../tools/arguments.ts'
 import { RpcError } from '../wire/rpc-error.ts'
@@ -50,6 +51,12 @@ export function applySettings(
     developerInstructions: params.developerInstructions ?? current.developerInstructions,
     delegation: delegation === undefined ? current.delegation : delegationOf(delegation),
   }
+}
+
+/** Call it whenever a thread may have got a new folder or policy. */
+export function withResolvedRoots(settings: ThreadSettings, cwd: string, config: RuntimeConfig): ThreadSettings {
+  const { projects, temporary } = rootNamesOf(settings.permissions.sandboxPolicy, cwd, config.commandEnvironment)
+  return { ...settings, roots: resolveNewRoots(settings.roots ?? {}, [...projects, ...temporary]) }
 }
 
 function delegationOf(config: v.InferOutput<typeof delegationSchema>): Delegation | null {

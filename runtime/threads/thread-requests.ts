@@ -7,24 +7,29 @@ import { timeOrderedId } from '../time-ordered-id.ts'
 import { RpcError } from '../wire/rpc-error.ts'
 import { copyThread } from './copy.ts'
 import { factsOf, type LoadedThreads } from './loaded-threads.ts'
-import { applySettings, defaultSettings } from './settings.ts'
+import { applySettings, defaultSettings, withResolvedRoots } from './settings.ts'
 import { recordOf, recordWithTurnsOf } from './thread-record.ts'
 
 /** The requests that load a thread into this process, or let go of it. */
 export function threadRequests(core: Core, loaded: LoadedThreads, agents: AgentTree): RequestHandlers {
-  const { store, clock, connection } = core
+  const { store, clock, connection, config } = core
 
   return {
     'thread/start': async params => {
+      const cwd = params.cwd ?? process.cwd()
+      const settings = applySettings(
+        { ...defaultSettings, reportsRawItems: params.experimentalRawEvents ?? false },
+        params,
+      )
       const thread = {
         id: timeOrderedId(clock.now()),
         projectId: params.projectId ? store.projects.read(params.projectId).id : null,
-        cwd: params.cwd ?? process.cwd(),
+        cwd,
         name: null,
         parentThreadId: null,
         agentPath: null,
         forkedFromId: null,
-        settings: applySettings({ ...defaultSettings, reportsRawItems: params.experimentalRawEvents ?? false }, params),
+        settings: withResolvedRoots(settings, cwd, config),
       }
       await loaded.prepare(factsOf(thread))
       const record = recordOf(core, store.threads.create(thread, flatten(params.dynamicTools ?? [])))
@@ -40,7 +45,8 @@ export function threadRequests(core: Core, loaded: LoadedThreads, agents: AgentT
       const stored = store.threads.read(threadId)
       const cwd = params.cwd ?? stored.cwd
       await loaded.prepare(factsOf({ ...stored, cwd }))
-      store.threads.configure(threadId, cwd, applySettings(store.threads.read(threadId).settings, params))
+      const settings = applySettings(store.threads.read(threadId).settings, params)
+      store.threads.configure(threadId, cwd, withResolvedRoots(settings, cwd, config))
       loaded.add(threadId)
       setImmediate(() => connection.repeatQuestions(threadId))
       return {

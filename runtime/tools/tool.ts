@@ -10,11 +10,13 @@ import type {
 } from '../../common/runtime/index.ts'
 import type { Environment } from '../config/config.ts'
 import type { ModelInfo } from '../config/model-catalog.ts'
+import type { ResolvedRoots } from '../sandbox/roots.ts'
 
 export interface ThreadFacts {
   id: string
   /** The working folder, as the client sent it. */
   cwd: string
+  roots: ResolvedRoots
   /** False for a sub-agent. */
   isRoot: boolean
 }

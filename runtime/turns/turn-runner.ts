@@ -7,6 +7,7 @@ import type { Core } from '../core.ts'
 import { ModelFailure } from '../model/failure.ts'
 import type { StoredThread, TurnSettings } from '../store/threads.ts'
 import type { StoredTurn, TurnKey } from '../store/turns.ts'
+import { withResolvedRoots } from '../threads/settings.ts'
 import { timeOrderedId } from '../time-ordered-id.ts'
 import { RpcError } from '../wire/rpc-error.ts'
 import { ActiveTurn } from './active-turn.ts'
@@ -43,17 +44,22 @@ export class TurnRunner {
   }
 
   start(thread: StoredThread, settings: TurnSettings, message: UserMessage, rootTurnId: string | null): RuntimeTurn {
-    const { store, clock } = this.core
+    const { store, clock, config } = this.core
     const key = { threadId: thread.id, turnId: timeOrderedId(clock.now()) }
+    const threadSettings = withResolvedRoots({ ...thread.settings, ...settings }, thread.cwd, config)
     const { before, stored, item } = store.database.transaction(() => {
       this.refuseIfBusy(thread.id)
       const before = store.turns.latest(thread.id)
       const stored = store.turns.begin(key, settings, rootTurnId)
       const item = this.storeMessage(key, message)
-      store.threads.configure(thread.id, thread.cwd, { ...thread.settings, ...settings })
+      store.threads.configure(thread.id, thread.cwd, threadSettings)
       return { before, stored, item }
     })
-    this.launch(thread, stored, before?.record.status === 'interrupted' ? interruptedNote : undefined)
+    this.launch(
+      { ...thread, settings: threadSettings },
+      stored,
+      before?.record.status === 'interrupted' ? interruptedNote : undefined,
+    )
     announceFinished(this.core, key, item)
     return stored.record
   }

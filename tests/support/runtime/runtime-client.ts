@@ -36,7 +36,7 @@ export interface Message {
   error?: { code: number; message: string }
 }
 
-class Refusal extends Error {
+class RuntimeRefusal extends Error {
   constructor(
     readonly code: number,
     message: string,
@@ -191,7 +191,7 @@ export class RuntimeClient {
     if (!message.method) {
       const answer = this.pending.get(message.id)
       this.pending.delete(message.id)
-      if (message.error) answer?.reject(new Refusal(message.error.code, message.error.message))
+      if (message.error) answer?.reject(new RuntimeRefusal(message.error.code, message.error.message))
       else answer?.resolve(message.result)
     }
     this.arrival.resolve()
