@@ -57,7 +57,14 @@ import type {
 import type { DraftAnswers, WindowDraftRequest } from '../drafts/index.ts'
 import type { ResourceTransferAnswers, ResourceTransferRequest } from '../drive/index.ts'
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
-import type { AttachmentInput, PreviewFile, StagedAttachment, VersionedPreviewFile } from '../files/index.ts'
+import type {
+  AttachmentInput,
+  ImageMenuRequest,
+  ImagePoint,
+  PreviewFile,
+  StagedAttachment,
+  VersionedPreviewFile,
+} from '../files/index.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
@@ -180,8 +187,8 @@ export const gatedRequests = {
 
   // Files and previews
   'vrd:browser-preview': request('browserPreview').takes<unknown>().answers<unknown>(),
-  'vrd:image-menu': request('imageMenu').takes<unknown>().answers<unknown>(),
-  'vrd:copy-image-at': request('copyImageAt').takes<unknown>().answers<unknown>(),
+  'vrd:image-menu': request('imageMenu').takes<ImageMenuRequest>().answers<void>(),
+  'vrd:copy-image-at': request('copyImageAt').takes<ImagePoint>().answers<void>(),
   'vrd:file-action': request('fileAction').takes<unknown>().answers<unknown>(),
   'vrd:sequence-preview': request('sequencePreview').takes<unknown>().answers<unknown>(),
 

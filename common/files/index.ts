@@ -1,2 +1,3 @@
 export * from './attachments.ts'
+export * from './image-requests.ts'
 export * from './preview-file.ts'

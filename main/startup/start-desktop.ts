@@ -10,6 +10,7 @@ import {
   registerWindowChannels,
   rendererUrl,
 } from '../core/index.ts'
+import { registerImageChannels } from '../files/index.ts'
 import {
   beginAccountRestore,
   chooseNetwork,
@@ -48,7 +49,10 @@ export const startup = new StepList<DesktopCore>()
   .step('settings-channels', registerSettingsChannel)
   .step('mcp-channels', registerMcpPathChannels)
   .step('suspend-and-resume', followResume)
-  .step('workbench-channels', registerClipboardChannel)
+  .step('workbench-channels', made => {
+    registerClipboardChannel(made)
+    registerImageChannels(made)
+  })
   .step('project-channels', made => ({ chosenProjectFolders: registerProjectPathChannels(made) }))
   .step('app-protocol', ({ shell, paths }) => registerAppProtocol(shell.pages, paths.renderer))
   .step('snapshot', registerSnapshot)
