@@ -45,11 +45,11 @@ describe('a project inside another', () => {
   })
 
   test('nor while it is swapped back and forth', async () => {
-    const { outer, inner, outside } = await twoProjects()
+    const { outer, inner, cwd, outside } = await twoProjects()
     const command = `ln -s "$(realpath --relative-to=. $OUT)" link; perl -e '${swapScript}' inner* link`
     await callTool(outer, 'run_command', { command, wait_ms: 200 }, projectOnly)
-    const touch = { command: 'touch new $OUT/new', cwd: '/', wait_ms: 60_000 }
-    inner.model.script(Array.from({ length: 100 }, () => call('run_command', touch)))
+    const touch = { command: `touch '${cwd}/new' $OUT/new`, cwd: '/', wait_ms: 60_000 }
+    inner.model.script(Array.from({ length: 400 }, () => call('run_command', touch)))
     await inner.thread.run('Go on.', projectOnly)
     expect(await readdir(outside)).toEqual([])
   })
