@@ -1,1 +1,5 @@
+export { DirectModelProxy } from './model-proxy/direct/direct-model-proxy.ts'
+export { cancelGatewayRequest } from './model-proxy/gateway/cancel-gateway-request.ts'
+export { ModelGatewayProxy } from './model-proxy/gateway/model-gateway-proxy.ts'
+export { ModelStreamError } from './model-proxy/gateway/model-stream-error.ts'
 export { RuntimeClient } from './runtime-client.ts'
