@@ -7,11 +7,19 @@ import type { BusinessChangeFeed } from './changes/business-change-feed.ts'
 import type { CollaborationNotifier } from './notifiers/collaboration-notifier.ts'
 import type { AccountSwitch } from './switching/account-switch.ts'
 
-export function registerAccountChannels(
-  registerHandler: RegisterHandler,
-  dependencies: AccountServices & { accountSwitch: AccountSwitch },
-): void {
-  const { accountSwitch, signInDesk, registrationMaterials, authTransport } = dependencies
+interface AccountChannelDependencies
+  extends Pick<AccountServices, 'signInDesk' | 'registrationMaterials' | 'authTransport'> {
+  registerHandler: RegisterHandler
+  accountSwitch: AccountSwitch
+}
+
+interface BusinessChannelDependencies extends Pick<AccountServices, 'account' | 'businessRequests'> {
+  registerHandler: RegisterHandler
+  windowRequests: WindowRequests
+}
+
+export function registerAccountChannels(dependencies: AccountChannelDependencies): void {
+  const { registerHandler, accountSwitch, signInDesk, registrationMaterials, authTransport } = dependencies
   registerHandler('vrd:login', request => accountSwitch.switchAccount(() => signInDesk.login(request)))
   registerHandler('vrd:register', request => accountSwitch.switchAccount(() => signInDesk.register(request)))
   registerHandler('vrd:logout', request => accountSwitch.logout(request))
@@ -28,24 +36,18 @@ export function registerAccountChannels(
   registerHandler('vrd:auth-diagnostics', () => authTransport.diagnostics())
 }
 
-export function registerBusinessChannels(
-  registerHandler: RegisterHandler,
-  { account, businessRequests, windowRequests }: AccountServices & { windowRequests: WindowRequests },
-): void {
-  registerHandler('vrd:business-request', (request, windowId) => windowRequests.send(request, windowId))
-  registerHandler('vrd:cancel-business-request', (request, windowId) => {
+export function registerBusinessChannels(dependencies: BusinessChannelDependencies): void {
+  const { registerHandler, account, businessRequests, windowRequests } = dependencies
+  registerHandler('vrd:business-request', (request, pageId) => windowRequests.send(request, pageId))
+  registerHandler('vrd:cancel-business-request', (request, pageId) => {
     const { requestId, revision } = fieldsOf(request)
-    businessRequests.manager.cancel(requestId, windowId, revision)
+    businessRequests.manager.cancel(requestId, pageId, revision)
     return null
   })
   registerHandler('vrd:business-diagnostics', () => {
     if (account.signedInRevision === undefined) throw standardError('LOGIN_REQUIRED')
     return businessRequests.manager.diagnostics()
   })
-}
-
-export function registerModelChannels(registerHandler: RegisterHandler, { modelDirectory }: AccountServices): void {
-  registerHandler('vrd:model-catalog', () => modelDirectory.gatewayModels())
 }
 
 /** The enterprise edition has neither of the two, and nothing to do when its window says what it shows. */

@@ -3,3 +3,4 @@ export { cancelGatewayRequest } from './model-proxy/gateway/cancel-gateway-reque
 export { ModelGatewayProxy } from './model-proxy/gateway/model-gateway-proxy.ts'
 export { ModelStreamError } from './model-proxy/gateway/model-stream-error.ts'
 export { RuntimeClient } from './runtime-client.ts'
+export { startModelSettings, verifyRuntime } from './start.ts'

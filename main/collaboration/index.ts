@@ -1,2 +1,2 @@
-export { AvatarSync } from './avatars/avatar-sync.ts'
-export { registerAvatarChannels } from './channels.ts'
+export type { AvatarSync } from './avatars/avatar-sync.ts'
+export { startAvatars } from './start.ts'

@@ -1,2 +1,2 @@
-export { registerSessionChannels } from './channels.ts'
-export { DraftStore } from './drafts/draft-store.ts'
+export type { DraftStore } from './drafts/draft-store.ts'
+export { startDrafts } from './drafts/start.ts'

@@ -6,9 +6,13 @@ import type { DraftStore } from '../sessions/index.ts'
 /** For each channel, how to subscribe the function that pushes on it. */
 type PushTable = { [Channel in PushChannel]?: (tell: (...values: PushValues<Channel>) => void) => unknown }
 
-export type PushSources = DesktopCore & { appSettings: AppSettings; drafts: DraftStore; avatarSync: AvatarSync }
+interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shutdown'> {
+  appSettings: AppSettings
+  drafts: DraftStore
+  avatarSync: AvatarSync
+}
 
-function pushTable({ presence, avatarSync, appSettings, drafts, shutdown }: PushSources): PushTable {
+function pushTable({ presence, avatarSync, appSettings, drafts, shutdown }: PushDependencies): PushTable {
   return {
     'vrd:desktop-presence': tell => presence.events.on('change', tell),
     'vrd:app-settings-state': tell => {
@@ -25,9 +29,9 @@ function pushTable({ presence, avatarSync, appSettings, drafts, shutdown }: Push
 }
 
 /** Passes the services' events on to the window. */
-export function wirePushes(sources: PushSources): void {
-  const table = pushTable(sources)
+export function wirePushes(dependencies: PushDependencies): void {
+  const table = pushTable(dependencies)
   const wire = <Channel extends PushChannel>(channel: Channel) =>
-    table[channel]?.((...values) => sources.push(channel, ...values))
+    table[channel]?.((...values) => dependencies.push(channel, ...values))
   for (const channel of Object.keys(table) as PushChannel[]) wire(channel)
 }

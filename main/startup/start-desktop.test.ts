@@ -41,6 +41,16 @@ test('the window comes up while every sealed file still waits, and can ask for l
   expect(existsSync(join(paths.userData, 'service.json'))).toBe(false)
 })
 
+test('the tray is there before the page has come up', async () => {
+  const desktop = await aDesktop()
+  const loadIcon = vi.spyOn(desktop.shell.images, 'load')
+
+  await startup.run(desktop, () => desktop.mainWindow.current !== undefined)
+
+  expect(desktop.mainWindow.isPageUp).toBe(false)
+  expect(loadIcon).toHaveBeenCalledOnce()
+})
+
 test('a locked screen takes the focus out of the presence that the window is told', async () => {
   const desktop = await aDesktop()
   const { shell } = desktop

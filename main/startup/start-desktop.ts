@@ -1,80 +1,55 @@
 import { join } from 'node:path'
-import {
-  type DesktopCore,
-  readBuildInfo,
-  registerAppProtocol,
-  registerClipboardChannel,
-  registerMcpPathChannels,
-  registerProjectPathChannels,
-  registerSettingsChannel,
-  registerWindowChannels,
-  rendererUrl,
-} from '../core/index.ts'
-import { registerImageChannels } from '../files/index.ts'
-import {
-  beginAccountRestore,
-  chooseNetwork,
-  followResume,
-  makeAccountClient,
-  openAccountChannels,
-  openBusinessChannels,
-} from './account-steps.ts'
-import { makeModelSettings, verifyRuntime } from './agent-steps.ts'
-import { makeAvatarSync } from './collaboration-steps.ts'
-import { followDevelopmentServer, requireHandshakeInDevelopment } from './development-steps.ts'
-import { startDiagnostics } from './diagnostics-steps.ts'
-import { openLinkChannels } from './link-steps.ts'
-import { expectLocalStorage, openLocalData, removeObsoleteFiles } from './local-data-steps.ts'
-import { startNotifiers } from './notifier-steps.ts'
-import { registerSnapshot } from './snapshot.ts'
+import * as account from '../account/index.ts'
+import * as agent from '../agent/index.ts'
+import * as collaboration from '../collaboration/index.ts'
+import * as core from '../core/index.ts'
+import * as files from '../files/index.ts'
+import * as sessions from '../sessions/index.ts'
+import { wirePushes } from './push-table.ts'
 import { StepList } from './step-list.ts'
-import { makeAppSettings, makeDrafts } from './store-steps.ts'
-import { followScreenLock, greetPage, loadWindowPreferences, openMainWindow } from './window-steps.ts'
 
 /** Every service is made once, in the order of `startupOrder`, and handed what it needs. */
-export const startup = new StepList<DesktopCore>()
-  .step('development-server', followDevelopmentServer)
-  .step('user-data-folder', expectLocalStorage)
-  .step('window-preferences', loadWindowPreferences)
-  .step('window-channels', registerWindowChannels)
-  .step('power-monitor', followScreenLock)
-  .step('build-info', async ({ paths }) => ({ buildInfo: await readBuildInfo(paths.code) }))
-  .step('first-party-transport', chooseNetwork)
-  .step('account-client', makeAccountClient)
-  .step('runtime-status', verifyRuntime)
-  .step('obsolete-files', removeObsoleteFiles)
-  .step('model-settings', makeModelSettings)
-  .step('app-settings', makeAppSettings)
-  .step('diagnostics', startDiagnostics)
-  .step('settings-channels', registerSettingsChannel)
-  .step('mcp-channels', registerMcpPathChannels)
-  .step('suspend-and-resume', followResume)
-  .step('workbench-channels', made => {
-    registerClipboardChannel(made)
-    registerImageChannels(made)
-  })
-  .step('project-channels', made => ({ chosenProjectFolders: registerProjectPathChannels(made) }))
-  .step('app-protocol', ({ shell, paths }) => registerAppProtocol(shell.pages, paths.renderer))
-  .step('snapshot', registerSnapshot)
-  .step('account-channels', openAccountChannels)
-  .step('drafts-and-plans', makeDrafts)
-  .step('notifiers', startNotifiers)
-  .step('business-channels', made => {
-    const business = openBusinessChannels(made)
-    return { ...business, ...makeAvatarSync({ ...made, ...business }) }
-  })
-  .step('task-channels', openLinkChannels)
+export const startup = new StepList<core.DesktopCore>()
+  .step('development-server', core.followDevelopmentServer)
+  .step('user-data-folder', core.expectLocalStorage)
+  .step('window-preferences', core.loadWindowPreferences)
+  .step('window-channels', core.registerWindowChannels)
+  .step('power-monitor', core.followScreenLock)
+  .step('build-info', async ({ paths }) => ({ buildInfo: await core.readBuildInfo(paths.code) }))
+  .step('first-party-transport', account.startNetwork)
+  .step('account-client', account.startAccountClient)
+  .step('runtime-status', agent.verifyRuntime)
+  .step('obsolete-files', core.removeObsoleteFiles)
+  .step('model-settings', agent.startModelSettings)
+  .step('app-settings', core.startAppSettings)
+  .step('diagnostics', core.observeStart)
+  .step('settings-channels', core.registerSettingsChannel)
+  .step('mcp-channels', core.registerMcpPathChannels)
+  .step('suspend-and-resume', account.followResume)
+  .step('clipboard-channel', core.registerClipboardChannel)
+  .step('image-channels', files.registerImageChannels)
+  .step('project-channels', core.registerProjectPathChannels)
+  .step('app-protocol', ({ shell, paths }) => core.registerAppProtocol(shell.pages, paths.renderer))
+  .step('snapshot', core.registerSnapshot)
+  .step('account-channels', account.registerAccountChannels)
+  .step('model-catalog', account.startModelCatalog)
+  .step('drafts-and-plans', sessions.startDrafts)
+  .step('notifiers', account.startNotifiers)
+  .step('business-channels', account.startBusinessChannels)
+  .step('avatars', collaboration.startAvatars)
+  .step('link-channels', core.registerLinkChannels)
   .step('app-icon', ({ paths }) => ({ iconPath: join(paths.renderer, 'brand/app-icon.png') }))
-  .step('main-window', openMainWindow)
-  .step('page-load', ({ window }) => window.load(rendererUrl))
-  .step('window-handshake', greetPage)
-  .step('development-checks', requireHandshakeInDevelopment)
-  .step('local-data', openLocalData)
-  .step('account-restore', beginAccountRestore)
+  .step('pushes', wirePushes)
+  .step('main-window', core.openMainWindow)
+  .step('page-load', ({ window }) => window.load(core.rendererUrl))
+  .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.windowHandshake() }))
+  .step('development-checks', core.requireHandshakeInDevelopment)
+  .step('local-data', core.openLocalData)
+  .step('account-restore', account.beginAccountRestore)
 
-export async function startDesktop(core: DesktopCore): Promise<void> {
-  const timings = await startup.run(core, () => core.state.quitting)
-  if (core.state.quitting) return
+export async function startDesktop(desktop: core.DesktopCore): Promise<void> {
+  const timings = await startup.run(desktop, () => desktop.state.quitting)
+  if (desktop.state.quitting) return
   const slowSteps = timings.filter(({ durationMs }) => durationMs >= 1)
   const stepsMs = Object.fromEntries(slowSteps.map(({ step, durationMs }) => [step, Math.round(durationMs)]))
   console.info(JSON.stringify({ event: 'desktop-started', stepsMs }))

@@ -11,24 +11,24 @@ interface Step {
   run(made: object): unknown
 }
 
-/** What a step answers is there for the steps after it. */
+/** What a step returns is there for the steps after it. */
 type WithResult<Made, Result> = Awaited<Result> extends object ? Made & Awaited<Result> : Made
 
 /** Named steps in order. Each is handed what the earlier ones made, so a step that comes too early doesn't compile. */
-export class StepList<Ground extends object, Made extends object = Ground> {
+export class StepList<Given extends object, Made extends object = Given> {
   constructor(private readonly steps: readonly Step[] = []) {}
 
   get names(): StartupStep[] {
     return this.steps.map(step => step.name)
   }
 
-  step<Result>(name: StartupStep, run: (made: Made) => Result): StepList<Ground, WithResult<Made, Result>> {
+  step<Result>(name: StartupStep, run: (made: Made) => Result): StepList<Given, WithResult<Made, Result>> {
     return new StepList([...this.steps, { name, run }])
   }
 
-  /** Runs the steps one after the other until `shouldEnd`, and answers how long each took. A failure names its step. */
-  async run(ground: Ground, shouldEnd: () => boolean): Promise<StepTiming[]> {
-    const made = { ...ground }
+  /** Runs the steps one after the other until `shouldEnd`, and returns how long each took. A failure names its step. */
+  async run(given: Given, shouldEnd: () => boolean): Promise<StepTiming[]> {
+    const made = { ...given }
     const timings: StepTiming[] = []
     for (const { name, run } of this.steps) {
       if (shouldEnd()) break
@@ -44,7 +44,7 @@ export class StepList<Ground extends object, Made extends object = Ground> {
   }
 }
 
-/** A step that answers a bare service would spill its fields among the others, and one of them may replace a service. */
+/** A step that returns a bare service would spill its fields among the others, and one of them may replace a service. */
 function takeOver(made: object, result: unknown): void {
   if (result === undefined) return
   if (!isRecord(result) || Object.getPrototypeOf(result) !== Object.prototype) {

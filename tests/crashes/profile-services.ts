@@ -1,8 +1,9 @@
 import { join } from 'node:path'
 import type { LocalStorageProgress } from '../../common/local-storage-progress.ts'
-import { AppSettings, LocalStorage } from '../../main/core/index.ts'
+import { AppSettings } from '../../main/core/settings/app-settings.ts'
 import { legacySecrets } from '../../main/core/storage/legacy-secrets.fixture.ts'
-import { DraftStore } from '../../main/sessions/index.ts'
+import { LocalStorage } from '../../main/core/storage/local-storage.ts'
+import { DraftStore } from '../../main/sessions/drafts/draft-store.ts'
 
 export const draftKey = 'direct-1'
 

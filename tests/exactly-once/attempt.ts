@@ -1,6 +1,7 @@
 import { systemClock } from '../../lib/pure/clock.ts'
-import { createAccountServices, createCredentialStore } from '../../main/account/index.ts'
-import { createDevelopmentSealer } from '../../main/core/index.ts'
+import { createAccountServices } from '../../main/account/account-services.ts'
+import { createCredentialStore } from '../../main/account/session/credential-store.ts'
+import { createDevelopmentSealer } from '../../main/core/storage/development-sealer.ts'
 import { operations } from './operations.ts'
 
 export interface Attempt {

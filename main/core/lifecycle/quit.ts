@@ -7,6 +7,8 @@ const hurriedShutdownLimitMs = 4000
 
 type FinalPhase = 'quitting' | 'osEnding'
 
+export type StopDependencies = Pick<DesktopCore, 'shell' | 'state' | 'presence' | 'shutdown'>
+
 /** The first quit is held back for the questions and the ordered shutdown, which then quits again. */
 export function handleBeforeQuit(core: DesktopCore, event: Preventable): void {
   const { shell, state, presence, shutdown } = core
@@ -26,21 +28,24 @@ export function handleBeforeQuit(core: DesktopCore, event: Preventable): void {
 }
 
 /** Closes the gate and stops every service, without a question. The caller ends the process. */
-export function stopDesktop({ state, presence, shutdown }: DesktopCore, phase: FinalPhase = 'quitting'): Promise<void> {
+export function stopDesktop(
+  { state, presence, shutdown }: StopDependencies,
+  phase: FinalPhase = 'quitting',
+): Promise<void> {
   state.quitting = true
   if (presence.presence().phase !== phase) presence.setPhase(phase)
   return shutdown.shutdownServices()
 }
 
 /** The system waits for nobody: no questions, and the services get a few seconds. */
-export async function endWithSystem(core: DesktopCore): Promise<void> {
+export async function endWithSystem(core: StopDependencies): Promise<void> {
   const stopped = stopDesktop(core, 'osEnding')
   limitShutdown(core)
   await stopped.catch(logShutdownFailure)
   core.shell.app.quit()
 }
 
-function limitShutdown({ shell, shutdown }: DesktopCore): void {
+function limitShutdown({ shell, shutdown }: StopDependencies): void {
   const limit = setTimeout(() => shell.app.exit(0), hurriedShutdownLimitMs)
   const lift = () => clearTimeout(limit)
   shutdown.shutdownServices().then(lift, lift)

@@ -5,6 +5,11 @@ import type { DesktopCore } from '../desktop-core.ts'
 
 const maxKeptNotices = 100
 
+export type DesktopNoticesDependencies = Pick<
+  DesktopCore,
+  'shell' | 'push' | 'presence' | 'mainWindow' | 'closeConfirmation'
+>
+
 interface NoticeSource {
   /** Checks that the message is still there to be shown, and adds what opening it takes. */
   resolve(notice: unknown): Promise<DesktopNotice> | undefined
@@ -22,7 +27,7 @@ export class DesktopNotices {
   private readonly kept = new Map<string, KeptNotice>()
 
   constructor(
-    private readonly core: Pick<DesktopCore, 'shell' | 'push' | 'presence' | 'mainWindow' | 'closeConfirmation'>,
+    private readonly core: DesktopNoticesDependencies,
     private readonly source: NoticeSource,
   ) {}
 

@@ -13,7 +13,7 @@ interface CheckedClient {
   stop(): Promise<void>
 }
 
-interface RuntimeCheckDependencies {
+export interface RuntimeCheckDependencies {
   target: RuntimeTarget
   state: { runtimeStatus: RuntimeStatus }
   createClient(binary: string, home: string): CheckedClient

@@ -19,8 +19,8 @@ async function someChannels() {
   }
   registerClipboardChannel(services)
   registerMcpPathChannels(services)
-  registerLinkChannels(services, () => 'https://example.org/download')
-  const chosenFolders = registerProjectPathChannels(services)
+  registerLinkChannels({ ...services, service: { origin: 'https://example.org' }, buildInfo: { channel: 'beta' } })
+  const { chosenProjectFolders: chosenFolders } = registerProjectPathChannels(services)
   const { shell } = services
   const ask = (channel: string, payload?: unknown) => shell.messages.invoke(channel, payload)
   return { shell, checkSession, chosenFolders, ask }
@@ -59,5 +59,8 @@ test('only what passes its check reaches the clipboard or the browser', async ()
   await ask('vrd:open-download-page')
 
   expect(shell.callsOf('clipboard.writeText')).toEqual([['ATCG']])
-  expect(shell.callsOf('system.openExternal')).toEqual([['https://example.org/'], ['https://example.org/download']])
+  expect(shell.callsOf('system.openExternal')).toEqual([
+    ['https://example.org/'],
+    ['https://example.org/updates/vrd/?channel=stable'],
+  ])
 })

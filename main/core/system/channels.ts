@@ -1,9 +1,12 @@
 import { realpath } from 'node:fs/promises'
+import { type ServiceEnvironment, updateHost } from '../../../common/build.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
 import type { FileFilter, OpenDialogOptions, Shell } from '../../../shell/index.ts'
 import type { RegisterHandler } from '../bridge/channel-types.ts'
-import { externalLink } from './links.ts'
+import type { BuildInfo } from '../build-info.ts'
+import type { DesktopCore } from '../desktop-core.ts'
+import { downloadPageUrl, externalLink } from './links.ts'
 
 // The channels that hand something to the operating system, or ask the user for a path.
 
@@ -14,6 +17,11 @@ interface SystemChannelDependencies {
     requireSession(): Promise<void>
     requireLocalSession(check?: { allowCached?: boolean }): Promise<void>
   }
+}
+
+interface LinkChannelDependencies extends SystemChannelDependencies, Pick<DesktopCore, 'state'> {
+  service: Pick<ServiceEnvironment, 'origin'>
+  buildInfo: Pick<BuildInfo, 'channel'>
 }
 
 const maxCopiedCharacters = 1_048_576
@@ -41,8 +49,10 @@ export function registerMcpPathChannels(dependencies: SystemChannelDependencies)
   )
 }
 
-/** Answers the folders that the user has chosen in this run: no other may become a project, whatever a page says. */
-export function registerProjectPathChannels(dependencies: SystemChannelDependencies): ReadonlySet<string> {
+/** Returns the folders that the user has chosen in this run: no other may become a project, whatever a page says. */
+export function registerProjectPathChannels(dependencies: SystemChannelDependencies): {
+  chosenProjectFolders: ReadonlySet<string>
+} {
   const chosenFolders = new Set<string>()
   dependencies.registerHandler('vrd:choose-project-directory', async () => {
     const path = await choosePath(dependencies, { kind: 'folder', title: '选择项目本地目录' }, { allowCached: false })
@@ -54,13 +64,12 @@ export function registerProjectPathChannels(dependencies: SystemChannelDependenc
   dependencies.registerHandler('vrd:choose-local-file', () =>
     choosePath(dependencies, { kind: 'file', title: '选择本地文件' }),
   )
-  return chosenFolders
+  return { chosenProjectFolders: chosenFolders }
 }
 
-export function registerLinkChannels(
-  { registerHandler, shell, account }: SystemChannelDependencies,
-  downloadPage: () => string,
-) {
+export function registerLinkChannels(dependencies: LinkChannelDependencies): void {
+  const { registerHandler, shell, account, state, service, buildInfo } = dependencies
+  const downloadPage = () => downloadPageUrl(updateHost ?? service.origin, state.update.channel ?? buildInfo.channel)
   async function open(url: string) {
     await shell.system.openExternal(url)
     return null

@@ -2,14 +2,20 @@ import type { MainWindow, MenuItem, Shell } from '../../../shell/index.ts'
 import { builtVariant, windowTitle } from '../app-identity.ts'
 import type { Push } from '../bridge/channel-types.ts'
 import type { DesktopCore } from '../desktop-core.ts'
-import { endWithSystem } from '../lifecycle/quit.ts'
+import { endWithSystem, type StopDependencies } from '../lifecycle/quit.ts'
 import { findWebLink } from '../system/links.ts'
+
+export type MainWindowDependencies = StopDependencies & Pick<DesktopCore, 'mainWindow' | 'push'>
 
 const presenceEvents = ['show', 'hide', 'minimize', 'restore', 'focus', 'blur'] as const
 const fullScreenEvents = ['enter-full-screen', 'leave-full-screen', 'dom-ready'] as const
 
 /** Makes the one window. Closing it sends it to the background: only a quit ends the application. */
-export function createMainWindow(core: DesktopCore, preload: string, tray: { canRestore: boolean }): MainWindow {
+export function createMainWindow(
+  core: MainWindowDependencies,
+  preload: string,
+  tray: { canRestore: boolean },
+): MainWindow {
   const { shell, state, presence, mainWindow, push } = core
   const window = shell.createWindow({ width: 1240, height: 820, minWidth: 640, minHeight: 650, preload })
   mainWindow.hold(window)
@@ -42,7 +48,7 @@ function relayFullScreen(window: MainWindow, push: Push): void {
   }
 }
 
-function followSessionEnd(window: MainWindow, core: DesktopCore): void {
+function followSessionEnd(window: MainWindow, core: StopDependencies): void {
   const { state, presence } = core
   window.events.on('query-session-end', () => presence.setPhase('osEnding'))
   window.events.on('session-end', () => void endWithSystem(core))

@@ -6,7 +6,7 @@ import { sha256Hex } from '../../../lib/sha256.ts'
 import { folderContents, unreadableCopies } from '../../../tests/support/folder-contents.ts'
 import { smallDisk } from '../../../tests/support/small-disk.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { createDevelopmentSealer } from '../../core/index.ts'
+import { createDevelopmentSealer } from '../../core/storage/development-sealer.ts'
 import { DraftStore } from './draft-store.ts'
 
 const hourMs = 60 * 60 * 1000

@@ -1,19 +1,16 @@
-import type { AnswersOf } from '../../common/bridge/index.ts'
-import { DesktopError, invalidInput, standardError } from '../../common/errors/index.ts'
-import { fieldsOf } from '../../lib/pure/records.ts'
-import { answerByKind, type KindHandlers, type RegisterHandler } from '../core/index.ts'
-import { draftKeys, invalidDraft } from './drafts/draft-keys.ts'
-import type { DraftStore } from './drafts/draft-store.ts'
+import type { AnswersOf } from '../../../common/bridge/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../../common/errors/index.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
+import { answerByKind, type KindHandlers, type RegisterHandler } from '../../core/index.ts'
+import { draftKeys, invalidDraft } from './draft-keys.ts'
+import type { DraftStore } from './draft-store.ts'
 
-interface SessionChannelDependencies {
+interface DraftChannelDependencies {
   drafts: DraftStore
   accountRevision(): number
 }
 
-export function registerSessionChannels(
-  registerHandler: RegisterHandler,
-  dependencies: SessionChannelDependencies,
-): void {
+export function registerDraftChannels(registerHandler: RegisterHandler, dependencies: DraftChannelDependencies): void {
   const { drafts, accountRevision } = dependencies
   const checkRevision = (revision: unknown) => {
     if (revision !== accountRevision()) throw standardError('SESSION_CHANGED')

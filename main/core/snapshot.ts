@@ -1,15 +1,18 @@
 import type { AppSnapshot } from '../../common/app-snapshot.ts'
 import { buildEdition, developmentProfile, serviceEnvironment } from '../../common/build.ts'
-import type { BuildInfo } from '../core/index.ts'
-import type { Account } from './account-steps.ts'
+import type { BuildInfo } from './build-info.ts'
+import type { DesktopCore } from './desktop-core.ts'
 
-type Sources = Account & { buildInfo: BuildInfo }
-
-export function registerSnapshot(sources: Sources): void {
-  sources.registerHandler('vrd:snapshot', () => takeSnapshot(sources))
+interface SnapshotDependencies extends Pick<DesktopCore, 'shell' | 'state' | 'registerHandler'> {
+  buildInfo: BuildInfo
+  account: { state(): AppSnapshot['account'] }
 }
 
-function takeSnapshot({ shell, state, buildInfo, account }: Sources): AppSnapshot {
+export function registerSnapshot(dependencies: SnapshotDependencies): void {
+  dependencies.registerHandler('vrd:snapshot', () => takeSnapshot(dependencies))
+}
+
+function takeSnapshot({ shell, state, buildInfo, account }: SnapshotDependencies): AppSnapshot {
   return {
     edition: buildEdition,
     localStoragePreparing: state.localStoragePreparing,

@@ -1,9 +1,9 @@
 import { developmentProfile } from '../../common/build.ts'
 import { isRecord } from '../../lib/pure/records.ts'
-import type { DesktopCore } from '../core/index.ts'
+import type { DesktopCore } from './desktop-core.ts'
 
 /** `npm run dev` is the parent process, and says what was saved. */
-export function followDevelopmentServer({ mainWindow, state }: DesktopCore): void {
+export function followDevelopmentServer({ mainWindow, state }: Pick<DesktopCore, 'mainWindow' | 'state'>): void {
   if (!developmentProfile) return
   process.on('message', message => {
     const type = isRecord(message) && message.type
