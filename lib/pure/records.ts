@@ -7,6 +7,10 @@ export function fieldsOf(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {}
 }
 
+export function hasOnlyKeys(record: object, allowed: readonly string[]): boolean {
+  return Object.keys(record).every(key => allowed.includes(key))
+}
+
 /** Unlike `RegExp.test`, it doesn't make text of what isn't. */
 export function matches(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value)

@@ -1,0 +1,3 @@
+export { HitlBroker } from './hitl-broker.ts'
+export { settleHitlRecords } from './settle-records.ts'
+export { validateHitlQuestions } from './validate-questions.ts'
