@@ -100,7 +100,9 @@ interface CloudDropAnswers {
 /** Requests that pass the gate and answer with a `BridgeResult`. */
 export const gatedRequests = {
   // Desktop core
-  'vrd:activity-reading': request('activityReading').takes<unknown>().answers<unknown>(),
+  'vrd:activity-reading': request('activityReading')
+    .takes<{ revision: number; id: string; visible: boolean }>()
+    .answers<null>(),
   'vrd:desktop-presence': request('desktopPresence').answers<WindowPresence>(),
   'vrd:window-preferences': request('windowPreferences')
     .takes<Pick<WindowPreferencesRecord, 'closeAction'> | undefined>()

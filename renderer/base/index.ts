@@ -1,8 +1,17 @@
 export { askDesktop } from './ask-desktop.ts'
+export * from './chrome/index.ts'
+export { ChargeFailureNote } from './failures/charge-failure-note.tsx'
 export { ErrorReportNotice } from './failures/error-report-notice.tsx'
 export { RenderErrorBoundary } from './failures/render-error-boundary.tsx'
+export * from './layout/index.ts'
+export {
+  announceFileDraftNavigation,
+  clearFileDraftNavigation,
+  readFileDraftNavigation,
+} from './navigation/file-draft-navigation.ts'
 export type { NavigateOptions, RouteLocation, RouteState } from './navigation/memory-router.ts'
 export type { Navigate, Navigation } from './navigation/navigation.ts'
+export { prepareTaskNavigation, registerTaskNavigationPreparer } from './navigation/task-navigation.ts'
 export {
   advanceNavigationCounter,
   confirmLeaveGuards,
@@ -15,6 +24,7 @@ export {
   windowNavigation,
 } from './navigation/window-navigation.ts'
 export * from './profile/index.ts'
+export * from './reading/index.ts'
 export * from './requests/index.ts'
 export * from './store/index.ts'
 export { storeLocally } from './store-locally.ts'

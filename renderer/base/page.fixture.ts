@@ -6,23 +6,34 @@ import type { FakeDesktop } from '../../tests/support/fake-desktop.ts'
 export function aPageOn({ desktop }: FakeDesktop) {
   const events: { name: string; detail: unknown }[] = []
   const storage = new Map<string, string>()
+  const target = new EventTarget()
   vi.stubGlobal('window', {
     desktop,
-    dispatchEvent: ({ type, detail }: CustomEvent) => events.push({ name: type, detail }),
+    addEventListener: target.addEventListener.bind(target),
+    removeEventListener: target.removeEventListener.bind(target),
+    dispatchEvent(event: CustomEvent) {
+      events.push({ name: event.type, detail: event.detail })
+      return target.dispatchEvent(event)
+    },
   })
   vi.stubGlobal('document', { hidden: false })
   vi.stubGlobal('navigator', { onLine: true })
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => storage.get(key) ?? null,
-    setItem: (key: string, value: string) => storage.set(key, value),
-    removeItem: (key: string) => storage.delete(key),
-  })
+  vi.stubGlobal('localStorage', storageOver(storage))
+  vi.stubGlobal('sessionStorage', storageOver(new Map()))
   vi.useFakeTimers()
   onTestFinished(() => {
     vi.useRealTimers()
     vi.unstubAllGlobals()
   })
   return { storage, raised: (name: string) => events.filter(event => event.name === name).map(event => event.detail) }
+}
+
+function storageOver(values: Map<string, string>) {
+  return {
+    getItem: (key: string) => values.get(key) ?? null,
+    setItem: (key: string, value: string) => values.set(key, value),
+    removeItem: (key: string) => values.delete(key),
+  }
 }
 
 /** Lets the page's timers run that far, and everything that waits for an answer already given. */

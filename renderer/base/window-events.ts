@@ -8,6 +8,7 @@ interface WindowEvents {
   /** `null` once the upload has ended. */
   'vrd:resource-progress': [detail: { name: string; phase: string; percent: number } | null]
   'vir:collaboration-unread-changed': [detail?: { total?: number }]
+  'vrd:file-draft-navigation': []
   online: []
   focus: []
 }

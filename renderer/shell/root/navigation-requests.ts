@@ -1,7 +1,7 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { DesktopSection } from '../../../common/presence.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { endAll, type Navigation, onWindowEvent } from '../../base/index.ts'
+import { endAll, type Navigation, onWindowEvent, prepareTaskNavigation } from '../../base/index.ts'
 
 const sectionPaths = new Map<DesktopSection, string>([
   ['collaboration', '/collaboration'],
@@ -33,6 +33,8 @@ export function followNavigationRequests(
         sessionStorage.setItem('vrd-browser-open-target', target)
       })
     }),
+
+    desktop.onTaskNavigationPrepare(prepareTaskNavigation),
 
     onWindowEvent('vrd:add-to-plan', detail => {
       void navigate('/plans', {}, () => {

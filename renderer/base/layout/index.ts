@@ -1,0 +1,3 @@
+export { ResizablePanel } from './resizable-panel.tsx'
+export { useStoredNumber } from './use-stored-number.ts'
+export { useWheelToHorizontalScroll } from './use-wheel-to-horizontal-scroll.ts'
