@@ -5,13 +5,13 @@ import { Avatars } from './avatars/avatars.ts'
 import { BillingNotices } from './billing/billing-notices.ts'
 import { ChangeLog } from './changes/change-log.ts'
 import { Conversations } from './collaboration/conversations.ts'
-import type { Ground } from './ground.ts'
 import { Memberships } from './membership/memberships.ts'
 import { Announcements } from './notices/announcements.ts'
 import { ReleasePolicy } from './notices/release-policy.ts'
 import { Reports } from './reports/reports.ts'
+import type { RecordDependencies } from './store/record-dependencies.ts'
 
-interface OfficeSettings {
+interface BackOfficeDependencies extends RecordDependencies {
   passwordCost: number
   companionFolder: string
   sendTextMessage(message: TextMessage): void
@@ -20,20 +20,20 @@ interface OfficeSettings {
 /** The records behind the routes. Tests use them to do what the maker's staff, or another user, would do. */
 export type BackOffice = ReturnType<typeof openBackOffice>
 
-export function openBackOffice(ground: Ground, settings: OfficeSettings) {
-  const accounts = new Accounts(ground, settings.passwordCost)
-  const changes = new ChangeLog(ground)
+export function openBackOffice(dependencies: BackOfficeDependencies) {
+  const accounts = new Accounts(dependencies)
+  const changes = new ChangeLog(dependencies)
   return {
     accounts,
     changes,
-    sessions: new Sessions(ground, accounts),
-    phoneCodes: new PhoneCodes(ground, settings.sendTextMessage),
-    avatars: new Avatars(ground, settings.companionFolder),
-    memberships: new Memberships(ground),
-    conversations: new Conversations(ground, changes),
-    announcements: new Announcements(ground),
-    releasePolicy: new ReleasePolicy(ground),
-    reports: new Reports(ground),
-    billingNotices: new BillingNotices(ground),
+    sessions: new Sessions({ ...dependencies, accounts }),
+    phoneCodes: new PhoneCodes(dependencies),
+    avatars: new Avatars(dependencies),
+    memberships: new Memberships(dependencies),
+    conversations: new Conversations({ ...dependencies, changes }),
+    announcements: new Announcements(dependencies),
+    releasePolicy: new ReleasePolicy(dependencies),
+    reports: new Reports(dependencies),
+    billingNotices: new BillingNotices(dependencies),
   }
 }

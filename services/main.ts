@@ -3,7 +3,8 @@ import { ScriptedModel } from './model/scripted-model.ts'
 import { UpstreamModel } from './model/upstream/upstream-model.ts'
 import { type RunningServer, startServer } from './server.ts'
 import { readSettings } from './settings.ts'
-import { usualTrialPassword } from './trial-account.ts'
+import { Clock } from './store/clock.ts'
+import { allSamples, usualTrialPassword } from './trial-account.ts'
 import type { Watcher } from './watcher.ts'
 
 const readingPaceMs = 30
@@ -11,6 +12,8 @@ const readingPaceMs = 30
 const consoleWatcher: Watcher = {
   textMessage: ({ phone, purpose, code }) => console.log(`Text message to ${phone}: the ${purpose} code is ${code}`),
   modelFailed: ({ code, message }) => console.error(`A model request failed with ${code}. ${message}`),
+  dataPutAside: folder =>
+    console.log(`The services' tables have changed, so they start afresh. The old data is in ${folder}`),
   failed: error => console.error('The local services failed on a request:', error),
 }
 
@@ -25,8 +28,11 @@ function announce({ origin, office, trial }: RunningServer, model: Model): void 
 
 async function main(): Promise<void> {
   const settings = readSettings(process.argv.slice(2), process.env)
-  const model = settings.upstream ? new UpstreamModel(settings.upstream) : new ScriptedModel(readingPaceMs)
-  const server = await startServer({ ...settings, model, watcher: consoleWatcher })
+  const clock = new Clock()
+  const model = settings.upstream
+    ? new UpstreamModel(settings.upstream)
+    : new ScriptedModel({ clock, paceMs: readingPaceMs })
+  const server = await startServer({ ...settings, samples: allSamples, clock, model, watcher: consoleWatcher })
   const stop = () => void server.close().then(() => process.exit())
   process.once('SIGINT', stop).once('SIGTERM', stop).once('disconnect', stop)
   // The parent may have gone while the server was starting.

@@ -1,5 +1,3 @@
-import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Account } from './account/accounts.ts'
 import { usualPasswordCost } from './account/passwords.ts'
 import { accountRoutes } from './account/routes.ts'
@@ -11,9 +9,10 @@ import { collaborationAvatarRoutes } from './collaboration/avatar-routes.ts'
 import { collaborationRoutes } from './collaboration/routes.ts'
 import { RecentActivity } from './developers/recent-activity.ts'
 import { developerRoutes } from './developers/routes.ts'
+import type { NoteEffect } from './effects.ts'
 import type { FaultSwitches } from './faults/fault-switches.ts'
-import type { Ground } from './ground.ts'
 import { HttpServer } from './http/http-server.ts'
+import { type LoopbackPort, openLoopbackPort } from './http/loopback-port.ts'
 import { Operations } from './http/operations.ts'
 import { Router } from './http/router.ts'
 import { legalRoutes } from './legal/routes.ts'
@@ -23,23 +22,27 @@ import type { Model } from './model/model.ts'
 import { modelRoutes } from './model/routes.ts'
 import { noticeRoutes } from './notices/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
-import { Database } from './store/database.ts'
-import { Wakeups } from './store/wakeups.ts'
-import { ensureTrialAccount } from './trial-account.ts'
+import type { Clock } from './store/clock.ts'
+import { drawRunId, openDataFolder } from './store/data-folder.ts'
+import type { Database } from './store/database.ts'
+import { tables } from './tables.ts'
+import { ensureTrialAccount, type SampleName } from './trial-account.ts'
 import type { Watcher } from './watcher.ts'
 
-export interface ServerSettings {
+interface ServerDependencies {
   /** 0 takes a free one. */
   port: number
   dataFolder: string
   /** Where the drawings of the built-in avatars lie. */
   companionFolder: string
   trialPassword: string
+  /** What the trial account holds when it is first made. */
+  samples: SampleName[]
+  clock: Clock
   model: Model
   watcher: Watcher
   passwordCost?: number
   faults?: FaultSwitches
-  now?: () => number
 }
 
 export interface RunningServer {
@@ -49,29 +52,41 @@ export interface RunningServer {
   close(): Promise<void>
 }
 
-export async function startServer(settings: ServerSettings): Promise<RunningServer> {
-  await mkdir(settings.dataFolder, { recursive: true, mode: 0o700 })
-  const database = new Database(join(settings.dataFolder, 'services.sqlite'))
+export async function startServer(dependencies: ServerDependencies): Promise<RunningServer> {
+  // The port comes first: a second program on the same data, which fails to get it, must leave that data alone.
+  // Nothing after it waits, so no request arrives before the routes are there.
+  const port = await openLoopbackPort(dependencies.port)
+  let database: Database | undefined
   try {
-    return await serve(database, settings)
+    database = openDataFolder(dependencies.dataFolder, tables, folder => dependencies.watcher.dataPutAside?.(folder))
+    return serve(port, database, dependencies)
   } catch (error) {
-    database.close()
+    port.listener.close()
+    database?.close()
     throw error
   }
 }
 
-async function serve(database: Database, settings: ServerSettings): Promise<RunningServer> {
-  const { model, faults, companionFolder, passwordCost = usualPasswordCost, now = Date.now } = settings
+function serve(
+  { listener, origin }: LoopbackPort,
+  database: Database,
+  dependencies: ServerDependencies,
+): RunningServer {
+  const { model, faults, clock, companionFolder, passwordCost = usualPasswordCost } = dependencies
+  const { now, wakeups } = clock
   const activity = new RecentActivity(now)
-  const watcher = activity.watching(settings.watcher)
-  const ground: Ground = { database, now, wakeups: new Wakeups(), noteEffect: effect => watcher.effect?.(effect) }
-  const office = openBackOffice(ground, { passwordCost, companionFolder, sendTextMessage: watcher.textMessage })
-  const trial = ensureTrialAccount(ground, office, settings.trialPassword)
-  const gateway = new Gateway({ ground, memberships: office.memberships, model, watcher })
+  const watcher = activity.watching(dependencies.watcher)
+  const noteEffect: NoteEffect = effect => watcher.effect?.(effect)
+  const records = { database, now, wakeups, noteEffect }
+  const office = openBackOffice({ ...records, passwordCost, companionFolder, sendTextMessage: watcher.textMessage })
+  const trial = ensureTrialAccount({ ...office, database, now }, dependencies.trialPassword, dependencies.samples)
+  const gateway = new Gateway({ ...records, memberships: office.memberships, model, watcher })
+  gateway.failInterrupted()
+  const runId = drawRunId(dependencies.dataFolder)
   const routes = [
-    ...accountRoutes(ground, office),
+    ...accountRoutes({ ...office, noteEffect }),
     ...legalRoutes(),
-    ...avatarRoutes(ground, office),
+    ...avatarRoutes({ ...office, noteEffect }),
     ...membershipRoutes(office),
     ...changeRoutes(office),
     ...collaborationRoutes(office),
@@ -79,13 +94,16 @@ async function serve(database: Database, settings: ServerSettings): Promise<Runn
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...billingRoutes(office),
-    ...modelRoutes(office, gateway),
-    ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity }),
+    ...modelRoutes({ ...office, gateway }),
+    ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity }, runId),
   ]
-  const http = new HttpServer({ router: new Router(routes, new Operations(database)), watcher, faults })
-  const origin = await http.listen(settings.port)
-  // Only now: a second program on the same data, which fails to get the port, must not end the first one's requests.
-  gateway.failInterrupted()
+  const http = new HttpServer({
+    listener,
+    router: new Router(routes, new Operations(database)),
+    clock,
+    watcher,
+    faults,
+  })
   let closing: Promise<void> | undefined
   const close = async () => {
     gateway.close()

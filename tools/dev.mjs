@@ -4,15 +4,15 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { resolve } from 'node:path'
+import { lacksDisplay, startLaunchEnvironment } from './launch-environment.mjs'
 import { prepare } from './prepare.mjs'
-import { lacksDisplay, startSurroundings } from './surroundings.mjs'
 
 await prepare({ targets: ['renderer', 'runtime', 'legal', 'services'], virtualDesktop: lacksDisplay })
 const { buildMain } = await import('./build/application.mjs')
 const { buildWhatChanged } = await import('./build/targets.mjs')
 
 const data = resolve('.local/development')
-const { env, close } = await startSurroundings()
+const { env, close } = await startLaunchEnvironment()
 let application
 let rebuilding = Promise.resolve()
 

@@ -1,6 +1,6 @@
-import type { Ground } from '../ground.ts'
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
 import { minuteMs, timeLeftMs, wholeSeconds } from '../store/durations.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { newId } from '../store/tokens.ts'
 import { hashPassword, isPassword } from './passwords.ts'
 
@@ -23,23 +23,24 @@ const mostWrongAttempts = 5
 const lockMs = 15 * minuteMs
 const selectAccount = 'SELECT id, phone, nickname, principal_id AS principalId FROM accounts'
 
+export const accountTables = `
+  CREATE TABLE accounts (
+    id INTEGER PRIMARY KEY, phone TEXT NOT NULL UNIQUE, nickname TEXT NOT NULL, principal_id TEXT NOT NULL UNIQUE,
+    password_hash TEXT NOT NULL, wrong_attempts INTEGER NOT NULL DEFAULT 0,
+    locked_until INTEGER NOT NULL DEFAULT 0, disabled INTEGER NOT NULL DEFAULT 0)`
+
+interface AccountsDependencies extends RecordDependencies {
+  passwordCost: number
+}
+
 export class Accounts {
-  constructor(
-    private readonly ground: Ground,
-    private readonly passwordCost: number,
-  ) {
-    ground.database.define(`
-      CREATE TABLE IF NOT EXISTS accounts (
-        id INTEGER PRIMARY KEY, phone TEXT NOT NULL UNIQUE, nickname TEXT NOT NULL, principal_id TEXT NOT NULL UNIQUE,
-        password_hash TEXT NOT NULL, wrong_attempts INTEGER NOT NULL DEFAULT 0,
-        locked_until INTEGER NOT NULL DEFAULT 0, disabled INTEGER NOT NULL DEFAULT 0)`)
-  }
+  constructor(private readonly dependencies: AccountsDependencies) {}
 
   create({ phone, password, nickname }: { phone: string; password: string; nickname: string }): Account {
     this.requireUnregistered(phone)
-    const row = [phone, nickname, newId('principal'), hashPassword(password, this.passwordCost)]
+    const row = [phone, nickname, newId('principal'), hashPassword(password, this.dependencies.passwordCost)]
     return this.read(
-      this.ground.database.insert(
+      this.dependencies.database.insert(
         'INSERT INTO accounts (phone, nickname, principal_id, password_hash) VALUES (?, ?, ?, ?)',
         ...row,
       ),
@@ -47,35 +48,35 @@ export class Accounts {
   }
 
   read(id: number): Account {
-    const account = this.ground.database.find<Account>(`${selectAccount} WHERE id = ?`, id)
+    const account = this.dependencies.database.find<Account>(`${selectAccount} WHERE id = ?`, id)
     if (!account) throw new Error(`There is no account ${id}`)
     return account
   }
 
   findByPhone(phone: string): Account | undefined {
-    return this.ground.database.find(`${selectAccount} WHERE phone = ?`, phone)
+    return this.dependencies.database.find(`${selectAccount} WHERE phone = ?`, phone)
   }
 
   findByPrincipal(principalId: string): Account | undefined {
-    return this.ground.database.find(`${selectAccount} WHERE principal_id = ?`, principalId)
+    return this.dependencies.database.find(`${selectAccount} WHERE principal_id = ?`, principalId)
   }
 
   requireUnregistered(phone: string): void {
-    if (this.findByPhone(phone)) throw new Refusal(409, 'ACCOUNT_ALREADY_REGISTERED', '该手机号已注册')
+    if (this.findByPhone(phone)) throw new HttpRefusal(409, 'ACCOUNT_ALREADY_REGISTERED', '该手机号已注册')
   }
 
   /** The account of a phone number, if it may be used. */
   requireUsable(phone: string): Account {
     const account = this.findByPhone(phone)
-    if (!account) throw new Refusal(404, 'ACCOUNT_NOT_REGISTERED', '该手机号尚未注册')
-    if (this.isDisabled(account.id)) throw new Refusal(403, 'ACCOUNT_DISABLED', '账号已停用，请联系支持')
+    if (!account) throw new HttpRefusal(404, 'ACCOUNT_NOT_REGISTERED', '该手机号尚未注册')
+    if (this.isDisabled(account.id)) throw new HttpRefusal(403, 'ACCOUNT_DISABLED', '账号已停用，请联系支持')
     return account
   }
 
   /** Refuses a wrong password and counts it; the fifth in a row locks the account for a while. */
   tryPassword(id: number, password: string): void {
     const { passwordHash, wrongAttempts, lockedUntil } = this.signInRecord(id)
-    const now = this.ground.now()
+    const now = this.dependencies.now()
     const lockLeftMs = timeLeftMs(lockedUntil, lockMs, now)
     if (lockLeftMs > 0) throw locked(lockLeftMs)
     if (isPassword(password, passwordHash)) {
@@ -88,7 +89,7 @@ export class Accounts {
       throw locked(lockMs)
     }
     this.noteAttempts(id, wrongAttempts + 1)
-    throw new Refusal(400, 'PASSWORD_INCORRECT', '手机号或密码错误', { detail: { remaining_attempts: remaining } })
+    throw new HttpRefusal(400, 'PASSWORD_INCORRECT', '手机号或密码错误', { detail: { remaining_attempts: remaining } })
   }
 
   hasPassword(id: number, password: string): boolean {
@@ -97,17 +98,17 @@ export class Accounts {
 
   /** Also lifts a lock: it guarded the old password. */
   setPassword(id: number, password: string): void {
-    const hash = hashPassword(password, this.passwordCost)
-    this.ground.database.run('UPDATE accounts SET password_hash = ? WHERE id = ?', hash, id)
+    const hash = hashPassword(password, this.dependencies.passwordCost)
+    this.dependencies.database.run('UPDATE accounts SET password_hash = ? WHERE id = ?', hash, id)
     this.noteAttempts(id, 0)
   }
 
   rename(id: number, nickname: string): void {
-    this.ground.database.run('UPDATE accounts SET nickname = ? WHERE id = ?', nickname, id)
+    this.dependencies.database.run('UPDATE accounts SET nickname = ? WHERE id = ?', nickname, id)
   }
 
   setDisabled(id: number, disabled: boolean): void {
-    this.ground.database.run('UPDATE accounts SET disabled = ? WHERE id = ?', Number(disabled), id)
+    this.dependencies.database.run('UPDATE accounts SET disabled = ? WHERE id = ?', Number(disabled), id)
   }
 
   isDisabled(id: number): boolean {
@@ -115,7 +116,7 @@ export class Accounts {
   }
 
   private signInRecord(id: number): SignInRecord {
-    const record = this.ground.database.find<SignInRecord>(
+    const record = this.dependencies.database.find<SignInRecord>(
       `SELECT password_hash AS passwordHash, wrong_attempts AS wrongAttempts, locked_until AS lockedUntil, disabled
        FROM accounts WHERE id = ?`,
       id,
@@ -126,11 +127,11 @@ export class Accounts {
 
   private noteAttempts(id: number, count: number, lockedUntil = 0): void {
     const sql = 'UPDATE accounts SET wrong_attempts = ?, locked_until = ? WHERE id = ?'
-    this.ground.database.run(sql, count, lockedUntil, id)
+    this.dependencies.database.run(sql, count, lockedUntil, id)
   }
 }
 
-function locked(remainingMs: number): Refusal {
+function locked(remainingMs: number): HttpRefusal {
   const detail = { retry_after_seconds: wholeSeconds(remainingMs) }
-  return new Refusal(423, 'ACCOUNT_LOCKED', '密码错误次数过多，账号已锁定', { detail })
+  return new HttpRefusal(423, 'ACCOUNT_LOCKED', '密码错误次数过多，账号已锁定', { detail })
 }

@@ -13,8 +13,14 @@ export interface NewAccount {
   tier?: Tier | null
 }
 
+export interface EnrolmentDependencies {
+  accounts: Accounts
+  avatars: Avatars
+  memberships: Memberships
+}
+
 export function enrol(
-  { accounts, avatars, memberships }: { accounts: Accounts; avatars: Avatars; memberships: Memberships },
+  { accounts, avatars, memberships }: EnrolmentDependencies,
   { phone, password, nickname = `研究者${phone.slice(-4)}`, avatarId = randomCompanionId(), tier = 'lite' }: NewAccount,
 ): Account {
   const account = accounts.create({ phone, password, nickname })

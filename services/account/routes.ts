@@ -1,15 +1,19 @@
 import semver from 'semver'
 import * as v from 'valibot'
+import type { Avatars } from '../avatars/avatars.ts'
 import { companionId } from '../avatars/companions.ts'
-import type { BackOffice } from '../back-office.ts'
-import type { Ground } from '../ground.ts'
-import { Refusal } from '../http/refusal.ts'
+import type { NoteEffect } from '../effects.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
 import { json } from '../http/reply.ts'
 import type { ReceivedRequest } from '../http/request.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { matching, textUpTo } from '../http/schemas.ts'
 import { effectiveVersions } from '../legal/documents.ts'
+import type { Memberships } from '../membership/memberships.ts'
+import type { Accounts } from './accounts.ts'
 import { enrol } from './enrolment.ts'
+import type { PhoneCodes } from './phone-codes.ts'
+import type { Sessions } from './sessions.ts'
 
 const oldestClientVersion = '0.1.0-beta.20'
 const longestNickname = 20
@@ -36,12 +40,21 @@ const nickname = v.pipe(
 
 const accountRoute = { traced: true, invalidCode: 'AUTH_INPUT_INVALID' }
 
-export function accountRoutes(ground: Ground, office: BackOffice): Route[] {
-  return [...signInRoutes(ground, office), ...recoveryRoutes(ground, office), ...profileRoutes(ground, office)]
+interface AccountRouteDependencies {
+  accounts: Accounts
+  sessions: Sessions
+  phoneCodes: PhoneCodes
+  avatars: Avatars
+  memberships: Memberships
+  noteEffect: NoteEffect
 }
 
-function signInRoutes({ noteEffect }: Ground, office: BackOffice): Route[] {
-  const { accounts, sessions, phoneCodes } = office
+export function accountRoutes(dependencies: AccountRouteDependencies): Route[] {
+  return [...signInRoutes(dependencies), ...recoveryRoutes(dependencies), ...profileRoutes(dependencies)]
+}
+
+function signInRoutes(dependencies: AccountRouteDependencies): Route[] {
+  const { accounts, sessions, phoneCodes, noteEffect } = dependencies
   const credentials = v.strictObject({ phone: matching(/^\+?\d{7,16}$/), password: textUpTo(512) })
   const signIn = (accountId: number) => {
     noteEffect({ name: 'session.opened', accountId })
@@ -67,7 +80,7 @@ function signInRoutes({ noteEffect }: Ground, office: BackOffice): Route[] {
       accounts.requireUnregistered(body.phone)
       checkTerms(body)
       phoneCodes.redeem(body.phone, 'registration', body.code)
-      const { id } = enrol(office, { phone: body.phone, password: body.password, avatarId: body.avatar_id })
+      const { id } = enrol(dependencies, { phone: body.phone, password: body.password, avatarId: body.avatar_id })
       noteEffect({ name: 'account.registered', accountId: id })
       return signIn(id)
     }),
@@ -80,7 +93,7 @@ function signInRoutes({ noteEffect }: Ground, office: BackOffice): Route[] {
   ]
 }
 
-function recoveryRoutes({ noteEffect }: Ground, { accounts, sessions, phoneCodes }: BackOffice): Route[] {
+function recoveryRoutes({ noteEffect, accounts, sessions, phoneCodes }: AccountRouteDependencies): Route[] {
   // The recovery page calls these signed out, the account panel signed in.
   const recoveryRoute = { ...accountRoute, caller: sessions.optional }
   const reset = v.strictObject({ phone, code, new_password: newPassword })
@@ -105,7 +118,7 @@ function recoveryRoutes({ noteEffect }: Ground, { accounts, sessions, phoneCodes
   ]
 }
 
-function profileRoutes({ noteEffect }: Ground, { accounts, sessions, avatars, memberships }: BackOffice): Route[] {
+function profileRoutes({ noteEffect, accounts, sessions, avatars, memberships }: AccountRouteDependencies): Route[] {
   const signedIn = { caller: sessions.required, traced: true }
   return [
     route('GET /api/auth/me', signedIn, ({ caller, request }) => {
@@ -125,14 +138,14 @@ function profileRoutes({ noteEffect }: Ground, { accounts, sessions, avatars, me
 function requireRecentClient({ headers }: ReceivedRequest): void {
   const version = semver.parse(String(headers['x-vrd-client-version']))
   if (version && semver.lt(version, oldestClientVersion)) {
-    throw new Refusal(426, 'UPDATE_REQUIRED', '当前客户端版本过低，请更新后再登录')
+    throw new HttpRefusal(426, 'UPDATE_REQUIRED', '当前客户端版本过低，请更新后再登录')
   }
 }
 
 function checkTerms({ agreement_versions: agreed, referral_code }: v.InferOutput<typeof registration>): void {
   if (agreed.user_service !== effectiveVersions.user_service || agreed.privacy !== effectiveVersions.privacy) {
-    throw new Refusal(409, 'AGREEMENT_OUTDATED', '协议已更新，请重新阅读并同意')
+    throw new HttpRefusal(409, 'AGREEMENT_OUTDATED', '协议已更新，请重新阅读并同意')
   }
   // These services hand out no invitation codes, so none can be valid.
-  if (referral_code) throw new Refusal(400, 'REFERRAL_CODE_INVALID', '邀请码无效或已停用')
+  if (referral_code) throw new HttpRefusal(400, 'REFERRAL_CODE_INVALID', '邀请码无效或已停用')
 }

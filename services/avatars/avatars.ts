@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import type { Ground } from '../ground.ts'
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { sha256 } from '../store/tokens.ts'
 import { drawSquare, type Picture, requireTrueType } from './pictures.ts'
 
@@ -8,17 +8,18 @@ type StoredAvatar = { companionId: string; type: null; bytes: null } | ({ compan
 
 const companionEdgePixels = 256
 
+export const avatarTables = `
+  CREATE TABLE avatars (
+    account_id INTEGER PRIMARY KEY REFERENCES accounts, revision TEXT NOT NULL,
+    companion_id TEXT, type TEXT, bytes BLOB)`
+
+interface AvatarsDependencies extends RecordDependencies {
+  companionFolder: string
+}
+
 /** Each account's avatar: one of the built-in companions, or an uploaded picture. */
 export class Avatars {
-  constructor(
-    private readonly ground: Ground,
-    private readonly companionFolder: string,
-  ) {
-    ground.database.define(`
-      CREATE TABLE IF NOT EXISTS avatars (
-        account_id INTEGER PRIMARY KEY REFERENCES accounts, revision TEXT NOT NULL,
-        companion_id TEXT, type TEXT, bytes BLOB)`)
-  }
+  constructor(private readonly dependencies: AvatarsDependencies) {}
 
   choose(accountId: number, companionId: string): void {
     this.store(accountId, sha256(companionId), { companionId, type: null, bytes: null })
@@ -41,20 +42,20 @@ export class Avatars {
 
   async picture(accountId: number, edge?: number): Promise<Picture> {
     const sql = 'SELECT companion_id AS companionId, type, bytes FROM avatars WHERE account_id = ?'
-    const avatar = this.ground.database.find<StoredAvatar>(sql, accountId)
-    if (!avatar) throw new Refusal(404, 'AVATAR_NOT_SET', '尚未设置头像。')
+    const avatar = this.dependencies.database.find<StoredAvatar>(sql, accountId)
+    if (!avatar) throw new HttpRefusal(404, 'AVATAR_NOT_SET', '尚未设置头像。')
     if (avatar.companionId === null) return edge ? drawSquare(avatar.bytes, edge) : avatar
-    return drawSquare(join(this.companionFolder, `${avatar.companionId}.svg`), edge ?? companionEdgePixels)
+    return drawSquare(join(this.dependencies.companionFolder, `${avatar.companionId}.svg`), edge ?? companionEdgePixels)
   }
 
   private findSummary(accountId: number): { revision: string; companionId: string | null } | undefined {
     const sql = 'SELECT revision, companion_id AS companionId FROM avatars WHERE account_id = ?'
-    return this.ground.database.find(sql, accountId)
+    return this.dependencies.database.find(sql, accountId)
   }
 
   private store(accountId: number, revision: string, { companionId, type, bytes }: StoredAvatar): void {
     const sql = 'INSERT OR REPLACE INTO avatars VALUES (?, ?, ?, ?, ?)'
-    this.ground.database.run(sql, accountId, revision, companionId, type, bytes)
-    this.ground.wakeups.wakeAll()
+    this.dependencies.database.run(sql, accountId, revision, companionId, type, bytes)
+    this.dependencies.wakeups.wakeAll()
   }
 }

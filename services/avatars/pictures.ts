@@ -1,4 +1,4 @@
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
 
 export interface Picture {
   type: string
@@ -31,6 +31,6 @@ export async function drawSquare(source: Uint8Array | string, edge: number): Pro
   }
 }
 
-function unreadable(): Refusal {
-  return new Refusal(422, 'AVATAR_FORMAT_INVALID', '图片无法识别，请换一张试试。')
+function unreadable(): HttpRefusal {
+  return new HttpRefusal(422, 'AVATAR_FORMAT_INVALID', '图片无法识别，请换一张试试。')
 }

@@ -1,10 +1,11 @@
 import * as v from 'valibot'
-import type { BackOffice } from '../back-office.ts'
-import type { Ground } from '../ground.ts'
+import type { Sessions } from '../account/sessions.ts'
+import type { NoteEffect } from '../effects.ts'
 import { content, json } from '../http/reply.ts'
 import { kib, mib } from '../http/request.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { digitsIn, matching } from '../http/schemas.ts'
+import type { Avatars } from './avatars.ts'
 import { avatarLibrary, companionId } from './companions.ts'
 import { pictureTypes } from './pictures.ts'
 
@@ -21,7 +22,13 @@ const upload = v.strictObject({
 /** `v` only tells caches apart: the answer is always the current picture. */
 export const pictureQuery = { v: v.optional(matching(/^[a-f0-9]{64}$/)), size: v.optional(digitsIn(16, 512)) }
 
-export function avatarRoutes({ noteEffect }: Ground, { sessions, avatars }: BackOffice): Route[] {
+interface AvatarRouteDependencies {
+  sessions: Sessions
+  avatars: Avatars
+  noteEffect: NoteEffect
+}
+
+export function avatarRoutes({ noteEffect, sessions, avatars }: AvatarRouteDependencies): Route[] {
   const signedIn = { caller: sessions.required, traced: true }
   const selection = { ...signedIn, body: v.strictObject({ avatar_id: companionId }) }
   const ownPicture = { ...signedIn, form: upload, limitBytes: largestPictureBytes + formOverheadBytes }

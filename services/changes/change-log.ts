@@ -1,5 +1,5 @@
-import type { Ground } from '../ground.ts'
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { newId } from '../store/tokens.ts'
 
 export const changeDomains = ['drive', 'collaboration'] as const
@@ -22,20 +22,25 @@ export interface LogPosition {
 const pageSize = 100
 const afterPosition = 'FROM changes WHERE account_id = ? AND domain = ? AND sequence > ?'
 
+export const changeTables = `
+  CREATE TABLE changes (
+    sequence INTEGER PRIMARY KEY AUTOINCREMENT, account_id INTEGER NOT NULL REFERENCES accounts,
+    domain TEXT NOT NULL, item TEXT NOT NULL);
+  CREATE INDEX changes_by_reader ON changes (account_id, domain, sequence)`
+
 /** What has changed for each account, in order. Any route family publishes here; the feeds read it. */
 export class ChangeLog {
-  constructor(private readonly ground: Ground) {
-    ground.database.define(`
-      CREATE TABLE IF NOT EXISTS changes (
-        sequence INTEGER PRIMARY KEY AUTOINCREMENT, account_id INTEGER NOT NULL REFERENCES accounts,
-        domain TEXT NOT NULL, item TEXT NOT NULL);
-      CREATE INDEX IF NOT EXISTS changes_by_reader ON changes (account_id, domain, sequence)`)
-  }
+  constructor(private readonly dependencies: RecordDependencies) {}
 
   publish(accountId: number, domain: ChangeDomain, change: Change): void {
     const item = JSON.stringify({ event_id: newId('event'), ...change })
-    this.ground.database.run('INSERT INTO changes (account_id, domain, item) VALUES (?, ?, ?)', accountId, domain, item)
-    this.ground.wakeups.wakeAll()
+    this.dependencies.database.run(
+      'INSERT INTO changes (account_id, domain, item) VALUES (?, ?, ?)',
+      accountId,
+      domain,
+      item,
+    )
+    this.dependencies.wakeups.wakeAll()
   }
 
   /** The page for a reader without a cursor: it knows nothing, so it starts afresh from now. */
@@ -49,7 +54,7 @@ export class ChangeLog {
     const position = { accountId, domain, after }
     const known = Number.isInteger(after) && after >= 0 && after <= this.newest(accountId, domain)
     if (known && cursorAt(position) === cursor) return position
-    throw new Refusal(422, 'CURSOR_INVALID', 'The cursor is not one that this feed gave to this account')
+    throw new HttpRefusal(422, 'CURSOR_INVALID', 'The cursor is not one that this feed gave to this account')
   }
 
   hasNews({ accountId, domain, after }: LogPosition): boolean {
@@ -58,7 +63,7 @@ export class ChangeLog {
 
   page(position: LogPosition) {
     const { accountId, domain, after } = position
-    const rows = this.ground.database.all<{ sequence: number; item: string }>(
+    const rows = this.dependencies.database.all<{ sequence: number; item: string }>(
       `SELECT sequence, item ${afterPosition} ORDER BY sequence LIMIT ${pageSize}`,
       accountId,
       domain,
@@ -70,7 +75,7 @@ export class ChangeLog {
   }
 
   private newest(accountId: number, domain: ChangeDomain): number {
-    return this.ground.database.figure(`SELECT max(sequence) ${afterPosition}`, accountId, domain, 0)
+    return this.dependencies.database.figure(`SELECT max(sequence) ${afterPosition}`, accountId, domain, 0)
   }
 }
 

@@ -1,15 +1,21 @@
 import * as v from 'valibot'
-import type { BackOffice } from '../back-office.ts'
+import type { Sessions } from '../account/sessions.ts'
 import { json } from '../http/reply.ts'
 import { type Route, route } from '../http/route.ts'
 import { digitsIn, textUpTo } from '../http/schemas.ts'
 import { secondMs } from '../store/durations.ts'
+import type { ChangeLog } from './change-log.ts'
 import { changeDomains } from './change-log.ts'
 
 const schema_version = 'vrd.business-changes/v1'
 const query = v.strictObject({ wait_seconds: digitsIn(0, 20), cursor: v.optional(textUpTo(4096)) })
 
-export function changeRoutes({ sessions, changes }: BackOffice): Route[] {
+interface ChangeRouteDependencies {
+  sessions: Sessions
+  changes: ChangeLog
+}
+
+export function changeRoutes({ sessions, changes }: ChangeRouteDependencies): Route[] {
   return changeDomains.map(domain =>
     route(`GET /api/v1/${domain}/changes`, { caller: sessions.required, traced: true, query }, async call => {
       const { caller, query, request } = call

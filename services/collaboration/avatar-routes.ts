@@ -1,11 +1,14 @@
 import * as v from 'valibot'
+import type { Accounts } from '../account/accounts.ts'
+import type { Sessions } from '../account/sessions.ts'
+import type { Avatars } from '../avatars/avatars.ts'
 import { pictureQuery } from '../avatars/routes.ts'
-import type { BackOffice } from '../back-office.ts'
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
 import { content, json } from '../http/reply.ts'
 import { type Route, route } from '../http/route.ts'
 import { integerIn, matching } from '../http/schemas.ts'
 import { secondMs } from '../store/durations.ts'
+import type { Conversations } from './conversations.ts'
 
 const leaseSeconds = 30
 
@@ -41,14 +44,21 @@ const principalPicture = {
   }),
 }
 
-export function collaborationAvatarRoutes(office: BackOffice): Route[] {
-  const { sessions, avatars } = office
+interface AvatarRouteDependencies {
+  sessions: Sessions
+  accounts: Accounts
+  avatars: Avatars
+  conversations: Conversations
+}
+
+export function collaborationAvatarRoutes(dependencies: AvatarRouteDependencies): Route[] {
+  const { sessions, avatars } = dependencies
   const picture = { caller: sessions.required, traced: true, ...principalPicture }
   const longPoll = { caller: sessions.required, body: watch }
   return [
     route('GET /api/v1/collaboration/principals/:owner/avatar', picture, async ({ caller, params, query }) => {
-      const ownerId = findVisible(office, caller.accountId, params.owner, query.friendship_id ?? query.group_id)
-      if (!ownerId) throw new Refusal(404, 'AVATAR_DENIED', '无法查看这个头像。')
+      const ownerId = findVisible(dependencies, caller.accountId, params.owner, query.friendship_id ?? query.group_id)
+      if (!ownerId) throw new HttpRefusal(404, 'AVATAR_DENIED', '无法查看这个头像。')
       const { type, bytes } = await avatars.picture(ownerId, query.size)
       return content(type, bytes)
     }),
@@ -56,7 +66,7 @@ export function collaborationAvatarRoutes(office: BackOffice): Route[] {
     route('POST /api/v1/collaboration/avatar-changes', longPoll, async ({ caller, body, request }) => {
       const changes = () =>
         body.items.flatMap(({ path, known_revision }) => {
-          const { owner, revision } = versionOf(office, caller.accountId, path)
+          const { owner, revision } = versionOf(dependencies, caller.accountId, path)
           const available = revision !== 'none' && revision !== 'denied'
           return revision === known_revision ? [] : [{ path, owner, revision, available }]
         })
@@ -67,16 +77,25 @@ export function collaborationAvatarRoutes(office: BackOffice): Route[] {
   ]
 }
 
-function versionOf(office: BackOffice, readerId: number, path: string): { owner: string; revision: string } {
+function versionOf(
+  dependencies: AvatarRouteDependencies,
+  readerId: number,
+  path: string,
+): { owner: string; revision: string } {
   const group = groupPath.exec(path)?.groups?.owner
-  if (group) return { owner: group, revision: office.conversations.isMember(group, readerId) ? 'none' : 'denied' }
-  const { owner = office.accounts.read(readerId).principalId, through } = principalPath.exec(path)?.groups ?? {}
-  const ownerId = findVisible(office, readerId, owner, through)
-  return { owner, revision: ownerId ? (office.avatars.findRevision(ownerId) ?? 'none') : 'denied' }
+  if (group) return { owner: group, revision: dependencies.conversations.isMember(group, readerId) ? 'none' : 'denied' }
+  const { owner = dependencies.accounts.read(readerId).principalId, through } = principalPath.exec(path)?.groups ?? {}
+  const ownerId = findVisible(dependencies, readerId, owner, through)
+  return { owner, revision: ownerId ? (dependencies.avatars.findRevision(ownerId) ?? 'none') : 'denied' }
 }
 
 /** The account of a principal, if the reader is that account or knows it. */
-function findVisible({ accounts, conversations }: BackOffice, readerId: number, principalId: string, through?: string) {
+function findVisible(
+  { accounts, conversations }: AvatarRouteDependencies,
+  readerId: number,
+  principalId: string,
+  through?: string,
+) {
   const id = accounts.findByPrincipal(principalId)?.id
   return id && (id === readerId || conversations.knowEachOther(readerId, id, through)) ? id : undefined
 }

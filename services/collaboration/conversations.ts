@@ -1,6 +1,6 @@
 import type { Change, ChangeLog } from '../changes/change-log.ts'
-import type { Ground } from '../ground.ts'
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { newId } from '../store/tokens.ts'
 
 export interface Conversation {
@@ -27,24 +27,25 @@ interface DirectConversation {
 const contextMessagesEachSide = 10
 const thisMember = 'WHERE conversation_id = ? AND account_id = ?'
 
+export const conversationTables = `
+  CREATE TABLE conversations (
+    position INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, friendship_id TEXT, updated_at INTEGER NOT NULL);
+  CREATE TABLE members (
+    conversation_id TEXT NOT NULL REFERENCES conversations (id), account_id INTEGER NOT NULL REFERENCES accounts,
+    muted INTEGER NOT NULL DEFAULT 0, last_read INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (conversation_id, account_id));
+  CREATE TABLE messages (
+    sequence INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE,
+    conversation_id TEXT NOT NULL REFERENCES conversations (id), sender_id INTEGER NOT NULL REFERENCES accounts,
+    text TEXT NOT NULL, sent_at INTEGER NOT NULL, recalled INTEGER NOT NULL DEFAULT 0)`
+
+interface ConversationsDependencies extends RecordDependencies {
+  changes: ChangeLog
+}
+
 /** As much of the messenger as desktop notices need: who talks with whom, what is unread, what is muted. */
 export class Conversations {
-  constructor(
-    private readonly ground: Ground,
-    private readonly changes: ChangeLog,
-  ) {
-    ground.database.define(`
-      CREATE TABLE IF NOT EXISTS conversations (
-        position INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, friendship_id TEXT, updated_at INTEGER NOT NULL);
-      CREATE TABLE IF NOT EXISTS members (
-        conversation_id TEXT NOT NULL REFERENCES conversations (id), account_id INTEGER NOT NULL REFERENCES accounts,
-        muted INTEGER NOT NULL DEFAULT 0, last_read INTEGER NOT NULL DEFAULT 0,
-        PRIMARY KEY (conversation_id, account_id));
-      CREATE TABLE IF NOT EXISTS messages (
-        sequence INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE,
-        conversation_id TEXT NOT NULL REFERENCES conversations (id), sender_id INTEGER NOT NULL REFERENCES accounts,
-        text TEXT NOT NULL, sent_at INTEGER NOT NULL, recalled INTEGER NOT NULL DEFAULT 0)`)
-  }
+  constructor(private readonly dependencies: ConversationsDependencies) {}
 
   /** Makes two accounts friends and opens their conversation. */
   openDirect(oneId: number, otherId: number): Conversation {
@@ -55,9 +56,9 @@ export class Conversations {
     return this.open({ kind: 'group', id: newId('group') }, memberIds, null)
   }
 
-  /** Answers the id of the message. */
-  send(conversation: Conversation, senderId: number, text: string, sentAt = this.ground.now()): string {
-    const { database } = this.ground
+  /** Returns the id of the message. */
+  send(conversation: Conversation, senderId: number, text: string, sentAt = this.dependencies.now()): string {
+    const { database } = this.dependencies
     const id = newId(conversation.kind === 'direct' ? 'direct_message' : 'message')
     const sql = 'INSERT INTO messages (id, conversation_id, sender_id, text, sent_at) VALUES (?, ?, ?, ?, ?)'
     database.run(sql, id, conversation.id, senderId, text, sentAt)
@@ -67,24 +68,29 @@ export class Conversations {
   }
 
   recall(conversation: Conversation, messageId: string): void {
-    this.ground.database.run("UPDATE messages SET recalled = 1, text = '' WHERE id = ?", messageId)
+    this.dependencies.database.run("UPDATE messages SET recalled = 1, text = '' WHERE id = ?", messageId)
     this.tell(this.memberIds(conversation.id), conversation, 'recalled', messageId)
   }
 
   markRead(conversation: Conversation, accountId: number): void {
     const sql = `UPDATE members SET last_read = (SELECT coalesce(max(sequence), 0) FROM messages) ${thisMember}`
-    this.ground.database.run(sql, conversation.id, accountId)
+    this.dependencies.database.run(sql, conversation.id, accountId)
     this.tell([accountId], conversation, 'read')
   }
 
   setMuted(conversation: Conversation, accountId: number, muted: boolean): void {
-    this.ground.database.run(`UPDATE members SET muted = ? ${thisMember}`, Number(muted), conversation.id, accountId)
+    this.dependencies.database.run(
+      `UPDATE members SET muted = ? ${thisMember}`,
+      Number(muted),
+      conversation.id,
+      accountId,
+    )
     this.tell([accountId], conversation, 'preference')
   }
 
   isMuted(conversationId: string, accountId: number): boolean {
     this.requireMember(conversationId, accountId)
-    return this.ground.database.figure(`SELECT muted FROM members ${thisMember}`, conversationId, accountId) === 1
+    return this.dependencies.database.figure(`SELECT muted FROM members ${thisMember}`, conversationId, accountId) === 1
   }
 
   isMember(conversationId: string, accountId: number): boolean {
@@ -93,7 +99,7 @@ export class Conversations {
 
   /** Whether two accounts share a conversation; with `through`, that friendship or group. */
   knowEachOther(oneId: number, otherId: number, through?: string): boolean {
-    const shared = this.ground.database.all<{ id: string; friendshipId: string | null }>(
+    const shared = this.dependencies.database.all<{ id: string; friendshipId: string | null }>(
       `SELECT id, friendship_id AS friendshipId FROM conversations
        JOIN members one ON one.conversation_id = id AND one.account_id = ?
        JOIN members other ON other.conversation_id = id AND other.account_id = ?`,
@@ -104,7 +110,7 @@ export class Conversations {
   }
 
   unreadTotal(accountId: number): number {
-    return this.ground.database.figure(
+    return this.dependencies.database.figure(
       `SELECT count(*) FROM members JOIN messages USING (conversation_id)
        WHERE account_id = ? AND sender_id != account_id AND sequence > last_read AND NOT recalled`,
       accountId,
@@ -114,19 +120,19 @@ export class Conversations {
   /** A message among its neighbours. */
   context(conversationId: string, messageId: string, readerId: number): Message[] {
     this.requireMember(conversationId, readerId)
-    const messages = this.ground.database.all<Message>(
+    const messages = this.dependencies.database.all<Message>(
       `SELECT id, sender_id AS senderId, text, sent_at AS sentAt, recalled FROM messages
        WHERE conversation_id = ? ORDER BY sequence`,
       conversationId,
     )
     const index = messages.findIndex(({ id }) => id === messageId)
-    if (index < 0) throw new Refusal(404, 'MESSAGE_NOT_FOUND', '这条消息已不存在。')
+    if (index < 0) throw new HttpRefusal(404, 'MESSAGE_NOT_FOUND', '这条消息已不存在。')
     return messages.slice(Math.max(0, index - contextMessagesEachSide), index + contextMessagesEachSide + 1)
   }
 
   /** In the order in which they were opened, which a new message can't change between two pages. */
   directOf(accountId: number): DirectConversation[] {
-    return this.ground.database.all(
+    return this.dependencies.database.all(
       `SELECT position, id, friendship_id AS friendshipId, peer.account_id AS peerId, updated_at AS updatedAt
        FROM conversations
        JOIN members own ON own.conversation_id = id AND own.account_id = ?
@@ -137,7 +143,7 @@ export class Conversations {
   }
 
   private open(conversation: Conversation, memberIds: number[], friendshipId: string | null): Conversation {
-    const { database, now } = this.ground
+    const { database, now } = this.dependencies
     const sql = 'INSERT INTO conversations (id, friendship_id, updated_at) VALUES (?, ?, ?)'
     database.run(sql, conversation.id, friendshipId, now())
     for (const accountId of memberIds) {
@@ -147,16 +153,16 @@ export class Conversations {
   }
 
   private requireMember(conversationId: string, accountId: number): void {
-    if (!this.isMember(conversationId, accountId)) throw new Refusal(404, 'CONVERSATION_NOT_FOUND', '会话不存在。')
+    if (!this.isMember(conversationId, accountId)) throw new HttpRefusal(404, 'CONVERSATION_NOT_FOUND', '会话不存在。')
   }
 
   private memberIds(conversationId: string): number[] {
     const sql = 'SELECT account_id AS id FROM members WHERE conversation_id = ?'
-    return this.ground.database.all<{ id: number }>(sql, conversationId).map(({ id }) => id)
+    return this.dependencies.database.all<{ id: number }>(sql, conversationId).map(({ id }) => id)
   }
 
   private tell(accountIds: number[], { kind, id }: Conversation, what: Change['change_kind'], messageId?: string) {
     const change = { entity_type: kind, entity_id: id, change_kind: what, message_id: messageId }
-    for (const accountId of accountIds) this.changes.publish(accountId, 'collaboration', change)
+    for (const accountId of accountIds) this.dependencies.changes.publish(accountId, 'collaboration', change)
   }
 }

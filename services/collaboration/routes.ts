@@ -1,9 +1,12 @@
 import * as v from 'valibot'
-import type { BackOffice } from '../back-office.ts'
+import type { Accounts } from '../account/accounts.ts'
+import type { Sessions } from '../account/sessions.ts'
+import type { Avatars } from '../avatars/avatars.ts'
 import { json } from '../http/reply.ts'
 import { type Route, route } from '../http/route.ts'
 import { digitsIn, matching, timestamp } from '../http/schemas.ts'
 import { isoTime } from '../store/durations.ts'
+import type { Conversations } from './conversations.ts'
 
 const base = '/api/v1/collaboration'
 const featuresPath = `${base}/conversation-features/:kind/:id`
@@ -23,11 +26,20 @@ const listQuery = v.strictObject({
   updated_after: v.optional(timestamp),
 })
 
-export function collaborationRoutes(office: BackOffice): Route[] {
-  const { sessions, conversations } = office
+interface CollaborationRouteDependencies {
+  sessions: Sessions
+  accounts: Accounts
+  avatars: Avatars
+  conversations: Conversations
+}
+
+export function collaborationRoutes(dependencies: CollaborationRouteDependencies): Route[] {
+  const { sessions, conversations } = dependencies
   const signedIn = { caller: sessions.required, traced: true }
   return [
-    route(`GET ${base}/bootstrap`, signedIn, ({ caller }) => json({ principal: principal(office, caller.accountId) })),
+    route(`GET ${base}/bootstrap`, signedIn, ({ caller }) =>
+      json({ principal: principal(dependencies, caller.accountId) }),
+    ),
 
     route(`GET ${base}/unread-summary`, signedIn, ({ caller }) =>
       json({ available: true, message_unread_total: conversations.unreadTotal(caller.accountId) }),
@@ -45,31 +57,37 @@ export function collaborationRoutes(office: BackOffice): Route[] {
           message_type: message.recalled ? 'recalled' : 'text',
           recalled: message.recalled === 1,
           body: message.text,
-          sender_principal_id: principal(office, message.senderId).id,
+          sender_principal_id: principal(dependencies, message.senderId).id,
           created_at: isoTime(message.sentAt),
         }))
       return json({ items })
     }),
 
     route(`GET ${base}/direct-conversations`, { ...signedIn, query: listQuery }, ({ caller, query }) =>
-      json(directPage(office, caller.accountId, query)),
+      json(directPage(dependencies, caller.accountId, query)),
     ),
   ]
 }
 
-function principal({ accounts, avatars }: BackOffice, accountId: number) {
+function principal({ accounts, avatars }: CollaborationRouteDependencies, accountId: number) {
   const { principalId, nickname } = accounts.read(accountId)
   const avatar_path = avatars.findRevision(accountId) ? `${base}/principals/${principalId}/avatar` : null
   return { id: principalId, display_name: nickname, avatar_path }
 }
 
-function directPage(office: BackOffice, accountId: number, query: v.InferOutput<typeof listQuery>) {
+function directPage(
+  dependencies: CollaborationRouteDependencies,
+  accountId: number,
+  query: v.InferOutput<typeof listQuery>,
+) {
   const { page_size, cursor, updated_after } = query
   const since = updated_after ? Date.parse(updated_after) : 0
-  const rest = office.conversations.directOf(accountId).filter(row => row.position > cursor && row.updatedAt > since)
+  const rest = dependencies.conversations
+    .directOf(accountId)
+    .filter(row => row.position > cursor && row.updatedAt > since)
   const page = rest.slice(0, page_size)
   const items = page.map(({ id, friendshipId, peerId, updatedAt }) => {
-    const peer = principal(office, peerId)
+    const peer = principal(dependencies, peerId)
     return {
       thread_id: id,
       friendship_id: friendshipId,

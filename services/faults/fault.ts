@@ -1,9 +1,9 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { Delivery } from '../http/delivery.ts'
 import { json, type Reply, type ReplyHeaders } from '../http/reply.ts'
+import type { Clock } from '../store/clock.ts'
 
 /** One way of answering badly. `work` is what the route would do; a fault may call it late, twice or never. */
-export type Fault = (work: () => Promise<Reply>, signal: AbortSignal) => Promise<Delivery>
+export type Fault = (work: () => Promise<Reply>, signal: AbortSignal, clock: Clock) => Promise<Delivery>
 
 /** Answers in the route's place, whether there is such a route or not. Texts and bytes go as they are. */
 export function answerWith(status: number, body: unknown = {}, headers: ReplyHeaders = {}): Fault {
@@ -13,9 +13,9 @@ export function answerWith(status: number, body: unknown = {}, headers: ReplyHea
 }
 
 export function delay(ms: number): Fault {
-  return async (work, signal) => {
+  return async (work, signal, clock) => {
     const reply = await work()
-    await sleep(ms, undefined, { signal })
+    await clock.sleep(ms, signal)
     return { reply }
   }
 }

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { eachOnce, readForm, readJson } from './body.ts'
-import { Refusal } from './refusal.ts'
+import { HttpRefusal } from './http-refusal.ts'
 import { kib, type ReceivedRequest, tooLarge } from './request.ts'
 import { appVersion, checked, matching, uuid } from './schemas.ts'
 
@@ -68,7 +68,7 @@ export async function checkCall<Who, Params, Query, Body>(
   request: RoutedRequest,
 ): Promise<Call<Who, Params, Query, Body>> {
   const params = v.safeParse(expected.params ?? v.unknown(), request.params)
-  if (!params.success) throw new Refusal(404, 'ROUTE_NOT_FOUND', `${request.path} holds an id of the wrong form`)
+  if (!params.success) throw new HttpRefusal(404, 'ROUTE_NOT_FOUND', `${request.path} holds an id of the wrong form`)
   const { authorization } = checked('headers', optionalHeaders, request.headers)
   const caller = (expected.caller ?? nobody)(authorization?.slice('Bearer '.length))
   if (expected.traced) checked('headers', traceHeaders, request.headers)
@@ -80,7 +80,7 @@ export async function checkCall<Who, Params, Query, Body>(
 }
 
 function nobody(token: string | undefined): void {
-  if (token !== undefined) throw new Refusal(400, 'CREDENTIAL_UNEXPECTED', 'This route takes no bearer token')
+  if (token !== undefined) throw new HttpRefusal(400, 'CREDENTIAL_UNEXPECTED', 'This route takes no bearer token')
 }
 
 async function checkBody(expected: Expectation<unknown, unknown, unknown, unknown>, request: ReceivedRequest) {
@@ -88,6 +88,6 @@ async function checkBody(expected: Expectation<unknown, unknown, unknown, unknow
   if (request.body.length > limitBytes) throw tooLarge(limitBytes)
   if (body) return checked('body', body, readJson(request, limitBytes), invalidCode)
   if (form) return checked('body', form, await readForm(request), invalidCode)
-  if (request.body.length > 0) throw new Refusal(400, 'BODY_UNEXPECTED', 'This route takes no body')
+  if (request.body.length > 0) throw new HttpRefusal(400, 'BODY_UNEXPECTED', 'This route takes no body')
   return undefined
 }

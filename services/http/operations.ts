@@ -2,7 +2,7 @@ import * as v from 'valibot'
 import type { Database } from '../store/database.ts'
 import { sha256 } from '../store/tokens.ts'
 import type { Call, Caller } from './call.ts'
-import { Refusal } from './refusal.ts'
+import { HttpRefusal } from './http-refusal.ts'
 import type { WholeReply } from './reply.ts'
 import type { ReceivedRequest } from './request.ts'
 
@@ -17,15 +17,15 @@ interface StoredOperation {
 
 const withOperationId = v.object({ operation_id: v.string() })
 
+export const operationTables = `
+  CREATE TABLE operations (
+    account_id INTEGER NOT NULL, key_hash TEXT NOT NULL, fingerprint TEXT NOT NULL,
+    status INTEGER NOT NULL, headers TEXT NOT NULL, body BLOB NOT NULL,
+    PRIMARY KEY (account_id, key_hash))`
+
 /** Remembers the answer to each named operation of an account, in the same transaction as its work. */
 export class Operations {
-  constructor(private readonly database: Database) {
-    database.define(`
-      CREATE TABLE IF NOT EXISTS operations (
-        account_id INTEGER NOT NULL, key_hash TEXT NOT NULL, fingerprint TEXT NOT NULL,
-        status INTEGER NOT NULL, headers TEXT NOT NULL, body BLOB NOT NULL,
-        PRIMARY KEY (account_id, key_hash))`)
-  }
+  constructor(private readonly database: Database) {}
 
   once(call: WritingCall, work: () => WholeReply): WholeReply {
     const outcome = this.database.transaction(() => {
@@ -33,11 +33,11 @@ export class Operations {
         return this.replayOrRun(call, work)
       } catch (error) {
         // A refusal is an answer, so what led to it stays: a wrong password has been counted.
-        if (error instanceof Refusal) return error
+        if (error instanceof HttpRefusal) return error
         throw error
       }
     })
-    if (outcome instanceof Refusal) throw outcome
+    if (outcome instanceof HttpRefusal) throw outcome
     return outcome
   }
 
@@ -63,8 +63,8 @@ function replay(stored: StoredOperation, fingerprint: string): WholeReply {
   return { status: stored.status, headers: JSON.parse(stored.headers), body: Buffer.from(stored.body) }
 }
 
-export function keyReused(): Refusal {
-  return new Refusal(409, 'IDEMPOTENCY_KEY_REUSED', 'This idempotency key was already used for another request')
+export function keyReused(): HttpRefusal {
+  return new HttpRefusal(409, 'IDEMPOTENCY_KEY_REUSED', 'This idempotency key was already used for another request')
 }
 
 /** The key, which is stored only as a hash, salts the fingerprint: a body may hold a password. */

@@ -1,5 +1,5 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
-import { Refusal } from './refusal.ts'
+import { HttpRefusal } from './http-refusal.ts'
 
 /** A request as it arrived, before any route has judged it. */
 export interface ReceivedRequest {
@@ -36,6 +36,6 @@ export async function receive(message: IncomingMessage): Promise<ReceivedRequest
   }
 }
 
-export function tooLarge(limitBytes: number): Refusal {
-  return new Refusal(413, 'BODY_TOO_LARGE', `The body may have at most ${limitBytes} bytes`)
+export function tooLarge(limitBytes: number): HttpRefusal {
+  return new HttpRefusal(413, 'BODY_TOO_LARGE', `The body may have at most ${limitBytes} bytes`)
 }

@@ -1,6 +1,6 @@
 import type { RoutedRequest } from './call.ts'
+import { HttpRefusal } from './http-refusal.ts'
 import type { Operations } from './operations.ts'
-import { Refusal } from './refusal.ts'
 import type { Reply } from './reply.ts'
 import type { Route } from './route.ts'
 
@@ -29,7 +29,7 @@ export class Router {
   async serve(request: Omit<RoutedRequest, 'params'>): Promise<Reply> {
     // Without this, any web page could reach the server by pointing a name of its own at 127.0.0.1.
     if (!loopbackHost.test(request.headers.host ?? '')) {
-      throw new Refusal(421, 'HOST_UNKNOWN', 'Host must be 127.0.0.1 or localhost')
+      throw new HttpRefusal(421, 'HOST_UNKNOWN', 'Host must be 127.0.0.1 or localhost')
     }
     const { route, pattern } = this.entryFor(request.method, request.path)
     return route.serve({ ...request, params: { ...pattern.exec(request.path)?.groups } }, this.operations)
@@ -39,8 +39,8 @@ export class Router {
     const onPath = this.entries.filter(({ pattern }) => pattern.test(path))
     const entry = onPath.find(candidate => candidate.method === method)
     if (entry) return entry
-    if (onPath.length === 0) throw new Refusal(404, 'ROUTE_NOT_FOUND', `The local services have no route ${path}`)
+    if (onPath.length === 0) throw new HttpRefusal(404, 'ROUTE_NOT_FOUND', `The local services have no route ${path}`)
     const allow = onPath.map(candidate => candidate.method).join(', ')
-    throw new Refusal(405, 'METHOD_NOT_ALLOWED', `${path} takes ${allow}`, { headers: { allow } })
+    throw new HttpRefusal(405, 'METHOD_NOT_ALLOWED', `${path} takes ${allow}`, { headers: { allow } })
   }
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { Refusal } from './refusal.ts'
+import { HttpRefusal } from './http-refusal.ts'
 
 const mostComplaints = 5
 
@@ -33,7 +33,7 @@ export function checked<Output>(
 ): Output {
   const result = v.safeParse(schema, input, { abortPipeEarly: true })
   if (result.success) return result.output
-  throw new Refusal(422, code, complaints(part, result.issues))
+  throw new HttpRefusal(422, code, complaints(part, result.issues))
 }
 
 export function complaints(part: string, issues: v.BaseIssue<unknown>[]): string {

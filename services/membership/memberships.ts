@@ -1,6 +1,6 @@
-import type { Ground } from '../ground.ts'
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
 import { dayMs, hourMs, isoTime } from '../store/durations.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 
 const tiers = {
   lite: { rank: 1, name: 'Lite', tokens: { '5h': 2_000_000, week: 10_000_000 } },
@@ -17,28 +17,28 @@ const windows = [
 export type Tier = keyof typeof tiers
 type UsageWindow = (typeof windows)[number]
 
+export const membershipTables = `
+  CREATE TABLE memberships (account_id INTEGER PRIMARY KEY REFERENCES accounts, tier TEXT);
+  CREATE TABLE usage (
+    account_id INTEGER NOT NULL REFERENCES accounts, used_at INTEGER NOT NULL, tokens INTEGER NOT NULL);
+  CREATE INDEX usage_by_time ON usage (account_id, used_at)`
+
 /** Who may use the model, and how many tokens they have used in the last five hours and the last week. */
 export class Memberships {
-  constructor(private readonly ground: Ground) {
-    ground.database.define(`
-      CREATE TABLE IF NOT EXISTS memberships (account_id INTEGER PRIMARY KEY REFERENCES accounts, tier TEXT);
-      CREATE TABLE IF NOT EXISTS usage (
-        account_id INTEGER NOT NULL REFERENCES accounts, used_at INTEGER NOT NULL, tokens INTEGER NOT NULL);
-      CREATE INDEX IF NOT EXISTS usage_by_time ON usage (account_id, used_at)`)
-  }
+  constructor(private readonly dependencies: RecordDependencies) {}
 
   setTier(accountId: number, tier: Tier | null): void {
-    this.ground.database.run('INSERT OR REPLACE INTO memberships VALUES (?, ?)', accountId, tier)
+    this.dependencies.database.run('INSERT OR REPLACE INTO memberships VALUES (?, ?)', accountId, tier)
   }
 
-  charge(accountId: number, tokens: number, usedAt = this.ground.now()): void {
-    this.ground.database.run('INSERT INTO usage VALUES (?, ?, ?)', accountId, usedAt, tokens)
+  charge(accountId: number, tokens: number, usedAt = this.dependencies.now()): void {
+    this.dependencies.database.run('INSERT INTO usage VALUES (?, ?, ?)', accountId, usedAt, tokens)
   }
 
   /** Charges all that one window allows. The week is charged a day back, so that the five hours stay free. */
   useUp(accountId: number, kind: UsageWindow['kind']): void {
     const { tokens } = tiers[this.requireTier(accountId)]
-    this.charge(accountId, tokens[kind], this.ground.now() - (kind === 'week' ? dayMs : 0))
+    this.charge(accountId, tokens[kind], this.dependencies.now() - (kind === 'week' ? dayMs : 0))
   }
 
   profileFields(accountId: number) {
@@ -54,7 +54,7 @@ export class Memberships {
 
   requireTier(accountId: number): Tier {
     const tier = this.findTier(accountId)
-    if (!tier) throw new Refusal(403, 'SUBSCRIPTION_REQUIRED', '当前账号没有可用会员。')
+    if (!tier) throw new HttpRefusal(403, 'SUBSCRIPTION_REQUIRED', '当前账号没有可用会员。')
     return tier
   }
 
@@ -67,16 +67,16 @@ export class Memberships {
     if (!first) return
     const quota_windows = usedUp.map(({ kind, code, reset_at }) => ({ kind, code, reset_at }))
     // No Retry-After: with one, the client would wait and ask again instead of telling the user.
-    throw new Refusal(429, first.code, first.message, { detail: { reset_at: first.reset_at, quota_windows } })
+    throw new HttpRefusal(429, first.code, first.message, { detail: { reset_at: first.reset_at, quota_windows } })
   }
 
   private findTier(accountId: number): Tier | null {
     const sql = 'SELECT tier FROM memberships WHERE account_id = ?'
-    return this.ground.database.find<{ tier: Tier | null }>(sql, accountId)?.tier ?? null
+    return this.dependencies.database.find<{ tier: Tier | null }>(sql, accountId)?.tier ?? null
   }
 
   private usage(accountId: number, tier: Tier, { kind, lengthMs }: UsageWindow) {
-    const { database, now } = this.ground
+    const { database, now } = this.dependencies
     const inWindow = 'FROM usage WHERE account_id = ? AND used_at > ?'
     const oldest = database.figure(`SELECT min(used_at) ${inWindow}`, accountId, now() - lengthMs)
     return {

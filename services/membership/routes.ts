@@ -1,8 +1,14 @@
-import type { BackOffice } from '../back-office.ts'
+import type { Sessions } from '../account/sessions.ts'
 import { json } from '../http/reply.ts'
 import { type Route, route } from '../http/route.ts'
+import type { Memberships } from './memberships.ts'
 
-export function membershipRoutes({ sessions, memberships }: BackOffice): Route[] {
+interface MembershipRouteDependencies {
+  sessions: Sessions
+  memberships: Memberships
+}
+
+export function membershipRoutes({ sessions, memberships }: MembershipRouteDependencies): Route[] {
   return [
     route('GET /api/v1/usage/limits', { caller: sessions.required, traced: true }, ({ caller }) =>
       json({ windows: memberships.usageWindows(caller.accountId) }),

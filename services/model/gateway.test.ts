@@ -5,6 +5,7 @@ import { faults, steps } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
 import { startServer } from '../server.ts'
 import { readSettings } from '../settings.ts'
+import { Clock } from '../store/clock.ts'
 import { hourMs } from '../store/durations.ts'
 import { aGatewayClient, idOf, message, readStream, responses } from './gateway.fixture.ts'
 
@@ -105,7 +106,9 @@ test('a second server that finds its port taken leaves the running requests of t
   await ask()
   const settings = readSettings(['--port', new URL(services.origin).port, '--data', services.dataFolder], {})
   const watcher = { failed() {}, textMessage() {} }
-  await expect(startServer({ ...settings, model: services.model, watcher })).rejects.toThrow('EADDRINUSE')
+  await expect(
+    startServer({ ...settings, samples: [], clock: new Clock(), model: services.model, watcher }),
+  ).rejects.toThrow('EADDRINUSE')
   expect((await answerOf(lookUp('a'))).body.status).toBe('running')
 })
 

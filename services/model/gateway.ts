@@ -1,9 +1,9 @@
 import * as v from 'valibot'
-import type { Ground } from '../ground.ts'
 import type { RoutedRequest } from '../http/call.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
 import { fingerprintOf, keyReused } from '../http/operations.ts'
-import { Refusal } from '../http/refusal.ts'
 import type { Memberships } from '../membership/memberships.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { newId, sha256 } from '../store/tokens.ts'
 import { ModelFailure } from './failure.ts'
 import type { Model, ModelEvent } from './model.ts'
@@ -15,8 +15,7 @@ export interface GatewayWatcher {
   failed(error: unknown): void
 }
 
-interface Neighbours {
-  ground: Ground
+interface GatewayDependencies extends RecordDependencies {
   memberships: Memberships
   model: Model
   watcher: GatewayWatcher
@@ -42,9 +41,9 @@ export class Gateway {
   private readonly running = new Map<string, AbortController>()
   private closed = false
 
-  constructor(private readonly neighbours: Neighbours) {
-    this.model = neighbours.model
-    this.log = new RequestLog(neighbours.ground)
+  constructor(private readonly dependencies: GatewayDependencies) {
+    this.model = dependencies.model
+    this.log = new RequestLog(dependencies)
   }
 
   /** Ends the requests that an earlier run of the services left unfinished. */
@@ -55,9 +54,9 @@ export class Gateway {
     for (const request of this.log.allRunning()) this.fail(request, interrupted)
   }
 
-  /** Answers the id of the new request. A key that is known is refused, naming the request that has it. */
+  /** Returns the id of the new request. A key that is known is refused, naming the request that has it. */
   accept(accountId: number, body: ModelRequest, http: RoutedRequest): string {
-    const { ground, memberships } = this.neighbours
+    const { memberships, noteEffect } = this.dependencies
     const key = http.headers['idempotency-key']?.toString()
     const [keyHash, fingerprint] = key ? [sha256(key), fingerprintOf(key, http)] : [null, null]
     const known = keyHash && this.log.findByKey(accountId, keyHash)
@@ -69,15 +68,15 @@ export class Gateway {
     const id = newId('virelo')
     const request: LoggedRequest = { id, accountId, httpRequestId: http.id, keyHash, fingerprint, status: 'running' }
     this.log.add(request)
-    ground.noteEffect({ name: 'model-request.accepted', accountId, detail: { id, body } })
-    this.run(request, body).catch(this.neighbours.watcher.failed)
+    noteEffect({ name: 'model-request.accepted', accountId, detail: { id, body } })
+    this.run(request, body).catch(this.dependencies.watcher.failed)
     return id
   }
 
   events(accountId: number, id: string, after: number, signal: AbortSignal): AsyncIterable<string> {
     requireOwn(accountId, this.log.find(id))
     const count = this.log.eventCount(id)
-    if (after > count) throw new Refusal(422, 'REQUEST_INVALID', `query.after must be <=${count}`)
+    if (after > count) throw new HttpRefusal(422, 'REQUEST_INVALID', `query.after must be <=${count}`)
     return this.log.follow(id, after, signal)
   }
 
@@ -88,7 +87,7 @@ export class Gateway {
   async cancel(accountId: number, id: string, signal: AbortSignal) {
     requireOwn(accountId, this.log.find(id))
     this.stop(id)
-    await this.neighbours.ground.wakeups.until(() => !this.log.isRunning(id), { signal, waitMs: stopWaitMs })
+    await this.dependencies.wakeups.until(() => !this.log.isRunning(id), { signal, waitMs: stopWaitMs })
     return receiptOf(requireOwn(accountId, this.log.find(id)))
   }
 
@@ -122,7 +121,7 @@ export class Gateway {
       const status = endings.get(event.type)
       if (status) {
         const tokens = v.is(withUsage, event) ? event.response.usage.total_tokens : 0
-        if (this.model.isMetered) this.neighbours.memberships.charge(accountId, tokens)
+        if (this.model.isMetered) this.dependencies.memberships.charge(accountId, tokens)
         return this.log.end(id, status, event)
       }
       this.log.append(id, event)
@@ -132,29 +131,29 @@ export class Gateway {
 
   private confirmStop({ id, accountId }: LoggedRequest): void {
     this.log.end(id, 'cancelled', cancelledEvent)
-    this.neighbours.ground.noteEffect({ name: 'model-request.cancelled', accountId, detail: { id } })
+    this.dependencies.noteEffect({ name: 'model-request.cancelled', accountId, detail: { id } })
   }
 
   private fail({ id, httpRequestId }: LoggedRequest, failure: ModelFailure): void {
     this.log.end(id, 'failed', failure.toEvent(id, httpRequestId))
-    this.neighbours.watcher.modelFailed?.(failure)
+    this.dependencies.watcher.modelFailed?.(failure)
   }
 
   private failureOf(error: unknown): ModelFailure {
     if (error instanceof ModelFailure) return error
-    this.neighbours.watcher.failed(error)
+    this.dependencies.watcher.failed(error)
     return new ModelFailure('MODEL_FAILED', 'The local services failed; their console says why')
   }
 }
 
 function requireOwn(accountId: number, request: LoggedRequest | undefined): LoggedRequest {
   if (request?.accountId === accountId) return request
-  throw new Refusal(404, 'MODEL_REQUEST_NOT_FOUND', 'This account has no such model request')
+  throw new HttpRefusal(404, 'MODEL_REQUEST_NOT_FOUND', 'This account has no such model request')
 }
 
-function alreadyAccepted({ id }: LoggedRequest): Refusal {
+function alreadyAccepted({ id }: LoggedRequest): HttpRefusal {
   const message = 'This request was accepted before; read its events'
-  return new Refusal(409, 'MODEL_REQUEST_ALREADY_ACCEPTED', message, { detail: { request_id: id } })
+  return new HttpRefusal(409, 'MODEL_REQUEST_ALREADY_ACCEPTED', message, { detail: { request_id: id } })
 }
 
 function receiptOf({ id, status }: LoggedRequest) {

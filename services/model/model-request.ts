@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { Refusal } from '../http/refusal.ts'
+import { HttpRefusal } from '../http/http-refusal.ts'
 import type { ModelEntry } from './model-entry.ts'
 
 const name = v.pipe(v.string(), v.nonEmpty())
@@ -81,9 +81,9 @@ function contentOf(item: InputItem): Content {
 /** Refuses what a real model service would refuse, so that such a mistake shows with the scripted model too. */
 export function requireAnswerable({ model, input }: ModelRequest, entries: ModelEntry[]): void {
   const entry = entries.find(({ id }) => id === model)
-  if (!entry) throw new Refusal(404, 'MODEL_NOT_FOUND', `The directory lists no model ${model}`)
+  if (!entry) throw new HttpRefusal(404, 'MODEL_NOT_FOUND', `The directory lists no model ${model}`)
   const complaint = complaintAboutCalls(input) ?? complaintAboutPictures(input, entry)
-  if (complaint) throw new Refusal(422, 'REQUEST_INVALID', `body.input ${complaint}`)
+  if (complaint) throw new HttpRefusal(422, 'REQUEST_INVALID', `body.input ${complaint}`)
 }
 
 function complaintAboutCalls(input: InputItem[]): string | undefined {

@@ -1,5 +1,5 @@
-import type { Ground } from '../ground.ts'
 import { dayMs } from '../store/durations.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 import type { ModelEvent } from './model.ts'
 
 export type RequestStatus = 'running' | 'completed' | 'incomplete' | 'failed' | 'cancelled'
@@ -20,46 +20,47 @@ const selectRequest = `
   SELECT id, account_id AS accountId, http_request_id AS httpRequestId, key_hash AS keyHash, fingerprint, status
   FROM model_requests`
 
+export const modelRequestTables = `
+  CREATE TABLE model_requests (
+    id TEXT PRIMARY KEY, account_id INTEGER NOT NULL REFERENCES accounts, http_request_id TEXT NOT NULL,
+    key_hash TEXT, fingerprint TEXT, status TEXT NOT NULL, accepted_at INTEGER NOT NULL,
+    UNIQUE (account_id, key_hash));
+  CREATE TABLE model_events (
+    request_id TEXT NOT NULL REFERENCES model_requests ON DELETE CASCADE, number INTEGER NOT NULL,
+    data TEXT NOT NULL, PRIMARY KEY (request_id, number))`
+
 /** Every model request of the last day with its numbered events, from which any stream can be sent again. */
 export class RequestLog {
-  constructor(private readonly ground: Ground) {
-    ground.database.define(`
-      CREATE TABLE IF NOT EXISTS model_requests (
-        id TEXT PRIMARY KEY, account_id INTEGER NOT NULL REFERENCES accounts, http_request_id TEXT NOT NULL,
-        key_hash TEXT, fingerprint TEXT, status TEXT NOT NULL, accepted_at INTEGER NOT NULL,
-        UNIQUE (account_id, key_hash));
-      CREATE TABLE IF NOT EXISTS model_events (
-        request_id TEXT NOT NULL REFERENCES model_requests ON DELETE CASCADE, number INTEGER NOT NULL,
-        data TEXT NOT NULL, PRIMARY KEY (request_id, number))`)
-    ground.database.run('DELETE FROM model_requests WHERE accepted_at < ?', ground.now() - keptMs)
+  constructor(private readonly dependencies: RecordDependencies) {
+    dependencies.database.run('DELETE FROM model_requests WHERE accepted_at < ?', dependencies.now() - keptMs)
   }
 
   add({ id, accountId, httpRequestId, keyHash, fingerprint, status }: LoggedRequest): void {
-    const row = [id, accountId, httpRequestId, keyHash, fingerprint, status, this.ground.now()]
-    this.ground.database.run('INSERT INTO model_requests VALUES (?, ?, ?, ?, ?, ?, ?)', ...row)
+    const row = [id, accountId, httpRequestId, keyHash, fingerprint, status, this.dependencies.now()]
+    this.dependencies.database.run('INSERT INTO model_requests VALUES (?, ?, ?, ?, ?, ?, ?)', ...row)
   }
 
   find(id: string): LoggedRequest | undefined {
-    return this.ground.database.find(`${selectRequest} WHERE id = ?`, id)
+    return this.dependencies.database.find(`${selectRequest} WHERE id = ?`, id)
   }
 
   findByKey(accountId: number, keyHash: string): LoggedRequest | undefined {
-    return this.ground.database.find(`${selectRequest} WHERE account_id = ? AND key_hash = ?`, accountId, keyHash)
+    return this.dependencies.database.find(`${selectRequest} WHERE account_id = ? AND key_hash = ?`, accountId, keyHash)
   }
 
   allRunning(): LoggedRequest[] {
-    return this.ground.database.all(`${selectRequest} WHERE status = 'running'`)
+    return this.dependencies.database.all(`${selectRequest} WHERE status = 'running'`)
   }
 
   append(id: string, event: ModelEvent): void {
     const sql = 'INSERT INTO model_events VALUES (?, ?, ?)'
-    this.ground.database.run(sql, id, this.eventCount(id) + 1, JSON.stringify(event))
-    this.ground.wakeups.wakeAll()
+    this.dependencies.database.run(sql, id, this.eventCount(id) + 1, JSON.stringify(event))
+    this.dependencies.wakeups.wakeAll()
   }
 
   end(id: string, status: RequestStatus, lastEvent: ModelEvent): void {
-    this.ground.database.transaction(() => {
-      this.ground.database.run('UPDATE model_requests SET status = ? WHERE id = ?', status, id)
+    this.dependencies.database.transaction(() => {
+      this.dependencies.database.run('UPDATE model_requests SET status = ? WHERE id = ?', status, id)
       this.append(id, lastEvent)
     })
   }
@@ -69,12 +70,12 @@ export class RequestLog {
   }
 
   eventCount(id: string): number {
-    return this.ground.database.figure('SELECT max(number) FROM model_events WHERE request_id = ?', id)
+    return this.dependencies.database.figure('SELECT max(number) FROM model_events WHERE request_id = ?', id)
   }
 
   /** The events after the given number as server-sent events: those there are, then those that come. */
   async *follow(id: string, after: number, signal: AbortSignal): AsyncIterable<string> {
-    const { database, wakeups } = this.ground
+    const { database, wakeups } = this.dependencies
     for (let sent = after; ; ) {
       await wakeups.until(() => this.eventCount(id) > sent || !this.isRunning(id), { signal })
       const events = database.all<{ data: string }>(

@@ -1,9 +1,10 @@
 import * as v from 'valibot'
-import type { BackOffice } from '../back-office.ts'
+import type { Sessions } from '../account/sessions.ts'
 import { eventStream, json } from '../http/reply.ts'
 import { mib } from '../http/request.ts'
 import { type Route, route } from '../http/route.ts'
 import { checked, digitsIn, matching } from '../http/schemas.ts'
+import type { Memberships } from '../membership/memberships.ts'
 import type { Gateway } from './gateway.ts'
 import { defaultModelId } from './model-entry.ts'
 import { modelRequest } from './model-request.ts'
@@ -25,7 +26,13 @@ const ask = { headers: streamHeaders, body: modelRequest, limitBytes: 48 * mib }
 const resume = { headers: resumableHeaders, params, query: v.strictObject({ after: digitsIn(0) }) }
 const lookup = { query: v.strictObject({ idempotency_key: recoveryKey }) }
 
-export function modelRoutes({ sessions, memberships }: BackOffice, gateway: Gateway): Route[] {
+interface ModelRouteDependencies {
+  sessions: Sessions
+  memberships: Memberships
+  gateway: Gateway
+}
+
+export function modelRoutes({ sessions, memberships, gateway }: ModelRouteDependencies): Route[] {
   const signedIn = { caller: sessions.required }
   return [
     route(`GET ${base}/models`, signedIn, ({ caller }) => {

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Clock } from '../store/clock.ts'
 import { newId } from '../store/tokens.ts'
 import { AnswerWriter, type WrittenCall } from './answer-writer.ts'
 import { ModelFailure } from './failure.ts'
@@ -22,6 +23,12 @@ const abilities = {
   reasoning_efforts: ['low', 'high', 'max'],
 } satisfies Partial<ModelEntry>
 
+interface ScriptedModelDependencies {
+  clock: Clock
+  /** The pause after each piece of text, so that a person sees the answer grow. */
+  paceMs?: number
+}
+
 /** Answers as it was ordered to, or else by its script. */
 export class ScriptedModel implements Model {
   readonly description = 'the scripted model'
@@ -34,8 +41,7 @@ export class ScriptedModel implements Model {
   script: Script = defaultScript
   private readonly ordered: Answer[] = []
 
-  /** @param paceMs The pause after each piece of text, so that a person sees the answer grow. */
-  constructor(private readonly paceMs = 0) {}
+  constructor(private readonly dependencies: ScriptedModelDependencies) {}
 
   /** Orders one answer for each of the next requests. */
   next(...answers: Answer[]): void {
@@ -54,21 +60,22 @@ export class ScriptedModel implements Model {
   }
 
   private async *perform(step: Step, writer: AnswerWriter, request: ModelRequest, signal: AbortSignal) {
+    const { clock, paceMs } = this.dependencies
     switch (step.kind) {
       case 'message':
       case 'reasoning':
         for (const [piece] of step.text.matchAll(textPiece)) {
           yield* writer.write(step.kind, piece)
-          await (this.paceMs && request.model !== quickModelId ? waitFor(this.paceMs, signal) : nextTurn())
+          await (paceMs && request.model !== quickModelId ? clock.sleep(paceMs, signal) : nextTurn())
         }
         return
       case 'call':
         return yield* writer.call(callOf(step.tool, step.input, request))
       case 'silence':
-        return await waitFor(step.wait, signal)
+        return await waitFor(clock, step.wait, signal)
       case 'late-stop':
         await stopOf(signal)
-        return await waitFor(step.wait)
+        return await waitFor(clock, step.wait)
       case 'failure':
         throw new ModelFailure(step.code, `The script ordered ${step.code}`, step.details)
       default:
@@ -98,8 +105,8 @@ function usageOf({ instructions = '', input }: ModelRequest, steps: Answer) {
   }
 }
 
-async function waitFor(wait: Wait, signal?: AbortSignal): Promise<void> {
-  if (typeof wait === 'number') return sleep(wait, undefined, { signal, ref: false })
+async function waitFor(clock: Clock, wait: Wait, signal?: AbortSignal): Promise<void> {
+  if (typeof wait === 'number') return clock.sleep(wait, signal)
   await Promise.race(signal ? [wait, stopOf(signal)] : [wait])
 }
 

@@ -1,6 +1,6 @@
 import semver from 'semver'
-import type { Ground } from '../ground.ts'
 import { hourMs, isoTime } from '../store/durations.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { sha256 } from '../store/tokens.ts'
 
 interface Rules {
@@ -14,23 +14,22 @@ interface Rules {
 const noRules: Rules = { min_supported_version: '0.0.0', target_version: '', reason: '' }
 const lifetimeMs = hourMs
 
+export const releasePolicyTables = 'CREATE TABLE release_rules (revision INTEGER PRIMARY KEY, rules TEXT NOT NULL)'
+
 /** Which versions of the application may still be used. */
 export class ReleasePolicy {
-  constructor(private readonly ground: Ground) {
-    ground.database.define(
-      'CREATE TABLE IF NOT EXISTS release_rules (revision INTEGER PRIMARY KEY, rules TEXT NOT NULL)',
-    )
-  }
+  constructor(private readonly dependencies: RecordDependencies) {}
 
   /** Replaces the rules; `set({})` allows every version again. */
   set(rules: Partial<Rules>): void {
-    this.ground.database.run('INSERT INTO release_rules (rules) VALUES (?)', JSON.stringify(rules))
-    this.ground.wakeups.wakeAll()
+    this.dependencies.database.run('INSERT INTO release_rules (rules) VALUES (?)', JSON.stringify(rules))
+    this.dependencies.wakeups.wakeAll()
   }
 
   current(): Rules & { policy_revision: number } {
     const sql = 'SELECT revision, rules FROM release_rules ORDER BY revision DESC LIMIT 1'
-    const { revision = 0, rules = '{}' } = this.ground.database.find<{ revision: number; rules: string }>(sql) ?? {}
+    const { revision = 0, rules = '{}' } =
+      this.dependencies.database.find<{ revision: number; rules: string }>(sql) ?? {}
     return { ...noRules, ...JSON.parse(rules), policy_revision: revision }
   }
 
@@ -39,7 +38,7 @@ export class ReleasePolicy {
     const state = stateOf(version, rules)
     const latest_version = rules.target_version
     const policy = { ...rules, state, update_required: state === 'blocked', latest_version, manifest_channel: channel }
-    const answer = { policy, expires_at: isoTime(this.ground.now() + lifetimeMs) }
+    const answer = { policy, expires_at: isoTime(this.dependencies.now() + lifetimeMs) }
     return { ...answer, policy_hash: sha256(canonicalJson(answer)) }
   }
 }

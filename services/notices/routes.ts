@@ -1,10 +1,12 @@
 import * as v from 'valibot'
-import type { BackOffice } from '../back-office.ts'
+import type { Sessions } from '../account/sessions.ts'
 import { content, json } from '../http/reply.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { appVersion, digitsIn, integerIn, matching, platform, textUpTo } from '../http/schemas.ts'
 import { secondMs } from '../store/durations.ts'
 import { sha256 } from '../store/tokens.ts'
+import type { Announcements } from './announcements.ts'
+import type { ReleasePolicy } from './release-policy.ts'
 
 const machine = { platform, architecture: textUpTo(32) }
 const client = { ...machine, channel: textUpTo(32), version: appVersion }
@@ -43,7 +45,13 @@ const receipt = {
 const downloadQuery = v.strictObject({ channel: v.optional(client.channel) })
 const noDownloads = '本地服务不提供安装包。要更新 Virelo，请取得新版源代码，再运行 npm start。'
 
-export function noticeRoutes({ sessions, announcements, releasePolicy }: BackOffice): Route[] {
+interface NoticeRouteDependencies {
+  sessions: Sessions
+  announcements: Announcements
+  releasePolicy: ReleasePolicy
+}
+
+export function noticeRoutes({ sessions, announcements, releasePolicy }: NoticeRouteDependencies): Route[] {
   const signedIn = { caller: sessions.required }
   // The client reads both again when this changes, so it covers the policy too.
   const revision = () => sha256(JSON.stringify([announcements.current(), releasePolicy.current()]))

@@ -1,5 +1,5 @@
-import type { Ground } from '../ground.ts'
 import { dayMs } from '../store/durations.ts'
+import type { RecordDependencies } from '../store/record-dependencies.ts'
 
 type ReportKind = 'telemetry' | 'activity' | 'observation'
 
@@ -7,18 +7,19 @@ type ReportKind = 'telemetry' | 'activity' | 'observation'
 const keptMs = 7 * dayMs
 const anonymous = 0
 
+export const reportTables = `
+  CREATE TABLE reports (
+    kind TEXT NOT NULL, account_id INTEGER NOT NULL, event_id TEXT NOT NULL,
+    received_at INTEGER NOT NULL, event TEXT NOT NULL, PRIMARY KEY (kind, account_id, event_id))`
+
 /** What the application reports about itself. An event that is sent again is stored once. */
 export class Reports {
-  constructor(private readonly ground: Ground) {
-    ground.database.define(`
-      CREATE TABLE IF NOT EXISTS reports (
-        kind TEXT NOT NULL, account_id INTEGER NOT NULL, event_id TEXT NOT NULL,
-        received_at INTEGER NOT NULL, event TEXT NOT NULL, PRIMARY KEY (kind, account_id, event_id))`)
-    ground.database.run('DELETE FROM reports WHERE received_at < ?', ground.now() - keptMs)
+  constructor(private readonly dependencies: RecordDependencies) {
+    dependencies.database.run('DELETE FROM reports WHERE received_at < ?', dependencies.now() - keptMs)
   }
 
   store(kind: ReportKind, accountId: number | undefined, events: { event_id: string }[]) {
-    const { database, now, noteEffect } = this.ground
+    const { database, now, noteEffect } = this.dependencies
     const receipt = { accepted: [] as string[], duplicates: [] as string[] }
     for (const event of events) {
       const row = [kind, accountId ?? anonymous, event.event_id, now(), JSON.stringify(event)]
@@ -30,6 +31,6 @@ export class Reports {
   }
 
   isExpired({ occurred_at }: { occurred_at: string }): boolean {
-    return Date.parse(occurred_at) < this.ground.now() - keptMs
+    return Date.parse(occurred_at) < this.dependencies.now() - keptMs
   }
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import type { BackOffice } from '../back-office.ts'
+import type { Sessions } from '../account/sessions.ts'
 import { json } from '../http/reply.ts'
 import { mib } from '../http/request.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
@@ -19,7 +19,12 @@ const observations = {
   body: v.strictObject({ schema_version: v.literal(2), events: listOf(v.looseObject({ event_id: textUpTo(128) })) }),
 }
 
-export function reportRoutes({ sessions, reports }: BackOffice): Route[] {
+interface ReportRouteDependencies {
+  sessions: Sessions
+  reports: Reports
+}
+
+export function reportRoutes({ sessions, reports }: ReportRouteDependencies): Route[] {
   const signedIn = { caller: sessions.required }
   return [
     writingRoute('POST /api/v1/telemetry/events', { ...signedIn, ...telemetry }, ({ caller, body }) =>

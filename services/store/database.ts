@@ -1,8 +1,9 @@
 import { DatabaseSync, type DatabaseSyncInstance, type StatementSyncInstance } from '@photostructure/sqlite'
+import { sha256 } from './tokens.ts'
 
 type Value = string | number | Uint8Array | null
 
-/** The one SQLite file. Each route family defines the tables that it owns. */
+/** The one SQLite file. Each route family defines the tables that it owns, and `tables.ts` lists them. */
 export class Database {
   private readonly connection: DatabaseSyncInstance
   private readonly statements = new Map<string, StatementSyncInstance>()
@@ -12,8 +13,14 @@ export class Database {
     this.connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
   }
 
-  define(tables: string): void {
-    this.connection.exec(tables)
+  /** Makes the tables in an empty file. Returns false, and changes nothing, if the file was made from other ones. */
+  define(tables: string[]): boolean {
+    const definitions = tables.join(';')
+    const version = versionOf(definitions)
+    if (this.figure('SELECT count(*) FROM sqlite_schema') === 0) {
+      this.transaction(() => this.connection.exec(`${definitions}; PRAGMA user_version = ${version}`))
+    }
+    return this.figure('PRAGMA user_version') === version
   }
 
   find<Row>(sql: string, ...values: Value[]): Row | undefined {
@@ -29,12 +36,12 @@ export class Database {
     return Number(Object.values(this.find<object>(sql, ...values) ?? {})[0] ?? 0)
   }
 
-  /** Answers whether a row was changed. */
+  /** Returns whether a row was changed. */
   run(sql: string, ...values: Value[]): boolean {
     return this.prepare(sql).run(...values).changes > 0
   }
 
-  /** Answers the id of the new row. */
+  /** Returns the id of the new row. */
   insert(sql: string, ...values: Value[]): number {
     return Number(this.prepare(sql).run(...values).lastInsertRowid)
   }
@@ -61,4 +68,9 @@ export class Database {
     this.statements.set(sql, statement)
     return statement
   }
+}
+
+/** As much of a hash as SQLite's header has room for. Breaking a line elsewhere doesn't change it. */
+function versionOf(definitions: string): number {
+  return Buffer.from(sha256(definitions.replaceAll(/\s/g, '')), 'hex').readInt32BE()
 }

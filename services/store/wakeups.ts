@@ -2,16 +2,19 @@
 export class Wakeups {
   private readonly sleepers = new Set<() => void>()
 
+  /** @param elapsedMs A time that never goes back. */
+  constructor(private readonly elapsedMs: () => number) {}
+
   wakeAll(): void {
     for (const wake of this.sleepers) wake()
   }
 
   /** Ends when `ready` holds or the time is over; throws when the signal fires. */
   async until(ready: () => boolean, { signal, waitMs }: { signal: AbortSignal; waitMs?: number }): Promise<void> {
-    const deadline = performance.now() + (waitMs ?? Number.POSITIVE_INFINITY)
+    const deadline = this.elapsedMs() + (waitMs ?? Number.POSITIVE_INFINITY)
     signal.throwIfAborted()
-    while (!ready() && performance.now() < deadline) {
-      await this.sleep(deadline - performance.now(), signal)
+    while (!ready() && this.elapsedMs() < deadline) {
+      await this.sleep(deadline - this.elapsedMs(), signal)
       signal.throwIfAborted()
     }
   }
@@ -24,7 +27,7 @@ export class Wakeups {
         signal.removeEventListener('abort', wake)
         resolve()
       }
-      const timer = Number.isFinite(ms) ? setTimeout(wake, ms) : undefined
+      const timer = Number.isFinite(ms) ? setTimeout(wake, ms).unref() : undefined
       this.sleepers.add(wake)
       signal.addEventListener('abort', wake)
     })

@@ -6,6 +6,7 @@ import { Worker } from 'node:worker_threads'
 import type { Page } from 'playwright-core'
 import { WebSocket } from 'ws'
 import { deferred } from '../../lib/pure/deferred.ts'
+import { allSamples } from '../../services/trial-account.ts'
 import { Installation } from '../support/installation.ts'
 import { signIn } from '../support/person.ts'
 import { TestServices, traceHeaders } from '../support/services.ts'
@@ -21,7 +22,7 @@ const idleMs = 90_000
 const clockTickMs = 10
 
 const bench: Bench = async function* () {
-  const services = await TestServices.start()
+  const services = await TestServices.start({ samples: allSamples })
   const installation = await Installation.create({ serviceOrigin: services.origin })
   try {
     await duringRun(installation.launch(), () => inWindow(installation, page => signIn(page, services.trial)))

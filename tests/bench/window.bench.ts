@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
+import { allSamples } from '../../services/trial-account.ts'
 import { Installation } from '../support/installation.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { TestServices } from '../support/services.ts'
@@ -19,7 +20,7 @@ export default async function* bench(): AsyncIterable<Figure> {
     goal: { atMost: 250 },
   }
 
-  const services = await TestServices.start()
+  const services = await TestServices.start({ samples: allSamples })
   const installation = await Installation.create({ serviceOrigin: services.origin })
   const inNewRun = <T>(work: (page: Page) => Promise<T>) =>
     duringRun(installation.launch(), () => inWindow(installation, work))

@@ -42,7 +42,7 @@ async function survives(given: Attempt, fatalStep: number): Promise<boolean> {
 
 describe.each(Object.entries(operations))('%s happens once', (name, { request, effect }) => {
   test('when the process is killed after each of its steps in turn', async () => {
-    const services = await startServices()
+    const services = await startServices({ samples: ['notices'] })
     for (let fatalStep = 1, isPastTheEnd = false; !isPastTheEnd; fatalStep++) {
       const given = await aNewAttempt(services, name)
       isPastTheEnd = await survives(given, fatalStep)
@@ -57,7 +57,7 @@ describe.each(Object.entries(operations))('%s happens once', (name, { request, e
     ['the request is lost', faults.dropRequest],
     ['the answer is lost', faults.loseAnswer],
   ])('when %s', async (_, fault) => {
-    const services = await startServices()
+    const services = await startServices({ samples: ['notices'] })
     const given = await aNewAttempt(services, name)
     services.faults.next(request, fault())
     await expect(attempt(given)).rejects.toThrow()
@@ -66,7 +66,7 @@ describe.each(Object.entries(operations))('%s happens once', (name, { request, e
   })
 
   test('when the server answers twice', async () => {
-    const services = await startServices()
+    const services = await startServices({ samples: ['notices'] })
     services.faults.next(request, faults.answerTwice())
     await attempt(await aNewAttempt(services, name))
     expect(services.effects(effect)).toHaveLength(1)

@@ -1,6 +1,6 @@
 import type { BusinessRequest } from '../../common/account/index.ts'
 import type { AccountServices } from '../../main/account/index.ts'
-import type { EffectName } from '../../services/ground.ts'
+import type { EffectName } from '../../services/effects.ts'
 import { anObservation } from '../../services/reports/events.fixture.ts'
 
 /** The main process as far as an operation needs it. A subsystem that adds a row adds its services here. */

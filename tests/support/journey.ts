@@ -3,10 +3,12 @@ import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, vi } from 'vitest'
 import { attachToChromium, rethrowUnlessClosed } from './driven-chromium.ts'
 import { type ApplicationProcess, Installation, type InstallationOptions } from './installation.ts'
-import { startServices, type TestServices } from './services.ts'
+import { type ServiceOptions, startServices, type TestServices } from './services.ts'
 
 const patience = { timeout: 40_000, interval: 50 }
 const narrowWindow = { width: 640, height: 650 }
+
+type JourneyOptions = InstallationOptions & ServiceOptions
 
 export interface MessageBox {
   text: string
@@ -16,14 +18,14 @@ export interface MessageBox {
 }
 
 /** A fresh installation with services of its own, not yet started: for a test that prepares its data first. */
-export async function prepareJourney(options: InstallationOptions = {}): Promise<Journey> {
-  const services = await startServices()
+export async function prepareJourney({ samples, model, ...options }: JourneyOptions = {}): Promise<Journey> {
+  const services = await startServices({ samples, model })
   const journey = new Journey(await Installation.create({ ...options, serviceOrigin: services.origin }), services)
   onTestFinished(() => journey.finish(), 2 * patience.timeout)
   return journey
 }
 
-export async function startJourney(options?: InstallationOptions): Promise<Journey> {
+export async function startJourney(options?: JourneyOptions): Promise<Journey> {
   const journey = await prepareJourney(options)
   await journey.start()
   return journey

@@ -2,19 +2,22 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { deferred } from '../../lib/pure/deferred.ts'
 import { enrol, type NewAccount } from '../../services/account/enrolment.ts'
 import type { TextMessage } from '../../services/account/phone-codes.ts'
 import type { BackOffice } from '../../services/back-office.ts'
 import type { Change, ChangeDomain } from '../../services/changes/change-log.ts'
+import type { Effect, EffectName } from '../../services/effects.ts'
 import { holdAnswer } from '../../services/faults/fault.ts'
 import { FaultSwitches, matches, type RequestMatch } from '../../services/faults/fault-switches.ts'
-import type { Effect, EffectName } from '../../services/ground.ts'
 import type { ReceivedRequest } from '../../services/http/request.ts'
 import type { Model } from '../../services/model/model.ts'
 import { ScriptedModel } from '../../services/model/scripted-model.ts'
 import { type RunningServer, startServer } from '../../services/server.ts'
 import { readSettings } from '../../services/settings.ts'
+import { Clock } from '../../services/store/clock.ts'
+import type { SampleName } from '../../services/trial-account.ts'
 import type { Watcher } from '../../services/watcher.ts'
 
 export * as faults from '../../services/faults/fault.ts'
@@ -33,7 +36,9 @@ export interface SeenRequest extends ReceivedRequest {
   json(): unknown
 }
 
-interface ServiceOptions {
+export interface ServiceOptions {
+  /** The route families whose samples the trial account has; none unless named. */
+  samples?: SampleName[]
   /** In place of the scripted one. */
   model?: Model
 }
@@ -51,10 +56,11 @@ const testPasswordCost = 16
 
 /** The local services inside this process, on a free port and with a data folder of their own. */
 export class TestServices {
+  private readonly clock = new Clock()
   /** `faults.next('POST /api/auth/login', faults.loseAnswer())`. Orders outlast a restart, as do all records here. */
   readonly faults = new FaultSwitches()
   /** `model.next([steps.say('你好')])` orders answers; `model.script` gives all others. */
-  readonly model = new ScriptedModel()
+  readonly model = new ScriptedModel({ clock: this.clock })
   readonly textMessages: TextMessage[] = []
   /** Every refusal as `<status> <code> <method> <path>: <message>`: the place to look when a request fails. */
   readonly refusals: string[] = []
@@ -64,7 +70,6 @@ export class TestServices {
   private readonly settings = readSettings([], {})
   private server?: RunningServer
   private running = false
-  private clockOffsetMs = 0
   private accountCount = 0
 
   private constructor(
@@ -96,6 +101,9 @@ export class TestServices {
   async stop(): Promise<void> {
     this.running = false
     await this.server?.close()
+    // Clients in this process need a whole turn of the event loop to see that their pooled connections have ended.
+    await setImmediate()
+    await setImmediate()
   }
 
   /** Starts again on the same port with the same data. */
@@ -108,7 +116,8 @@ export class TestServices {
       passwordCost: testPasswordCost,
       model: this.options.model ?? this.model,
       faults: this.faults,
-      now: () => Date.now() + this.clockOffsetMs,
+      samples: this.options.samples ?? [],
+      clock: this.clock,
       watcher: this.watcher(),
     })
     this.running = true
@@ -121,9 +130,9 @@ export class TestServices {
     if (this.failures.length > 0) throw new AggregateError(this.failures.splice(0), 'The local services failed')
   }
 
-  /** Moves the server's clock: past a code's cooldown or lifetime, or a lock. */
+  /** Moves the server's clock: past a code's lifetime or a lock, and past the end of a long poll, a delay or a silence. */
   advanceClock(ms: number): void {
-    this.clockOffsetMs += ms
+    this.clock.advance(ms)
   }
 
   addAccount(given: Partial<NewAccount> = {}): TestAccount {

@@ -174,7 +174,9 @@ describe('transfers', () => {
       network: undefined,
     })
     await signInDesk.login(services.trial)
-    services.faults.next(/sandbox/, (_, signal) => faults.cutAfter(2)(async () => reply({ sequence: 'ACGT' }), signal))
+    services.faults.next(/sandbox/, (_, signal, clock) =>
+      faults.cutAfter(2)(async () => reply({ sequence: 'ACGT' }), signal, clock),
+    )
     const download = sandboxRequests.sandboxDownload('job-1', 'result', ignore, () => {})
     expect(await failureOf(download)).toBe('SANDBOX_DOWNLOAD 下载长度不一致，未保存结果。')
   })

@@ -7,7 +7,7 @@ interface RefusalExtras {
 }
 
 /** An answer that says no. Messages for users are Chinese; those about a malformed request speak to developers. */
-export class Refusal extends Error {
+export class HttpRefusal extends Error {
   constructor(
     readonly status: number,
     readonly code: string,

@@ -1,6 +1,3 @@
-import type { Database } from './store/database.ts'
-import type { Wakeups } from './store/wakeups.ts'
-
 /** What the services count as having happened, however often it was asked for. */
 export type EffectName =
   | 'account.registered'
@@ -25,10 +22,4 @@ export interface Effect {
   detail?: unknown
 }
 
-/** What every route family stands on. */
-export interface Ground {
-  database: Database
-  wakeups: Wakeups
-  now(): number
-  noteEffect(effect: Effect): void
-}
+export type NoteEffect = (effect: Effect) => void

@@ -1,0 +1,30 @@
+import { accountTables } from './account/accounts.ts'
+import { phoneCodeTables } from './account/phone-codes.ts'
+import { sessionTables } from './account/sessions.ts'
+import { avatarTables } from './avatars/avatars.ts'
+import { billingNoticeTables } from './billing/billing-notices.ts'
+import { changeTables } from './changes/change-log.ts'
+import { conversationTables } from './collaboration/conversations.ts'
+import { operationTables } from './http/operations.ts'
+import { membershipTables } from './membership/memberships.ts'
+import { modelRequestTables } from './model/request-log.ts'
+import { announcementTables } from './notices/announcements.ts'
+import { releasePolicyTables } from './notices/release-policy.ts'
+import { reportTables } from './reports/reports.ts'
+
+/** The whole database. After any change to these, the next start begins with a new data folder. */
+export const tables = [
+  accountTables,
+  sessionTables,
+  phoneCodeTables,
+  avatarTables,
+  membershipTables,
+  changeTables,
+  conversationTables,
+  announcementTables,
+  releasePolicyTables,
+  reportTables,
+  billingNoticeTables,
+  modelRequestTables,
+  operationTables,
+]
