@@ -35,7 +35,7 @@ export class FakeShell implements shell.Shell {
   readonly guests = new FakeGuests()
   readonly dialogs = new FakeDialogs()
   readonly messages = new FakeMessages(() => ({
-    contentsId: this.createdWindow?.contentsId ?? 1,
+    pageId: this.createdWindow?.pageId ?? 1,
     isMainFrame: true,
     url: this.createdWindow?.url ?? '',
   }))

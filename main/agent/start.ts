@@ -14,8 +14,8 @@ export function startModelSettings({ account, modelDirectory }: Pick<AccountServ
   const usesGateway = !isEnterpriseEdition && developmentProfile?.accountModel !== false
   const localAuthorize = () => account.accountKey()
 
-  async function read(owner: string, selection?: string) {
-    if (owner !== localAuthorize()) {
+  async function read(accountKey: string, selection?: string) {
+    if (accountKey !== localAuthorize()) {
       throw new DesktopError(
         'SESSION_CHANGED',
         isEnterpriseEdition ? '本地身份已变更。' : standardMessages.SESSION_CHANGED,
@@ -26,7 +26,7 @@ export function startModelSettings({ account, modelDirectory }: Pick<AccountServ
     return null
   }
 
-  const readImageReferenceSettings = (owner: string) =>
-    usesGateway ? modelDirectory.gatewayImageSettings(owner) : null
+  const readImageReferenceSettings = (accountKey: string) =>
+    usesGateway ? modelDirectory.gatewayImageSettings(accountKey) : null
   return { localAuthorize, modelSettingsAdapter: { read, readImageReferenceSettings } }
 }

@@ -3,5 +3,5 @@ import type { AvatarSync } from './avatars/avatar-sync.ts'
 
 export function registerAvatarChannels(registerHandler: RegisterHandler, avatarSync: AvatarSync): void {
   registerHandler('vrd:avatar-read', request => avatarSync.read(request))
-  registerHandler('vrd:avatar-subscribe', (request, senderId) => avatarSync.subscribe(request, senderId))
+  registerHandler('vrd:avatar-subscribe', (request, pageId) => avatarSync.subscribe(request, pageId))
 }

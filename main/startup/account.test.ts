@@ -78,7 +78,7 @@ test('the window can call off its request, and one whose page is gone is called 
   const [first, second] = [await aHeldRequest('request-1'), await aHeldRequest('request-2')]
   await ask('vrd:cancel-business-request', { requestId: 'request-1', revision })
   expect(await first.reply).toMatchObject({ code: 'CANCELLED' })
-  mainWindow.events.emit('page-destroyed', mainWindow.current?.contentsId ?? 0)
+  mainWindow.events.emit('page-destroyed', mainWindow.current?.pageId ?? 0)
   expect(await second.reply).toMatchObject({ code: 'NAVIGATION_CANCELLED' })
 })
 

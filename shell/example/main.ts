@@ -25,7 +25,7 @@ if (!shell) process.exit(0)
 
 const { app, dialogs, messages } = shell
 const window = shell.createWindow({ width: 720, height: 420, minWidth: 400, minHeight: 300, preload })
-const tell = (text: string) => messages.push(window.contentsId, 'told', text)
+const tell = (text: string) => messages.push(window.pageId, 'told', text)
 const menu = [
   { label: 'Say hello', click: () => tell('hello') },
   'separator' as const,

@@ -3,14 +3,14 @@ import { Channels } from '../messages/channels.ts'
 
 /** The test plays the page. Values are copied on their way, as on the real road. */
 export class FakeMessages extends Channels implements Messages {
-  readonly pushes: { contentsId: number; channel: string; values: unknown[] }[] = []
+  readonly pushes: { pageId: number; channel: string; values: unknown[] }[] = []
 
   constructor(private readonly mainFrame: () => Sender) {
     super()
   }
 
-  push(contentsId: number, channel: string, ...values: unknown[]): void {
-    this.pushes.push({ contentsId, channel, values: structuredClone(values) })
+  push(pageId: number, channel: string, ...values: unknown[]): void {
+    this.pushes.push({ pageId, channel, values: structuredClone(values) })
   }
 
   /** The values of each push on a channel, oldest first. */

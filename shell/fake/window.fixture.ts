@@ -9,7 +9,7 @@ export class FakeWindow implements MainWindow {
   readonly events = new Emitter<WindowEvents>()
   readonly titleBarSpace = { left: 0, right: 100, height: 28 }
   readonly state = { visible: false, minimized: false, focused: false, fullScreen: false, destroyed: false }
-  contentsId = 1
+  pageId = 1
   url = ''
   /** What the page answers to `evaluate`. */
   onEvaluate: (expression: string) => unknown = () => true
@@ -28,7 +28,7 @@ export class FakeWindow implements MainWindow {
     this.record('window.load', url)
     this.url = url
     this.change('visible', true, 'show')
-    this.events.emit('ready', this.contentsId)
+    this.events.emit('ready', this.pageId)
     this.events.emit('dom-ready')
   }
 
@@ -78,7 +78,7 @@ export class FakeWindow implements MainWindow {
   close(): void {
     if (this.state.destroyed || !isAllowed(event => this.events.emit('close', event))) return
     Object.assign(this.state, { visible: false, minimized: false, focused: false, destroyed: true })
-    this.events.emit('page-destroyed', this.contentsId)
+    this.events.emit('page-destroyed', this.pageId)
     this.events.emit('closed')
   }
 
@@ -112,8 +112,8 @@ export class FakeWindow implements MainWindow {
 
   /** The page dies and the shell brings it back. */
   crashAndRecover(): void {
-    this.events.emit('page-destroyed', this.contentsId)
-    this.events.emit('ready', ++this.contentsId)
+    this.events.emit('page-destroyed', this.pageId)
+    this.events.emit('ready', ++this.pageId)
     this.events.emit('dom-ready')
   }
 

@@ -2,7 +2,7 @@ import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 
 /** Who sent a message, as it was at that moment. The page's scripts can't forge it. */
 export interface Sender {
-  contentsId: number
+  pageId: number
   isMainFrame: boolean
   url: string
 }
@@ -22,5 +22,5 @@ export interface Messages {
   /** Hears the page's `send`. */
   listen(channel: string, listener: MessageListener): Unsubscribe
   /** Tells those contents, or nobody when they are gone. */
-  push(contentsId: number, channel: string, ...values: unknown[]): void
+  push(pageId: number, channel: string, ...values: unknown[]): void
 }

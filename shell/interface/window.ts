@@ -24,13 +24,13 @@ export interface WindowEvents {
   'enter-full-screen': []
   'leave-full-screen': []
   /** The first document of new contents is there: after `load`, and after each recovery. */
-  ready: [contentsId: number]
+  ready: [pageId: number]
   /** Every document, also after a reload. What is pushed from now on reaches it. */
   'dom-ready': []
   /** The document is being replaced, as by a reload. */
   navigation: []
   /** The page or Chromium died, and `ready` will follow with a new id; or the window is closing. */
-  'page-destroyed': [contentsId: number]
+  'page-destroyed': [pageId: number]
   unresponsive: []
   /** A right click on a link that the page left unhandled. */
   'link-context-menu': [link: { url: string } & Point]
@@ -48,7 +48,7 @@ export interface WindowEvents {
 export interface MainWindow {
   readonly events: EventSource<WindowEvents>
   /** Names the page as a sender. It stays through reloads and changes with each recovery. */
-  readonly contentsId: number
+  readonly pageId: number
   /** The main frame's address, in the application's own scheme. */
   readonly url: string
   /** What the system's window buttons cover of the page's top corners, in CSS pixels. */

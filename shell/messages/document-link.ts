@@ -71,7 +71,7 @@ export class DocumentLink {
     this.bytesAhead = []
     // Only the main frame is given a link.
     const sender = {
-      contentsId: this.contents.id,
+      pageId: this.contents.id,
       isMainFrame: true,
       url: this.dependencies.addresses.fromChromium(url),
     }

@@ -45,8 +45,8 @@ export class MessageRoad extends Channels implements Messages {
     this.newestLink = undefined
   }
 
-  push(contentsId: number, channel: string, ...values: unknown[]): void {
-    if (this.newestLink?.contents.id === contentsId) this.newestLink.outbox.add({ kind: 'push', channel, values })
+  push(pageId: number, channel: string, ...values: unknown[]): void {
+    if (this.newestLink?.contents.id === pageId) this.newestLink.outbox.add({ kind: 'push', channel, values })
   }
 
   close(): void {

@@ -38,7 +38,7 @@ test.each([
     messages.handle('step', step => {
       // Every third push is so large that the page has to fetch it.
       const size = calls.push(step) % 3 === 0 ? 2 * MiB : 1
-      messages.push(app.window.contentsId, 'stepped', step, new Uint8Array(size))
+      messages.push(app.window.pageId, 'stepped', step, new Uint8Array(size))
       return isOver
     }),
   )

@@ -21,8 +21,7 @@ const app = sharedShell({
 })
 
 const handle = (channel: string, handler: MessageHandler) => onTestFinished(app.shell.messages.handle(channel, handler))
-const push = (channel: string, ...values: unknown[]) =>
-  app.shell.messages.push(app.window.contentsId, channel, ...values)
+const push = (channel: string, ...values: unknown[]) => app.shell.messages.push(app.window.pageId, channel, ...values)
 
 test('values keep their types in both directions, and the sender is known', async () => {
   const value = {
@@ -38,7 +37,7 @@ test('values keep their types in both directions, and the sender is known', asyn
   await app.inPage(async () => link.send('back', await link.invoke('get'), 2))
   expect(await returned.promise).toStrictEqual([
     [value, 2],
-    { contentsId: app.window.contentsId, isMainFrame: true, url: startUrl },
+    { pageId: app.window.pageId, isMainFrame: true, url: startUrl },
   ])
 })
 
@@ -78,7 +77,7 @@ test('a large body crosses both ways unharmed', async () => {
 test('pushes arrive in order, past a large one and a failing listener, and only for the present contents', async () => {
   handle('start', () => {
     for (let index = 0; index < 2000; index++) push('count', index, index === 7 ? new Uint8Array(8 * MiB) : null)
-    app.shell.messages.push(app.window.contentsId + 1, 'count', -1)
+    app.shell.messages.push(app.window.pageId + 1, 'count', -1)
   })
   const heard = await app.inPage(async () => {
     const counts: unknown[] = []
@@ -130,14 +129,14 @@ test('requests reach the handler under the application’s address, and end when
 })
 
 test('a reload keeps the contents id, delivers the old document’s last words, and serves the new one', async () => {
-  const { contentsId } = app.window
+  const { pageId } = app.window
   const saved = deferred<unknown>()
   handle('save', saved.resolve)
   await app.inPage(() => addEventListener('pagehide', () => void link.invoke('save', 'draft')))
   app.window.reload()
   await nextEvent(app.window.events, 'dom-ready')
   expect(await saved.promise).toBe('draft')
-  expect(app.window.contentsId).toBe(contentsId)
+  expect(app.window.pageId).toBe(pageId)
 
   handle('listening', () => push('hello', 'again'))
   const heard = () =>

@@ -20,12 +20,12 @@ test.each([
   ['browser', killChromium],
 ])('when the %s dies, the window comes back with new contents, in its place', async (_name, kill) => {
   const { window, shell } = app
-  const oldId = window.contentsId
+  const oldId = window.pageId
   const heard = recordEvents(window.events, 'page-destroyed', 'ready', 'dom-ready', 'close', 'closed')
   const place = { x: 70, y: 80, width: 640 + oldId, height: 480 }
   window.setBounds(place)
   await eventually(() => expect(window.contentSize().width).toBe(place.width - 8))
-  onTestFinished(shell.messages.handle('who', (_payload, sender) => sender.contentsId))
+  onTestFinished(shell.messages.handle('who', (_payload, sender) => sender.pageId))
   const waiting = expect(window.evaluate('new Promise(() => {})')).rejects.toThrow()
 
   const [destroyed, ready] = [nextEvent(window.events, 'page-destroyed'), nextEvent(window.events, 'ready')]

@@ -30,7 +30,7 @@ interface ChromiumWindowDependencies {
 export class ChromiumWindow implements MainWindow {
   readonly events = new Emitter<WindowEvents>()
   readonly titleBarSpace: MainWindow['titleBarSpace']
-  contentsId = 1
+  pageId = 1
   url = ''
   /** Missing before `load` and while the window is being brought back. */
   page: WindowPage | undefined
@@ -137,7 +137,7 @@ export class ChromiumWindow implements MainWindow {
   private beginContents(page: WindowPage): void {
     this.contents = 'loading'
     this.dependencies.road.setContents({
-      id: this.contentsId,
+      id: this.pageId,
       domReady: () => page.hearReady('socket'),
       pathsOfCall: callId => page.pathsOfCall(callId),
     })
@@ -147,7 +147,7 @@ export class ChromiumWindow implements MainWindow {
     if (this.contents === 'none') return
     const isFirst = this.contents === 'loading'
     this.contents = 'ready'
-    if (isFirst) this.events.emit('ready', this.contentsId)
+    if (isFirst) this.events.emit('ready', this.pageId)
     this.events.emit('dom-ready')
     this.loaded.resolve()
   }
@@ -161,7 +161,7 @@ export class ChromiumWindow implements MainWindow {
     if (this.contents === 'none') return
     this.contents = 'none'
     this.dependencies.road.setContents(undefined)
-    this.events.emit('page-destroyed', this.contentsId++)
+    this.events.emit('page-destroyed', this.pageId++)
   }
 
   private dropPage(): void {

@@ -29,13 +29,13 @@ export class WindowRequests {
     private readonly presence: () => WindowPresence,
   ) {}
 
-  async send(request: unknown, windowId: number): Promise<BusinessReply> {
+  async send(request: unknown, pageId: number): Promise<BusinessReply> {
     if (marksAsRead(request) && !isForegroundPresence(this.presence())) {
       throw new DesktopError('WINDOW_NOT_FOREGROUND', '消息将在打开会话后标记已读。')
     }
     const accountKey = this.account.accountKey()
     checkOutline(request)
-    const reply = await this.requests.businessRequest(request, windowId)
+    const reply = await this.requests.businessRequest(request, pageId)
     if (isSuccessStatus(reply.status)) this.announce(accountKey, request, reply)
     return reply
   }

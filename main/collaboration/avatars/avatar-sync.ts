@@ -21,19 +21,19 @@ export class AvatarSync {
     return this.avatarsOf(revision).read(avatarPath)
   }
 
-  subscribe(request: unknown, senderId: number): null {
+  subscribe(request: unknown, pageId: number): null {
     const { id, path, revision, active } = fieldsOf(request)
     if (!matches(id, /^[a-zA-Z0-9-]{1,80}$/) || typeof active !== 'boolean') throw invalidInput('无效头像订阅。')
     const { watch } = this.avatarsOf(revision)
     const avatarPath = normalizeAvatarPath(path)
-    const key = `${senderId}:${id}`
+    const key = `${pageId}:${id}`
     if (active) watch.subscribe(key, avatarPath)
     else watch.unsubscribe(other => other === key)
     return null
   }
 
-  releaseOwner(senderId: number): void {
-    this.current?.watch.unsubscribe(key => key.startsWith(`${senderId}:`))
+  releaseOwner(pageId: number): void {
+    this.current?.watch.unsubscribe(key => key.startsWith(`${pageId}:`))
   }
 
   invalidateSelf(): void {

@@ -3,7 +3,7 @@ import type { DeclaredAnswerOf, GatedChannel, PushChannel, PushValues } from '..
 /** A page can send anything, so the handler must check its payload. Where there are kinds, it ends in `answerByKind`. */
 export type Handler<Channel extends GatedChannel> = (
   payload: unknown,
-  senderId: number,
+  pageId: number,
 ) => DeclaredAnswerOf<Channel> | Promise<DeclaredAnswerOf<Channel>>
 
 export type RegisterHandler = <Channel extends GatedChannel>(channel: Channel, handler: Handler<Channel>) => void

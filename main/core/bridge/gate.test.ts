@@ -14,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(() => setObservationSink(undefined))
 
-test.each<Partial<Sender>>([{ contentsId: 99 }, { isMainFrame: false }, { url: 'vrd://desktop/index.html#settings' }])(
+test.each<Partial<Sender>>([{ pageId: 99 }, { isMainFrame: false }, { url: 'vrd://desktop/index.html#settings' }])(
   'a request from %j is refused before anything else is looked at',
   async sender => {
     const { shell, state } = await aRunningCore({ edition: 'enterprise' })
@@ -40,7 +40,7 @@ test('the state is read anew for every request', async () => {
 
   state.notices = { ...state.notices, policy: { state: 'blocked', update_required: true } }
   expect(await ask()).toMatchObject({ code: 'UPDATE_REQUIRED' })
-  expect(copy.mock.calls).toEqual([['ATGC', shell.window.contentsId]])
+  expect(copy.mock.calls).toEqual([['ATGC', shell.window.pageId]])
 })
 
 test('a request counts as running until it fails, and its raw message stays behind', async () => {

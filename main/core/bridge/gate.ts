@@ -24,7 +24,7 @@ const sessionLostCodes: ErrorCode[] = ['SESSION_INVALID', 'LOGIN_REQUIRED']
 export class Gate {
   /** `session-lost`: a request found nobody signed in, so what is cached for the account should close. */
   readonly events = new Emitter<{ 'session-lost': [] }>()
-  private readonly handlers = new Map<GatedChannel, (payload: unknown, senderId: number) => unknown>()
+  private readonly handlers = new Map<GatedChannel, (payload: unknown, pageId: number) => unknown>()
   private inFlight = 0
 
   constructor(private readonly dependencies: GateDependencies) {
@@ -62,18 +62,18 @@ export class Gate {
         restoringAccount: state.restoringAccount,
         releaseBlocked: state.notices.policy.state === 'blocked',
       })
-      return { ok: true, value: await this.run(channel, payload, sender.contentsId) }
+      return { ok: true, value: await this.run(channel, payload, sender.pageId) }
     } catch (thrown) {
       return this.refuse(channel, thrown)
     }
   }
 
-  private async run(channel: GatedChannel, payload: unknown, senderId: number): Promise<unknown> {
+  private async run(channel: GatedChannel, payload: unknown, pageId: number): Promise<unknown> {
     const handler = this.handlers.get(channel)
     if (!handler) throw new DesktopError('CHANNEL_NOT_BUILT', '此版本尚未提供该功能。')
     this.inFlight++
     try {
-      return await handler(payload, senderId)
+      return await handler(payload, pageId)
     } finally {
       this.inFlight--
     }

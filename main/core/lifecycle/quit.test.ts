@@ -66,7 +66,7 @@ test('answers of another question or another page do not count, and silence call
 
   shell.app.quit()
   shell.messages.send('vrd:close-response', [Date.now() - 1, true])
-  shell.messages.send('vrd:close-response', [Date.now(), true], { contentsId: 99 })
+  shell.messages.send('vrd:close-response', [Date.now(), true], { pageId: 99 })
   await settle(119_999)
   expect(outcome().phase).toBe('confirmingQuit')
 

@@ -53,7 +53,7 @@ export class AppSettings {
   readonly events = new Emitter<{ change: [AppSettingsResult]; reset: [] }>()
   private readonly queue = new SerialQueue()
   private cached: OpenSettings | undefined
-  private browserGeneration = 0
+  private browserRevision = 0
 
   constructor(private readonly dependencies: AppSettingsDependencies) {}
 
@@ -72,7 +72,7 @@ export class AppSettings {
       await caller.fence.after(open.store.write(result.settings, () => caller.fence.check()))
 
       this.cached = { ...open, result }
-      if (result.settings.agentBrowserToolsEnabled !== current.agentBrowserToolsEnabled) this.browserGeneration++
+      if (result.settings.agentBrowserToolsEnabled !== current.agentBrowserToolsEnabled) this.browserRevision++
       this.events.emit('change', structuredClone(result))
       return structuredClone(result)
     })
@@ -86,7 +86,7 @@ export class AppSettings {
     return this.serial(async caller => {
       const { accountRevision, settings } = (await this.load(caller)).result
       if (caller.owner !== owner) throw new DesktopError('SESSION_CHANGED', '账号已变更。')
-      return { enabled: settings.agentBrowserToolsEnabled, epoch: `${accountRevision}:${this.browserGeneration}` }
+      return { enabled: settings.agentBrowserToolsEnabled, epoch: `${accountRevision}:${this.browserRevision}` }
     })
   }
 
@@ -98,7 +98,7 @@ export class AppSettings {
   /** For whoever has changed the account. */
   reset(): void {
     this.cached = undefined
-    this.browserGeneration++
+    this.browserRevision++
     this.events.emit('reset')
   }
 

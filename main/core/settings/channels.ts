@@ -7,7 +7,7 @@ interface SettingsChannelDependencies {
   appSettings: AppSettings
   account: { accountKey(): string; requireLocalSession(check: { allowCached: boolean }): Promise<void> }
   /** `read` fails for a model that the account can't use. */
-  modelSettingsAdapter: { read(owner: string, selection: string): Promise<unknown> }
+  modelSettingsAdapter: { read(accountKey: string, selection: string): Promise<unknown> }
 }
 
 export function registerSettingsChannel(dependencies: SettingsChannelDependencies): void {

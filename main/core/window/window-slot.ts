@@ -12,7 +12,7 @@ interface PageEvents {
   /** The document that was asked something is gone, by a reload or for good. */
   'page-left': []
   /** Whatever was kept for these contents can go. */
-  'page-destroyed': [contentsId: number]
+  'page-destroyed': [pageId: number]
   unresponsive: []
 }
 
@@ -40,9 +40,9 @@ export class WindowSlot {
     window.events.on('dom-ready', () => void this.greet(window))
     window.events.on('navigation', () => this.leavePage())
     window.events.on('unresponsive', () => this.events.emit('unresponsive'))
-    window.events.on('page-destroyed', contentsId => {
+    window.events.on('page-destroyed', pageId => {
       this.leavePage()
-      this.events.emit('page-destroyed', contentsId)
+      this.events.emit('page-destroyed', pageId)
     })
   }
 
@@ -51,13 +51,13 @@ export class WindowSlot {
     return (await within(handshakeLimitMs, this.drawn)) ?? false
   }
 
-  isMainPage({ contentsId, isMainFrame, url }: Sender): boolean {
-    return contentsId === this.current?.contentsId && isMainFrame && url === rendererUrl
+  isMainPage({ pageId, isMainFrame, url }: Sender): boolean {
+    return pageId === this.current?.pageId && isMainFrame && url === rendererUrl
   }
 
   readonly push: Push = <Channel extends PushChannel>(channel: Channel, ...values: PushValues<Channel>) => {
     const window = this.current
-    if (window) this.messages.push(window.contentsId, channel, ...values)
+    if (window) this.messages.push(window.pageId, channel, ...values)
   }
 
   private async greet(window: MainWindow): Promise<void> {

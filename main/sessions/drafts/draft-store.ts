@@ -55,21 +55,21 @@ export class DraftStore {
   /** Reads, changes and writes the plans in one turn of the queue, past the rules that bind the window. */
   updatePlans<Result>(
     update: (stored: unknown) => { value: unknown; result: Result },
-    owner?: string,
+    accountKey?: string,
   ): Promise<Result> {
     return this.serial(async account => {
       const entry = entryOf(account, draftKeys.plansWorkspace)
       const { value, result } = update(await entry.read())
       await this.writePlans(entry, value)
       return result
-    }, owner)
+    }, accountKey)
   }
 
-  migrationJournal(kind: 'read' | 'write' | 'clear', value?: unknown, owner?: string): Promise<unknown> {
+  migrationJournal(kind: 'read' | 'write' | 'clear', value?: unknown, accountKey?: string): Promise<unknown> {
     const key = draftKeys.plansMigrationJournal
     return this.serial(
       account => this.run(account, { kind, key, value: kind === 'write' ? value : undefined }, 'store'),
-      owner,
+      accountKey,
     )
   }
 
@@ -97,18 +97,18 @@ export class DraftStore {
   /** The account is taken now, so that a request made before a switch can never touch the next account's files. */
   private async serial<T>(
     job: (account: DraftAccount) => Promise<T>,
-    owner = this.dependencies.accountKey(),
+    accountKey = this.dependencies.accountKey(),
   ): Promise<T> {
-    const { root, accountKey, sealer, clock = systemClock } = this.dependencies
-    if (owner !== accountKey()) throw standardError('SESSION_CHANGED')
-    const fence = new Fence(() => [accountKey()])
+    const { root, accountKey: currentKey, sealer, clock = systemClock } = this.dependencies
+    if (accountKey !== currentKey()) throw standardError('SESSION_CHANGED')
+    const fence = new Fence(() => [currentKey()])
     const fencedSealer: Sealer = {
       encrypt: text => fence.after(sealer.encrypt(text)),
       decrypt: bytes => fence.after(sealer.decrypt(bytes)),
     }
     return this.queue.run(() => {
       fence.check()
-      return fence.after(job({ folder: join(root, sha256Hex(owner)), fence, sealer: fencedSealer, clock }))
+      return fence.after(job({ folder: join(root, sha256Hex(accountKey)), fence, sealer: fencedSealer, clock }))
     })
   }
 
