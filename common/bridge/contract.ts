@@ -38,6 +38,8 @@ import type {
   SkillsRequest,
   SkillsResults,
   ThreadHistoryEntry,
+  WorkspaceShowReply,
+  WorkspaceShowRequest,
 } from '../agent/index.ts'
 import type { AppSnapshot } from '../app-snapshot.ts'
 import type { AvatarReadRequest, AvatarReply, AvatarSubscription, AvatarsChangedEvent } from '../collaboration/index.ts'
@@ -108,7 +110,7 @@ export const gatedRequests = {
     .takes<Pick<WindowPreferencesRecord, 'closeAction'> | undefined>()
     .answers<WindowPreferencesRecord>(),
   'vrd:desktop-open-conversation': request('openDesktopConversation').takes<DesktopNotice>().answers<null>(),
-  'vrd:workspace-show-reply': request('workspaceShowReply').takes<unknown>().answers<unknown>(),
+  'vrd:workspace-show-reply': request('workspaceShowReply').takes<WorkspaceShowReply>().answers<null>(),
   'vrd:copy-text': request('copyText').takes<string>().answers<null>(),
   'vrd:choose-project-directory': request('chooseProjectDirectory').answers<string | null>(),
   'vrd:choose-local-file': request('chooseLocalFile').answers<string | null>(),
@@ -271,7 +273,7 @@ export const pushes = {
   'vrd:desktop-conversation': push('onDesktopConversation').carries<[DesktopNotice]>(),
   'vrd:desktop-notice': push('onDesktopNotice').carries<[DesktopNotice | null]>(),
   'vrd:desktop-navigate': push('onDesktopNavigate').carries<[DesktopSection]>(),
-  'vrd:workspace-show': push('onWorkspaceShow').carries<[unknown]>(),
+  'vrd:workspace-show': push('onWorkspaceShow').carries<[WorkspaceShowRequest]>(),
   'vrd:confirm-close': push('onCloseRequested').carries<[replyId: number]>(),
   'vrd:app-settings-state': push('onAppSettings').carries<[AppSettingsResult | null]>(),
   'vrd:account-restored': push('onAccountRestored').carries<[]>(),

@@ -7,8 +7,8 @@ export function fieldsOf(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {}
 }
 
-export function hasOnlyKeys(record: object, allowed: readonly string[]): boolean {
-  return Object.keys(record).every(key => allowed.includes(key))
+export function hasOnlyKeys(value: unknown, allowed: readonly string[]): value is Record<string, unknown> {
+  return isRecord(value) && Object.keys(value).every(key => allowed.includes(key))
 }
 
 /** Unlike `RegExp.test`, it doesn't make text of what isn't. */

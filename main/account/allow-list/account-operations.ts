@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { isAvatarId } from '../../../common/account/index.ts'
 import { invalidInput } from '../../../common/errors/index.ts'
-import { matches } from '../../../lib/pure/records.ts'
+import { hasOnlyKeys, matches } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { resetFields } from '../sign-in/sign-in-rules.ts'
-import { fileBytes, hasOnlyKeys, isFormOf, type RequestParts } from './request-parts.ts'
+import { fileBytes, isFormOf, type RequestParts } from './request-parts.ts'
 
 const avatarFile = v.object({
   bytes: fileBytes(20 * MiB),

@@ -1,8 +1,8 @@
 import type { BusinessMethod } from '../../../common/account/index.ts'
 import { invalidInput } from '../../../common/errors/index.ts'
-import { isIntegerBetween, matches } from '../../../lib/pure/records.ts'
+import { hasOnlyKeys, isIntegerBetween, matches } from '../../../lib/pure/records.ts'
 import { under } from './path-patterns.ts'
-import { everyParameter, hasOnlyKeys, type RequestParts } from './request-parts.ts'
+import { everyParameter, type RequestParts } from './request-parts.ts'
 
 interface AssetOperation {
   method: BusinessMethod

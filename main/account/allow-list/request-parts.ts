@@ -1,6 +1,5 @@
 import * as v from 'valibot'
 import type { BusinessRequest } from '../../../common/account/index.ts'
-import { isRecord } from '../../../lib/pure/records.ts'
 import { withoutQuery } from './path-patterns.ts'
 
 /** A request with its service path taken apart. It comes from the window, so no field is sure to be of its type. */
@@ -27,10 +26,6 @@ export function bodyLength(body: unknown): number {
 
 export function hasBodyWithin(body: unknown, limit: number): boolean {
   return Boolean(body) && bodyLength(body) <= limit
-}
-
-export function hasOnlyKeys(body: unknown, keys: readonly string[]): body is Record<string, unknown> {
-  return isRecord(body) && Object.keys(body).every(key => keys.includes(key))
 }
 
 export function everyParameter({ query }: RequestParts, accepts: (name: string, value: string) => boolean): boolean {

@@ -1,8 +1,8 @@
 import type { Deliverable } from '../../../common/conversation/index.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
+import { maxDeliverables } from '../tools/deliverables/definition.ts'
 import { textsOfParts } from './item-text.ts'
 
-const maxDeliverables = 50
 const windowsRoot = /^(?:[A-Za-z]:[\\/]|\\\\)/
 
 /** The files that a successful `report_deliverables` call registered. One bad entry voids them all. */

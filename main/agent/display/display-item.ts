@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import type { DisplayItem } from '../../../common/conversation/index.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
+import { isBrowserToolName } from '../tools/browser/browser-tool-schemas.ts'
 import { asyncQuestionList } from './async-questions.ts'
 import { collaborationCallDisplay, subAgentActivityDisplay } from './collaboration-display.ts'
 import { parseDeliverables } from './deliverables.ts'
@@ -8,7 +9,7 @@ import { truncateFileChanges } from './file-changes.ts'
 import { clipItemText, type ItemFields, maxPathLength, prettyJson, textsOfParts } from './item-text.ts'
 import { reasoningDisplayItem } from './reasoning-display.ts'
 import { toolCallDisplay } from './tool-call-display.ts'
-import { isAutomationScreenshot, isBrowserCapture, isBrowserToolName, isQuestionCall } from './tool-kinds.ts'
+import { isAutomationScreenshot, isBrowserCapture, isQuestionCall } from './tool-kinds.ts'
 import { webSearchText } from './web-search-text.ts'
 
 type Members = Partial<DisplayItem>

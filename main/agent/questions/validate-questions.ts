@@ -61,7 +61,6 @@ function fromShortForm(questions: unknown[]) {
 
 function validateQuestion(question: unknown, usedIds: Set<string>): void {
   if (
-    !isRecord(question) ||
     !hasOnlyKeys(question, ['id', 'title', 'options', 'recommendedOptionId', 'secret']) ||
     (question.secret !== undefined && typeof question.secret !== 'boolean') ||
     !claim(question.id, 100, usedIds) ||
@@ -73,10 +72,7 @@ function validateQuestion(question: unknown, usedIds: Set<string>): void {
   const [ids, labels] = [new Set<unknown>(), new Set<unknown>()]
   for (const option of question.options) {
     const isValid =
-      isRecord(option) &&
-      hasOnlyKeys(option, ['id', 'label']) &&
-      claim(option.id, 100, ids) &&
-      claim(option.label, 2000, labels)
+      hasOnlyKeys(option, ['id', 'label']) && claim(option.id, 100, ids) && claim(option.label, 2000, labels)
     if (!isValid) throw new Error('HITL_INVALID_OPTION')
   }
   if (!ids.has(question.recommendedOptionId)) throw new Error('HITL_INVALID_RECOMMENDATION')

@@ -1,5 +1,8 @@
 import type { ContentItem, DynamicToolResult } from '../../../common/runtime/index.ts'
 
+/** In characters of JSON. */
+export const maxResultLength = 60_000
+
 export function toolResult(success: boolean, payload: unknown): DynamicToolResult {
   return { success, contentItems: [{ type: 'inputText', text: JSON.stringify(payload ?? null) }] }
 }

@@ -1,0 +1,46 @@
+import type { WorkspaceShowRequest } from '../../../common/agent/index.ts'
+import { type Clock, newId } from '../../../lib/pure/clock.ts'
+import { openBrowserAccessGate } from '../tools/browser/browser-access-gate.ts'
+import { dynamicToolSuccess } from '../tools/browser/browser-result.ts'
+import { validateBrowserToolArgs } from '../tools/browser/validate-browser-args.ts'
+import type { BrowserAdapter, BrowserCallContext, ReadBrowserAccess } from '../tools/index.ts'
+import type { WorkspaceShowBridge } from './workspace-show-bridge.ts'
+
+const showLimitMs = 15_000
+
+export interface DesktopBrowserAdapterDependencies {
+  access: ReadBrowserAccess
+  bridge: WorkspaceShowBridge
+  clock: Clock
+}
+
+type Target = Pick<WorkspaceShowRequest, 'view' | 'path'>
+
+/** The browser tools that the desktop carries out itself. */
+export function createDesktopBrowserAdapter({ access, bridge, clock }: DesktopBrowserAdapterDependencies) {
+  async function execute(tool: string, args: unknown, context: Pick<BrowserCallContext, 'owner' | 'taskId' | 'check'>) {
+    if (tool !== 'workspace_show' && tool !== 'research_directory') throw new Error('BROWSER_TOOL_RETIRED')
+    const recheckAccess = await openBrowserAccessGate(access, context.owner, tool, args)
+    const check = () => context.check().then(recheckAccess)
+    await check()
+    const { view, path } = validateBrowserToolArgs(tool, args) as Target
+    // Both need the research browser, which this adapter isn't given yet.
+    if (tool === 'research_directory') throw new Error('DIRECTORY_UNAVAILABLE')
+    if (view === 'web') throw new Error('BROWSER_COMPATIBILITY')
+
+    const request = {
+      requestId: newId(),
+      taskId: context.taskId,
+      view,
+      ...(path && { path }),
+      expiresAt: clock.now() + showLimitMs,
+    }
+    const reply = await bridge.show(request, context)
+    await check()
+    if (!reply.view_visible || reply.error || (path && reply.file_status !== 'previewed')) {
+      throw new Error(reply.error ?? 'PREVIEW_FAILED')
+    }
+    return dynamicToolSuccess(tool, reply)
+  }
+  return { access, execute } satisfies BrowserAdapter
+}
