@@ -1,0 +1,86 @@
+import { join } from 'node:path'
+import * as v from 'valibot'
+import { isDraftSessionId } from '../../../common/workbench/index.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
+import { readDatabase, stateDatabase } from './read-database.ts'
+
+export interface ThreadArchiveState {
+  archived: boolean
+  projectId: string | null
+}
+
+export interface ThreadCatalogEntry extends ThreadArchiveState {
+  id: string
+  name: string
+  projectName: string
+  projectArchived: boolean
+}
+
+const idsPerQuery = 100
+
+const archiveColumns = 'SELECT t.id, t.archived, t.project_id FROM threads t'
+const catalogColumns = `
+  SELECT t.id, t.name, t.title, t.project_id, t.archived, t.archived_at, p.name AS project_name, p.metadata
+  FROM threads t LEFT JOIN projects p ON p.id = t.project_id`
+
+const thread = { id: v.string(), archived: v.picklist([0, 1]) }
+const text = v.fallback(v.nullable(v.string()), null)
+const archiveRow = v.object({ ...thread, project_id: v.nullable(v.string()) })
+const catalogRow = v.object({
+  ...thread,
+  name: text,
+  title: text,
+  project_id: text,
+  archived_at: v.unknown(),
+  project_name: text,
+  metadata: text,
+})
+
+/** What can't be read is absent. */
+export async function readThreadArchiveStates(
+  home: string,
+  ids: readonly string[],
+): Promise<Map<string, ThreadArchiveState>> {
+  const threadIds = ids.filter(id => !isDraftSessionId(id))
+  const rows = await readThreads(home, archiveColumns, threadIds).catch((): unknown[] => [])
+  const valid = rows.filter(row => v.is(archiveRow, row))
+  return new Map(valid.map(row => [row.id, { archived: row.archived === 1, projectId: row.project_id }]))
+}
+
+/** All or nothing: without it the caller falls back on its own records. */
+export async function readThreadCatalog(
+  home: string,
+  ids: readonly string[],
+): Promise<Map<string, ThreadCatalogEntry> | undefined> {
+  try {
+    const entries = (await readThreads(home, catalogColumns, ids)).map(catalogEntryOf)
+    return new Map(entries.map(entry => [entry.id, entry]))
+  } catch {
+    return undefined
+  }
+}
+
+function catalogEntryOf(stored: unknown): ThreadCatalogEntry {
+  const row = v.parse(catalogRow, stored)
+  return {
+    id: row.id,
+    name: row.name || row.title || '未命名任务',
+    projectId: row.project_id,
+    projectName: row.project_name || '本地项目',
+    archived: row.archived === 1 || row.archived_at !== null,
+    projectArchived: fieldsOf(JSON.parse(row.metadata ?? '{}'))['vrd.archived'] === 'true',
+  }
+}
+
+async function readThreads(home: string, select: string, ids: readonly string[]): Promise<unknown[]> {
+  const unread = [...new Set(ids)]
+  if (unread.length === 0) return []
+  return readDatabase(join(home, stateDatabase), query => {
+    const rows: unknown[] = []
+    while (unread.length > 0) {
+      const batch = unread.splice(0, idsPerQuery)
+      rows.push(...query(`${select} WHERE t.id IN (${batch.map(() => '?').join()})`, ...batch))
+    }
+    return rows
+  })
+}

@@ -1,0 +1,43 @@
+import { extname } from 'node:path'
+import { DesktopError } from '../../../common/errors/index.ts'
+import type { MessageAttachment, PreviewFile, VersionedPreviewFile } from '../../../common/files/index.ts'
+import { sha256Hex } from '../../../lib/sha256.ts'
+import { buildPreviewFile, readFileBounded } from '../../files/index.ts'
+import { attachmentCopyPath, usableSize } from './attachment-copies.ts'
+
+export interface AttachmentPreviewOptions {
+  /** Returns a PDF. Absent while the Office component isn't installed. */
+  convertOffice?(name: string, bytes: Uint8Array): Promise<Uint8Array>
+  /** Returns nothing for a file that holds no sequences. */
+  previewSequence?(path: string, name: string, displayPath: string): Promise<PreviewFile | undefined>
+}
+
+const officeFormats = new Set([
+  ...['DOC', 'DOCX', 'DOCM', 'DOT', 'DOTX', 'RTF', 'ODT', 'OTT'],
+  ...['PPT', 'PPTX', 'PPTM', 'PPS', 'PPSX', 'ODP', 'POT', 'POTX'],
+  ...['XLS', 'XLSX', 'XLSM', 'ODS', 'XLSB'],
+])
+
+export async function previewAttachmentCopy(
+  root: string,
+  reference: MessageAttachment,
+  { convertOffice, previewSequence }: AttachmentPreviewOptions = {},
+): Promise<VersionedPreviewFile> {
+  const { name } = reference
+  const path = attachmentCopyPath(root, reference)
+  const displayPath = `attachment:${reference.id}`
+  if ((await usableSize(path)) === undefined) throwUnavailable()
+  const granted = await previewSequence?.(path, name, displayPath).catch(throwUnavailable)
+  if (granted?.sequence) return { ...granted, version: granted.sequence.version, editable: false }
+
+  const bytes = await readFileBounded(path).catch(throwUnavailable)
+  const copy = { size: bytes.length, version: sha256Hex(bytes), editable: false }
+  const format = extname(name).slice(1).toUpperCase()
+  if (!officeFormats.has(format)) return { ...buildPreviewFile(name, bytes, displayPath), ...copy }
+  if (!convertOffice) throw new DesktopError('OFFICE_UNAVAILABLE', '本地 Office 预览组件尚未就绪。')
+  return { ...buildPreviewFile(name, await convertOffice(name, bytes), displayPath), ...copy, format }
+}
+
+function throwUnavailable(): never {
+  throw new DesktopError('ATTACHMENT_UNAVAILABLE', '附件副本不可用，可能已删除或移动。请重新添加文件。')
+}

@@ -1,0 +1,33 @@
+import type { ConversationSearchMatch, DisplayItem } from '../../../common/conversation/index.ts'
+
+const contextBefore = 60
+const contextAfter = 120
+
+export function isMessage({ type }: { type: string }): boolean {
+  return type === 'userMessage' || type === 'agentMessage'
+}
+
+/** The first match in each message. */
+export function searchItems(items: readonly DisplayItem[], query: string): ConversationSearchMatch[] {
+  const literal = query.trim().replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+  if (!literal) return []
+  // Lower-casing the text instead would move the match: "İ" becomes two characters.
+  const pattern = new RegExp(literal, 'iu')
+  return items.filter(isMessage).flatMap(item => {
+    const found = pattern.exec(item.text)
+    return found ? matchIn(item, found.index, found[0].length) : []
+  })
+}
+
+function matchIn({ id, type, text }: DisplayItem, index: number, length: number): ConversationSearchMatch {
+  const from = Math.max(0, index - contextBefore)
+  const to = index + length + contextAfter
+  const lead = from > 0 ? '…' : ''
+  return {
+    id,
+    author: type === 'userMessage' ? '用户' : '智能体',
+    snippet: lead + text.slice(from, to) + (to < text.length ? '…' : ''),
+    start: lead.length + index - from,
+    length,
+  }
+}
