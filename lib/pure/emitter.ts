@@ -37,6 +37,10 @@ export class Emitter<Events extends EventMap<Events>> implements EventSource<Eve
     return () => void subscriptions.delete(subscription)
   }
 
+  hasListeners(name: keyof Events): boolean {
+    return Boolean(this.listeners[name]?.size)
+  }
+
   emit<Name extends keyof Events>(name: Name, ...values: Events[Name]): void {
     const subscriptions = this.listeners[name]
     if (!subscriptions) return

@@ -42,6 +42,12 @@ export { type ExecutionEvent, reduceExecutionReceipt } from './receipts/executio
 export { reconcileExecutionReceipt } from './receipts/reconcile-receipt.ts'
 export { isDeliverablesCall, reconcileDeliverables, reconcileHitl } from './reconciliation/index.ts'
 export { RuntimeClient } from './runtime-client.ts'
+export {
+  isRecoverableRuntimeFailure,
+  RuntimeRpcError,
+  RuntimeTransportError,
+  wasNotSubmitted,
+} from './runtime-errors.ts'
 export { startModelSettings, verifyRuntime } from './start.ts'
 export * from './tools/index.ts'
 export { startWebSearch } from './tools/web/start.ts'

@@ -1,17 +1,21 @@
-import { type ChildProcessWithoutNullStreams, execFile, spawn } from 'node:child_process'
-import { promisify } from 'node:util'
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { within } from '../../lib/within.ts'
+import { killProcessGroup, killWindowsTree } from './kill-process-tree.ts'
+import type { RuntimeLaunchConfig } from './launch/override-lines.ts'
 import { RuntimeTransportError } from './runtime-errors.ts'
 
-export interface RuntimeLaunch {
+export interface RuntimeLaunch extends Partial<RuntimeLaunchConfig> {
   binary: string
   home: string
   cwd: string
+  /** Tools of older threads that must no longer be offered or called. */
+  retiredTools?: string[]
 }
 
 const isWindows = process.platform === 'win32'
 const graceMs = 2_500
 const runtimeCloseWaitMs = isWindows ? 15_000 : 5_000
+const alwaysRetiredTools = ['vrd_cloud_drive_reference']
 
 const runtimeConfigDefaults = [
   'features.plugins=false',
@@ -34,47 +38,46 @@ const inheritedVariables = [
 /** One runtime with whatever it starts: it leads a process group of its own, so that all of them can be ended. */
 export class RuntimeProcess {
   readonly child: ChildProcessWithoutNullStreams
-  private readonly closed: Promise<unknown>
+  private readonly exited: Promise<unknown>
+  private readonly closed: Promise<true>
 
-  constructor({ binary, home, cwd }: RuntimeLaunch) {
-    const overrides = [...(isWindows ? ['windows.sandbox="unelevated"'] : []), ...runtimeConfigDefaults]
-    const inherited = Object.fromEntries(inheritedVariables.map(name => [name, process.env[name]]))
+  constructor({ binary, home, cwd, config = [], env, retiredTools = [] }: RuntimeLaunch) {
+    const overrides = [...(isWindows ? ['windows.sandbox="unelevated"'] : []), ...config, ...runtimeConfigDefaults]
     this.child = spawn(binary, ['app-server', '--stdio', ...overrides.flatMap(line => ['-c', line])], {
       cwd,
-      env: { ...inherited, DIVUR_HOME: home },
+      env: {
+        ...Object.fromEntries(inheritedVariables.map(name => [name, process.env[name]])),
+        DIVUR_HOME: home,
+        ...env,
+        VIRELO_RETIRED_DYNAMIC_TOOLS: JSON.stringify([...alwaysRetiredTools, ...retiredTools]),
+      },
       detached: !isWindows,
       windowsHide: true,
     })
-    this.closed = new Promise(resolve => this.child.once('close', resolve))
+    this.exited = new Promise(resolve => this.child.once('exit', resolve))
+    this.closed = new Promise(resolve => this.child.once('close', () => resolve(true)))
     this.child.stderr.resume()
   }
 
   async stop(): Promise<void> {
-    this.child.stdin.end()
-    if (!isWindows) {
-      await this.signalTree('SIGTERM')
-      await this.closesWithin(graceMs)
-    }
-    // Also after a leader that went by itself: it may have left children behind.
-    await this.signalTree('SIGKILL')
-    if (!(await this.closesWithin(runtimeCloseWaitMs))) {
+    const { pid } = this.child
+    if (pid !== undefined) await (isWindows ? killWindowsTree(pid) : this.endGroup(pid))
+    if (!(await within(runtimeCloseWaitMs, this.closed))) {
       throw new RuntimeTransportError('RUNTIME_STOP_TIMEOUT', 'Runtime process handles did not close')
     }
   }
 
-  private async signalTree(signal: NodeJS.Signals): Promise<void> {
-    const { pid } = this.child
-    if (pid === undefined) return
-    try {
-      if (!isWindows) process.kill(-pid, signal)
-      else await promisify(execFile)('taskkill.exe', ['/PID', String(pid), '/T', '/F'], { windowsHide: true })
-    } catch {
-      // As a rule it is gone already. If it isn't, the wait for its pipes says so.
+  private async endGroup(pid: number): Promise<void> {
+    if (this.child.exitCode === null && this.child.signalCode === null) {
+      this.child.stdin.end()
+      try {
+        process.kill(-pid, 'SIGTERM')
+      } catch {
+        // What the polite way doesn't reach is killed below.
+      }
+      await within(graceMs, this.exited)
     }
-  }
-
-  private async closesWithin(limitMs: number): Promise<boolean> {
-    const closed = this.closed.then(() => true)
-    return (await within(limitMs, closed)) ?? false
+    // Also after a leader that went by itself: it may have left children behind.
+    await killProcessGroup(pid)
   }
 }
