@@ -5,7 +5,9 @@ import { isRecord } from '../../lib/pure/records.ts'
  * it comes here with the first comparison, so that a misspelt comparison doesn't compile.
  */
 export type ComparedCode =
+  | 'ACCOUNT_CHANGED'
   | 'ACCOUNT_UNAVAILABLE'
+  | 'AUTH_REQUIRED'
   | 'AVATAR_NOT_SET'
   | 'AVATAR_SYNC_UNAVAILABLE'
   | 'CANCELLED'
@@ -13,6 +15,7 @@ export type ComparedCode =
   | 'CREDENTIAL_STORE'
   | 'DISK_FULL'
   | 'DISK_READ_ONLY'
+  | 'DRAFT_CHANGED'
   | 'DRAG_BUSY'
   | 'DRAG_DEFERRED'
   | 'ERR_CANCELED'
@@ -28,6 +31,7 @@ export type ComparedCode =
   | 'SECURE_STORAGE_TIMEOUT'
   | 'SECURE_STORAGE_UNAVAILABLE'
   | 'SESSION_CHANGED'
+  | 'SESSION_EXPIRED'
   | 'SESSION_INVALID'
   | 'SETTINGS_CONFLICT'
   | 'UPDATE_REQUIRED'

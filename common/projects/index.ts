@@ -8,6 +8,7 @@ export { applyProjectOrganizationAction } from './organization-actions.ts'
 export {
   emptyProjectOrganization,
   isProjectPlacementKey,
+  localProjectKey,
   type ProjectOrganization,
   type ProjectOrganizationAction,
   type ProjectOrganizationRequest,

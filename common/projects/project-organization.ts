@@ -10,6 +10,11 @@ const placeSchema = v.union([
   v.strictTuple([v.literal('cloud'), nameTextSchema, nameTextSchema]),
 ])
 
+/** The one name of a local project across the window and its stored records. */
+export function localProjectKey(projectId: string): string {
+  return JSON.stringify(['local', projectId])
+}
+
 /** The JSON of `["local", projectId]` or of `["cloud", computerId, projectId]`. */
 export function isProjectPlacementKey(key: unknown): key is string {
   return typeof key === 'string' && key.length <= 600 && v.is(placeSchema, parseJson(key))

@@ -9,7 +9,7 @@ export {
   clearFileDraftNavigation,
   readFileDraftNavigation,
 } from './navigation/file-draft-navigation.ts'
-export type { NavigateOptions, RouteLocation, RouteState } from './navigation/memory-router.ts'
+export type { NavigateOptions, RouteLocation, RouteState, WorkspaceRequest } from './navigation/memory-router.ts'
 export type { Navigate, Navigation } from './navigation/navigation.ts'
 export { prepareTaskNavigation, registerTaskNavigationPreparer } from './navigation/task-navigation.ts'
 export {

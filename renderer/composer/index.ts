@@ -1,3 +1,5 @@
+export { SplitConversationLayout } from './layout/split-conversation-layout.tsx'
+export { SubAgentSplitView } from './layout/sub-agent-split-view.tsx'
 export { EffortMenu, PermissionMenu } from './menus/choice-menus.tsx'
 export {
   cloudPermissionModes,

@@ -1,9 +1,24 @@
 import type { DesktopNotice } from '../../../common/account/index.ts'
 import { Store } from '../store/index.ts'
 
+/** Asks the workspace page for one thing. A `projectKey` alone opens that project in the project manager. */
+export interface WorkspaceRequest {
+  /** New for each request, which is handled once. */
+  id: string
+  projectKey?: string
+  /** In that project: a session to open, a new session, or its files. */
+  session?: { id: string; archived?: boolean }
+  newTopic?: true
+  files?: true
+  /** Starts a new project. */
+  create?: true
+  recycle?: true
+  computers?: true
+}
+
 /** What a navigation asks of the page it opens. */
 export interface RouteState {
-  workspaceRequest?: { id: string; computers?: true }
+  workspaceRequest?: WorkspaceRequest
   /** The time of the wish to see the running tasks: each wish differs from the last. */
   desktopTaskStatus?: number
   desktopConversation?: DesktopNotice

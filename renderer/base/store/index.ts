@@ -1,3 +1,4 @@
+export { keepUnchanged } from './keep-unchanged.ts'
 export { LatestRun } from './latest-run.ts'
 export { endAll, Store } from './store.ts'
 export { useOwnedStore, useStore } from './use-store.ts'

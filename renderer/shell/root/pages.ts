@@ -43,7 +43,15 @@ const entryPages = () => import('./entry-pages.tsx')
 
 const table = {
   home: { ...accountService, header: 'own', access: 'workspace' },
-  workspace: { title: '智能体', icon: Brain, header: 'own', access: 'workspace', railView: 'agent', hasStatus: true },
+  workspace: {
+    title: '智能体',
+    icon: Brain,
+    header: 'own',
+    access: 'workspace',
+    railView: 'agent',
+    hasStatus: true,
+    View: lazyPage(async () => (await import('./workspace-route.tsx')).WorkspaceRoute),
+  },
   library: { title: '云盘', icon: 'FolderOpen', header: 'own', access: 'account', hasStatus: true },
   literature: { title: '文献库', icon: 'Users', header: 'own', access: 'account', hasStatus: true },
   collaboration: { title: '协作', icon: 'Users', header: 'own', access: 'account', hasStatus: true },

@@ -1,0 +1,33 @@
+import { attachmentLimits } from '../../../common/files/index.ts'
+import { Store } from '../../base/index.ts'
+import type { WorkbenchStore } from '../workbench/workbench-store.ts'
+
+/** Adds the files that were picked, pasted or dropped to the draft, one by one, up to the first that fails. */
+export class AttachmentIntake extends Store<{ uploading: boolean }> {
+  constructor(private readonly workbench: WorkbenchStore) {
+    super({ uploading: false })
+  }
+
+  async add(files: readonly File[]): Promise<void> {
+    const sessionId = this.workbench.selectedSession
+    if (!sessionId || this.workbench.state.busy || this.state.uploading) return
+    this.set({ uploading: true })
+    for (const file of files) {
+      if (!(await this.addOne(file, sessionId))) break
+    }
+    this.set({ uploading: false })
+  }
+
+  private async addOne(file: File, sessionId: string): Promise<boolean> {
+    if (file.size > attachmentLimits.fileBytes) return this.refuse('附件最多 20 MiB')
+    const content = await file.arrayBuffer().catch(() => undefined)
+    if (!content) return this.refuse('附件读取失败，请重新添加。')
+    const input = { name: file.name || '截图.png', bytes: new Uint8Array(content) }
+    return this.workbench.execute({ kind: 'attachment', sessionId, input })
+  }
+
+  private refuse(message: string): false {
+    this.workbench.setError(message)
+    return false
+  }
+}

@@ -1,0 +1,19 @@
+import type { WorkbenchState } from '../workbench/workbench-store.ts'
+
+export interface PageNoticeText {
+  text: string
+  source: 'request' | 'connection' | 'load'
+}
+
+/** The one failure that stands above the page. What the visible conversation tells by itself isn't told twice. */
+export function pageNoticeOf(
+  { error, view }: WorkbenchState,
+  connectionError: string | undefined,
+  conversationVisible: boolean,
+): PageNoticeText | undefined {
+  const told = conversationVisible ? [view?.state?.error, ...(view?.composer.items ?? []).map(item => item.error)] : []
+  const text = [error, connectionError, view?.sessionLoadError].find(one => one && !told.includes(one))
+  if (!text) return undefined
+  if (text === connectionError) return { text, source: 'connection' }
+  return { text, source: text === view?.sessionLoadError ? 'load' : 'request' }
+}

@@ -1,0 +1,44 @@
+import { useEffect } from 'react'
+import {
+  clearFileDraftNavigation,
+  isLaidOut,
+  onWindowEvent,
+  readFileDraftNavigation,
+  useStore,
+} from '../../base/index.ts'
+import { selectSessionId } from '../workbench/selectors.ts'
+import type { WorkspaceStore } from './workspace-store.ts'
+
+/** Once a file's reference is in the draft, the user goes on typing after it. */
+export function useReferenceFocus(page: WorkspaceStore): void {
+  const { workbench, accountRevision } = page
+  const sessionId = useStore(workbench, selectSessionId)
+
+  useEffect(
+    () => workbench.notices.on('referenceAccepted', () => void requestAnimationFrame(focusComposer)),
+    [workbench],
+  )
+
+  useEffect(() => {
+    if (!sessionId) return
+    // The desktop has written the cloud file's line already. The record only says that it is there.
+    async function takeCloudReference() {
+      const record = readFileDraftNavigation(accountRevision, sessionId)
+      if (!record) return
+      page.selectTab('chat')
+      await workbench.refresh()
+      await new Promise(requestAnimationFrame)
+      if (!page.ended && workbench.selectedSession === sessionId && focusComposer()) clearFileDraftNavigation(record)
+    }
+    void takeCloudReference()
+    return onWindowEvent('vrd:file-draft-navigation', takeCloudReference)
+  }, [page, workbench, accountRevision, sessionId])
+}
+
+function focusComposer(): boolean {
+  const input = document.querySelector<HTMLTextAreaElement>('#vrd-task-conversation .vrd-agent-composer textarea')
+  if (!input || !isLaidOut(input)) return false
+  input.focus({ preventScroll: true })
+  input.setSelectionRange(input.value.length, input.value.length)
+  return true
+}

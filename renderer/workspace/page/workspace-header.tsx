@@ -1,0 +1,50 @@
+import { ConversationHeader, useStore, WorkspaceTabStrip } from '../../base/index.ts'
+import { Button } from '../../ui/index.ts'
+import { selectProject, selectRunning, selectSession } from '../workbench/selectors.ts'
+import type { WorkbenchState } from '../workbench/workbench-store.ts'
+import type { WorkspaceStore } from './workspace-store.ts'
+
+export function WorkspaceHeader({ page }: { page: WorkspaceStore }) {
+  const { workbench } = page
+  const { tab, manager } = useStore(page, ({ tab, manager }) => ({ tab, manager }))
+  const { title, hasProject, sessionId, onlyChildrenRun } = useStore(workbench, selectHeader)
+  const showsFiles = tab === 'files'
+
+  return (
+    <ConversationHeader title={title} active={!manager}>
+      {sessionId && onlyChildrenRun && (
+        <Button onClick={() => workbench.execute({ kind: 'stop', sessionId })}>停止全部</Button>
+      )}
+      <WorkspaceTabStrip>
+        <button
+          type="button"
+          className={tab === 'chat' ? 'active' : undefined}
+          aria-current={tab === 'chat' || undefined}
+          onClick={() => page.selectTab('chat')}
+        >
+          对话
+        </button>
+        <button
+          type="button"
+          className={showsFiles ? 'active' : undefined}
+          title={showsFiles ? '收起文件区' : '展开项目文件'}
+          aria-pressed={showsFiles}
+          disabled={!hasProject}
+          onClick={() => page.selectTab(showsFiles ? 'chat' : 'files')}
+        >
+          文件
+        </button>
+      </WorkspaceTabStrip>
+    </ConversationHeader>
+  )
+}
+
+function selectHeader(state: WorkbenchState) {
+  const project = selectProject(state)
+  return {
+    title: selectSession(state)?.name || project?.name || '开始本地研究',
+    hasProject: project !== undefined,
+    sessionId: state.view?.sessionId,
+    onlyChildrenRun: state.view?.agentTree?.treeStatus === 'children_running' && !selectRunning(state),
+  }
+}

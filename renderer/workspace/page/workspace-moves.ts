@@ -1,0 +1,124 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import { localProjectKey } from '../../../common/projects/index.ts'
+import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { messageOf } from '../../../lib/pure/message-of.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { endAll, type Navigation, registerTaskNavigationPreparer, type WorkspaceRequest } from '../../base/index.ts'
+import type { ViewRequest } from '../workbench/request-classes.ts'
+import type { WorkbenchStore } from '../workbench/workbench-store.ts'
+import type { WorkspaceLayout, WorkspaceTab } from './workspace-layout.ts'
+
+interface WorkspaceMovesDependencies {
+  navigation: Navigation
+  page: {
+    readonly accountRevision: number
+    readonly workbench: WorkbenchStore
+    readonly state: WorkspaceLayout
+    selectTab(tab: WorkspaceTab): void
+    showManager(projectKey: string | null): void
+    closeManager(): void
+  }
+}
+
+/** What to open in a project. With nothing, the project itself. */
+type OpenOptions = Pick<WorkspaceRequest, 'session' | 'newTopic' | 'files'>
+
+/** The page's ways from one project or session to another. They run in turn, and a newer one cancels the older. */
+export class WorkspaceMoves {
+  version = 0
+  private readonly queue = new SerialQueue()
+  private handledRequestId?: string
+
+  constructor(private readonly dependencies: WorkspaceMovesDependencies) {}
+
+  private get workbench(): WorkbenchStore {
+    return this.dependencies.page.workbench
+  }
+
+  start(): Unsubscribe {
+    const { router, registerSwitchGuard } = this.dependencies.navigation
+    const followRoute = () => this.handle(router.state.location.state?.workspaceRequest)
+    followRoute()
+    return endAll(
+      router.subscribe(followRoute),
+      // A request waits for the project that it names.
+      this.workbench.subscribe(followRoute),
+      registerSwitchGuard(() => this.maySwitchPage()),
+      registerTaskNavigationPreparer(taskId => this.prepareForTask(taskId)),
+    )
+  }
+
+  /** Asks the leave guards and saves the draft. Returns whether what is shown may go. */
+  async prepareToLeave(): Promise<boolean> {
+    return (await this.dependencies.navigation.confirmLeaveGuards()) && this.saveDraft({ force: true })
+  }
+
+  open(projectId: string, options: OpenOptions = {}): Promise<void> {
+    const { page } = this.dependencies
+    return this.move(async isNewest => {
+      if (!(await this.prepareToLeave()) || !isNewest()) return
+      page.closeManager()
+      const request = selectionOf(projectId, options, page.accountRevision)
+      const isOpen = await this.workbench.execute(request, { adoptDraft: true })
+      if (isOpen && isNewest()) page.selectTab(options.files ? 'files' : 'chat')
+    })
+  }
+
+  /** Null opens the list. */
+  async openProjectManager(projectKey: string | null): Promise<void> {
+    const { page } = this.dependencies
+    if (page.state.manager?.projectKey === projectKey) return
+    await this.move(async isNewest => {
+      if ((page.state.manager || (await this.prepareToLeave())) && isNewest()) page.showManager(projectKey)
+    })
+  }
+
+  private move(steps: (isNewest: () => boolean) => Promise<void>): Promise<void> {
+    this.dependencies.navigation.advanceNavigationCounter()
+    const version = ++this.version
+    const isNewest = () => version === this.version && !this.workbench.ended
+    return this.queue.run(() => (isNewest() ? steps(isNewest) : undefined))
+  }
+
+  private handle(request: WorkspaceRequest | undefined): void {
+    if (!request || request.id === this.handledRequestId) return
+    const { projectKey = null, session, newTopic, files } = request
+    const project = this.workbench.state.view?.projects.find(({ id }) => localProjectKey(id) === projectKey)
+    if (projectKey !== null && !project) return
+    this.handledRequestId = request.id
+    if (request.computers || request.create) return
+    if (project && (newTopic || files)) void this.open(project.id, { newTopic, files })
+    else if (project && session) void this.open(project.id, { session })
+    else void this.openProjectManager(projectKey)
+  }
+
+  private maySwitchPage(): boolean | Promise<boolean> {
+    if (!this.workbench.state.busy) return this.saveDraft({ force: false })
+    this.workbench.setError('操作正在进行，请完成后再切换页面。')
+    return false
+  }
+
+  private async prepareForTask(taskId: string): Promise<void> {
+    const staysOpen = taskId === this.workbench.selectedSession
+    if (!staysOpen && !(await this.dependencies.navigation.confirmLeaveGuards())) {
+      throw new DesktopError('NAVIGATION_CANCELLED', 'NAVIGATION_CANCELLED')
+    }
+    await this.workbench.flush({ force: true })
+  }
+
+  private async saveDraft(options: { force: boolean }): Promise<boolean> {
+    try {
+      await this.workbench.flush(options)
+      return true
+    } catch (error) {
+      this.workbench.setError(messageOf(error))
+      return false
+    }
+  }
+}
+
+function selectionOf(projectId: string, { session, newTopic }: OpenOptions, revision: number): ViewRequest {
+  if (newTopic) return { kind: 'sessionNew', projectId, revision }
+  if (session) return { kind: 'sessionOpen', id: session.id, projectId, archived: session.archived, revision }
+  return { kind: 'projectSelect', id: projectId }
+}

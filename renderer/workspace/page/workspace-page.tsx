@@ -1,0 +1,44 @@
+import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
+import { SplitConversationLayout } from '../../composer/index.ts'
+import { ConversationView } from '../conversation/conversation-view.tsx'
+import { FilesHost } from './files-host.tsx'
+import { useReferenceFocus } from './use-reference-focus.ts'
+import { useWorkspaceShow } from './use-workspace-show.ts'
+import { WorkspaceHeader } from './workspace-header.tsx'
+import { isSplit } from './workspace-layout.ts'
+import { WorkspaceNotice } from './workspace-notice.tsx'
+import { WorkspaceStore } from './workspace-store.ts'
+
+/** It belongs to one account: the frame around it is made anew for each. */
+export function WorkspacePage({ accountRevision }: { accountRevision: number }) {
+  const page = useOwnedStore(
+    () => new WorkspaceStore({ desktop: window.desktop, navigation: windowNavigation, accountRevision }),
+  )
+  useWorkspaceShow(page)
+  useReferenceFocus(page)
+  return <LocalSession page={page} />
+}
+
+function LocalSession({ page }: { page: WorkspaceStore }) {
+  const { tab, split, manager } = useStore(page, state => ({
+    tab: state.tab,
+    split: isSplit(state),
+    manager: state.manager,
+  }))
+
+  return (
+    <section className="vrd-pane vrd-local-session" hidden={manager !== null}>
+      <WorkspaceHeader page={page} />
+      <WorkspaceNotice page={page} />
+      <SplitConversationLayout
+        mode={tab === 'chat' ? 'default' : tab}
+        split={split}
+        contentVisible={tab !== 'chat'}
+        conversation={<ConversationView page={page} />}
+        onAvailableWidth={width => page.setAvailableWidth(width)}
+      >
+        <FilesHost page={page} />
+      </SplitConversationLayout>
+    </section>
+  )
+}

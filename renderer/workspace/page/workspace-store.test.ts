@@ -1,0 +1,158 @@
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { aConversation, anApproval } from '../../../common/conversation/conversation.fixture.ts'
+import { localProjectKey } from '../../../common/projects/index.ts'
+import { aProject } from '../../../common/workbench/workbench.fixture.ts'
+import type { WorkspaceRequest } from '../../base/index.ts'
+import { createNavigation } from '../../base/navigation/navigation.ts'
+import { prepareTaskNavigation } from '../../base/navigation/task-navigation.ts'
+import { aPageOn, pass } from '../../base/page.fixture.ts'
+import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
+import { WorkspaceStore } from './workspace-store.ts'
+
+async function aWorkspace() {
+  const manager = new FakeSessionManager()
+  const { fake } = manager
+  aPageOn(fake)
+  const navigation = createNavigation('/workspace')
+  const page = new WorkspaceStore({ desktop: fake.desktop, navigation, accountRevision: 7 })
+  onTestFinished(page.start())
+  await pass()
+  return {
+    manager,
+    fake,
+    navigation,
+    page,
+    workbench: page.workbench,
+    open: (id: string) => page.moves.open('p1', { session: { id } }),
+    ask: (workspaceRequest: WorkspaceRequest) =>
+      navigation.navigate('/workspace', { state: { workspaceRequest } }).then(() => pass()),
+    async announce() {
+      manager.announce()
+      await pass(80)
+    },
+  }
+}
+
+describe('moving', () => {
+  test('of quick clicks on three sessions only the last is shown', async () => {
+    const { manager, fake, workbench, open } = await aWorkspace()
+    const shown = new Set<string | null>()
+    workbench.subscribe(() => shown.add(workbench.selectedSession))
+    const arrive = manager.delay('sessionOpen')
+    void open('s2')
+    await pass()
+    const later = [open('s1'), open('s3')]
+    arrive()
+    await Promise.all(later)
+    expect([...shown]).toEqual(['s1', 's3'])
+    expect(fake.askedKind('vrd:workbench', 'sessionOpen')).toMatchObject([{ id: 's2' }, { id: 's3', revision: 7 }])
+  })
+
+  test('a guard that refuses, or a draft that cannot be saved, keeps session and tab', async () => {
+    const { manager, navigation, page, workbench, open } = await aWorkspace()
+    page.selectTab('files')
+    const removeGuard = navigation.registerLeaveGuard(() => false)
+    await open('s2')
+    await expect(prepareTaskNavigation('s2')).rejects.toThrow('NAVIGATION_CANCELLED')
+    await prepareTaskNavigation('s1')
+    removeGuard()
+
+    workbench.edit('草稿')
+    manager.fail('draft', new Error('lost'))
+    await open('s2')
+    expect([workbench.selectedSession, page.state.tab, workbench.state.error]).toEqual(['s1', 'files', '草稿尚未保存'])
+  })
+
+  test('another page opens only when no request runs, and after the draft is saved', async () => {
+    const { manager, navigation, workbench } = await aWorkspace()
+    const arrive = manager.delay('historyMore')
+    const loading = workbench.execute({ kind: 'historyMore', sessionId: 's1' })
+    expect(await navigation.navigate('/home')).toBe(false)
+    expect(workbench.state.error).toBe('操作正在进行，请完成后再切换页面。')
+    arrive()
+    await loading
+    workbench.edit('草稿')
+    expect([await navigation.navigate('/home'), manager.drafts.s1]).toEqual([true, '草稿'])
+  })
+
+  test('a request waits for its project, and is handled once', async () => {
+    const { manager, fake, page, ask, announce } = await aWorkspace()
+    const request = { id: 'r1', projectKey: localProjectKey('p2'), files: true } as const
+    await ask(request)
+    expect(page.state.tab).toBe('chat')
+    manager.fields = { projects: [aProject(), aProject({ id: 'p2' })] }
+    await announce()
+    await ask(request)
+    expect(fake.askedKind('vrd:workbench', 'projectSelect')).toEqual([{ kind: 'projectSelect', id: 'p2' }])
+    expect(page.state.tab).toBe('files')
+  })
+
+  test.each([
+    ['s2', 's2'],
+    ['gone', null],
+  ])('the task %s, handed over from elsewhere, asks for the focus in %s', async (taskId, expected) => {
+    const { manager, navigation, page } = await aWorkspace()
+    manager.selected = 's2'
+    sessionStorage.setItem('vrd-browser-open-task', taskId)
+    sessionStorage.setItem('vrd-browser-open-target', 'chat')
+    await navigation.navigate('/workspace')
+    await pass()
+    expect([page.state.focusSessionId, sessionStorage.getItem('vrd-browser-open-task')]).toEqual([expected, null])
+  })
+})
+
+test('a file link opens the files tab, unless it leads out of the project', async () => {
+  const { page, workbench } = await aWorkspace()
+  page.openFile('/etc/hosts')
+  expect([page.state.tab, workbench.state.error]).toEqual(['chat', '此文件不在当前项目目录内，请先切换到对应项目。'])
+  page.openFile('/projects/rna-seq/results/volcano.svg')
+  expect(page.state).toMatchObject({ tab: 'files', fileRequest: { path: 'results/volcano.svg' } })
+})
+
+test('files are attached in turn up to the first that is too large, and a screenshot gets a name', async () => {
+  const { fake, page, workbench } = await aWorkspace()
+  const large = new File([new Uint8Array(20 * 1024 * 1024 + 1)], 'reads.fastq')
+  await page.attachments.add([new File(['png'], ''), large, new File(['a,b'], 'counts.csv')])
+  expect(fake.askedKind('vrd:workbench', 'attachment').map(({ input }) => input.name)).toEqual(['截图.png'])
+  expect([workbench.state.error, page.attachments.state.uploading]).toEqual(['附件最多 20 MiB', false])
+})
+
+describe('a typed answer', () => {
+  const first = { sessionId: 's1', approvalId: 1 }
+  const second = { sessionId: 's1', approvalId: 2 }
+
+  async function aSecretTyped() {
+    const workspace = await aWorkspace()
+    workspace.manager.fields = { state: aConversation({ approvals: [anApproval({ id: 1 }), anApproval({ id: 2 })] }) }
+    await workspace.announce()
+    const answers = workspace.page.typedAnswers
+    answers.type(first, 'token', 'secret')
+    const sent = () => workspace.fake.askedKind('vrd:workbench', 'approve').map(({ input }) => input.answers)
+    return { ...workspace, answers, sent }
+  }
+
+  test('reaches no other approval and no other session, and waits for the user’s return', async () => {
+    const { answers, sent, open } = await aSecretTyped()
+    await answers.decide(second, 'answer')
+    await open('s2')
+    await answers.decide({ ...first, sessionId: 's2' }, 'answer')
+    await open('s1')
+    await answers.decide(first, 'answer')
+    expect(sent()).toEqual([{}, {}, { token: 'secret' }])
+    expect(answers.state.typed).toEqual([])
+  })
+
+  test('outlasts a failure, and is not sent with a refusal', async () => {
+    const { manager, answers, sent } = await aSecretTyped()
+    manager.fail('approve', new Error('lost'))
+    await answers.decide(first, 'decline')
+    expect([sent(), answers.answersOf(first)]).toEqual([[undefined], { token: 'secret' }])
+  })
+
+  test('goes with its approval, whose id may come again', async () => {
+    const { manager, answers, announce } = await aSecretTyped()
+    manager.fields = {}
+    await announce()
+    expect(answers.answersOf(first)).toEqual({})
+  })
+})

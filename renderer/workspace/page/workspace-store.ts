@@ -1,0 +1,170 @@
+import type { WorkspaceView } from '../../../common/agent/index.ts'
+import type { DesktopApi } from '../../../common/bridge/index.ts'
+import { projectPathOf } from '../../../common/files/index.ts'
+import { Emitter } from '../../../lib/pure/emitter.ts'
+import { askDesktop, type Navigation, Store } from '../../base/index.ts'
+import { AttachmentIntake } from '../conversation/attachment-intake.ts'
+import { TypedAnswers } from '../conversation/typed-answers.ts'
+import { selectProjectRoot } from '../workbench/selectors.ts'
+import { WorkbenchStore } from '../workbench/workbench-store.ts'
+import type { WorkspaceLayout, WorkspaceTab } from './workspace-layout.ts'
+import { WorkspaceMoves } from './workspace-moves.ts'
+
+export interface FileOpenRequest {
+  /** Within the project, or `attachment:<id>`. */
+  path: string
+  /** Differs with each request, so that the same file can be asked for again. */
+  serial: number
+  attachment?: { sessionId: string; itemId: string; attachmentId: string }
+}
+
+interface WorkspaceState extends WorkspaceLayout {
+  fileRequest: FileOpenRequest | null
+  /** Whose first open question or approval should come into view. */
+  focusSessionId: string | null
+  /** By session id. */
+  agentPanelOpen: Record<string, boolean>
+}
+
+interface WorkspaceDependencies {
+  desktop: DesktopApi
+  navigation: Navigation
+  accountRevision: number
+}
+
+const openTaskKey = 'vrd-browser-open-task'
+const openTargetKey = 'vrd-browser-open-target'
+
+/** What the workspace page shows around the open session, and the ways by which something gets into view. */
+export class WorkspaceStore extends Store<WorkspaceState> {
+  /** `layoutChange` comes just before another tab is drawn. */
+  readonly notices = new Emitter<{ layoutChange: [] }>()
+  readonly accountRevision: number
+  readonly workbench: WorkbenchStore
+  readonly moves: WorkspaceMoves
+  readonly attachments: AttachmentIntake
+  readonly typedAnswers: TypedAnswers
+  private readonly desktop: DesktopApi
+  private readonly navigation: Navigation
+
+  constructor({ desktop, navigation, accountRevision }: WorkspaceDependencies) {
+    super({
+      tab: 'chat',
+      availableWidth: 1000,
+      manager: null,
+      fileRequest: null,
+      focusSessionId: null,
+      agentPanelOpen: {},
+    })
+    this.desktop = desktop
+    this.navigation = navigation
+    this.accountRevision = accountRevision
+    this.workbench = new WorkbenchStore({
+      desktop,
+      beforeNavigation: navigation.confirmLeaveGuards,
+      navigationVersion: () => this.moves.version,
+    })
+    this.moves = new WorkspaceMoves({ page: this, navigation })
+    this.attachments = new AttachmentIntake(this.workbench)
+    this.typedAnswers = new TypedAnswers(this.workbench)
+  }
+
+  protected override onStart(): void {
+    this.endWithView(
+      this.workbench.start(),
+      this.moves.start(),
+      this.attachments.start(),
+      this.typedAnswers.start(),
+      this.navigation.router.subscribe(() => void this.showHandedOverTask()),
+    )
+    void this.showHandedOverTask()
+  }
+
+  selectTab(tab: WorkspaceTab): void {
+    if (tab === this.state.tab) return
+    this.notices.emit('layoutChange')
+    this.set({ tab })
+  }
+
+  setAvailableWidth(availableWidth: number): void {
+    this.set({ availableWidth })
+  }
+
+  showManager(projectKey: string | null): void {
+    this.set({ manager: { projectKey } })
+  }
+
+  closeManager(): void {
+    this.set({ manager: null })
+  }
+
+  /** Returns false for a file outside the project. */
+  openFile(link: string): boolean {
+    const root = selectProjectRoot(this.workbench.state)
+    const path = root === undefined ? undefined : projectPathOf(link, root)
+    if (path === undefined) this.workbench.setError('此文件不在当前项目目录内，请先切换到对应项目。')
+    else this.requestFile({ path })
+    return path !== undefined
+  }
+
+  openAttachment(attachment: NonNullable<FileOpenRequest['attachment']>): void {
+    this.requestFile({ path: `attachment:${attachment.attachmentId}`, attachment })
+  }
+
+  async openLink(url: string): Promise<void> {
+    if (!this.workbench.selectedSession) return
+    const result = await askDesktop(() => this.desktop.openExternalLink(url), '链接暂时无法打开，请重试。')
+    if (!result.ok) this.workbench.setError(result.message)
+  }
+
+  /** For the agent. Returns false for what the page can't show. */
+  show(view: WorkspaceView, path?: string): boolean {
+    if (view === 'files' && path) return this.openFile(path)
+    if (view !== 'chat' && view !== 'files') return false
+    this.selectTab(view)
+    return true
+  }
+
+  async openAgent(threadId: string | null): Promise<void> {
+    if (await this.workbench.selectAgent(threadId)) this.setAgentPanel(true)
+  }
+
+  toggleAgentPanel(): void {
+    const { tab, agentPanelOpen } = this.state
+    this.setAgentPanel(tab !== 'chat' || !agentPanelOpen[this.workbench.selectedSession ?? ''])
+  }
+
+  dropFocusRequest(): void {
+    this.set({ focusSessionId: null })
+  }
+
+  /** It goes past the workbench, so that looking at a session never makes the composer busy. */
+  async markSeen(id: string, completionId: string): Promise<void> {
+    await askDesktop(() => this.desktop.workbench({ kind: 'sessionSeen', id, completionId }))
+    await this.workbench.refresh()
+  }
+
+  private requestFile(request: Omit<FileOpenRequest, 'serial'>): void {
+    this.set({ fileRequest: { ...request, serial: Date.now() } })
+    this.selectTab('files')
+  }
+
+  private setAgentPanel(open: boolean): void {
+    const sessionId = this.workbench.selectedSession
+    if (sessionId) this.set({ agentPanelOpen: { ...this.state.agentPanelOpen, [sessionId]: open } })
+    this.selectTab('chat')
+  }
+
+  /** The desktop has selected that session already, and the root has left its id on the way here. */
+  private async showHandedOverTask(): Promise<void> {
+    const taskId = sessionStorage.getItem(openTaskKey)
+    const target = sessionStorage.getItem(openTargetKey)
+    if (!taskId) return
+    sessionStorage.removeItem(openTaskKey)
+    sessionStorage.removeItem(openTargetKey)
+    this.set({ focusSessionId: null, manager: null })
+    this.selectTab('chat')
+    const result = await this.workbench.refresh()
+    if (target === 'chat' && result?.ok && result.value.sessionId === taskId) this.set({ focusSessionId: taskId })
+  }
+}
