@@ -18,18 +18,16 @@ export async function inspectImage(host: ReadingHost, itemId: string): Promise<I
   const fence = conversationFence(host, 'SESSION_CHANGED', '会话已切换，请重新打开图像。')
 
   const recover = async () => {
-    const client = await host.connect()
-    fence.check()
+    const client = await fence.after(host.connect())
     const list: ListTurnItems = (page, timeoutMs) =>
       client.request('thread/items/list', { threadId, ...page }, timeoutMs)
-    const bytes = await recoverHistoryImage(itemId, list, () => fence.check()).finally(() => fence.check())
+    const bytes = await fence.after(recoverHistoryImage(itemId, list, () => fence.check()))
     await requireAccount(host, owner, accountChanged)
     fence.check()
     await snapshots.captureBytes(threadId, itemId, bytes)
   }
 
-  await host.settleImageCaptures()
-  fence.check()
+  await fence.after(host.settleImageCaptures())
   const image = await snapshots.inspect(threadId, itemId).catch(async error => {
     fence.check()
     if (item.text !== 'browser_capture') throw error

@@ -25,11 +25,9 @@ export async function searchConversation(
   if (!threadId) throw new DesktopError('INVALID_THREAD', '请先打开会话。')
 
   const fence = conversationFence(host, 'SESSION_CHANGED', '会话已切换，请重新搜索。')
-  const client = await host.connect()
-  fence.check()
+  const client = await fence.after(host.connect())
   const params = { threadId, cursor, limit: pageSize, sortDirection: 'asc' } as const
-  const page = await client.request('thread/items/list', params, historyPageTimeoutMs)
-  fence.check()
+  const page = await fence.after(client.request('thread/items/list', params, historyPageTimeoutMs))
   // The index is read anew: a turn may have begun meanwhile.
   if (!isSoundPage(page, cursor, host.state.navigation?.turnIds ?? [])) {
     throw new DesktopError('INVALID_THREAD', '搜索历史分页异常，请重试。')
