@@ -6,6 +6,7 @@ import { FakeDesktop } from '../support/fake-desktop.ts'
 import { ComposerMenus } from './composer-menus.tsx'
 import { Buttons, Fields } from './controls.tsx'
 import { Failures, Lists, Marks, Notices, Reading } from './display.tsx'
+import { FileWorkspace } from './file-workspace.tsx'
 import { Foundations } from './foundations.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
 import { Patterns } from './patterns.tsx'
@@ -41,6 +42,7 @@ createRoot(document.body.appendChild(document.createElement('main'))).render(
     <Marks />
     <Lists />
     <Patterns />
+    <FileWorkspace />
     <Reading />
   </>,
 )

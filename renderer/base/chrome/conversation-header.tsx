@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import './chrome.css'
 
 interface ConversationHeaderProps {
   title: string

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { IconButton } from '../../ui/index.ts'
+import './chrome.css'
 
 interface ExplorerTopBarProps {
   name: string

@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
+import './chrome.css'
 
 /** Local and cloud files are built from the same parts, so that they look and behave alike. */
 export const fileWorkspaceClasses = {

@@ -1,5 +1,3 @@
-import './chrome.css'
-
 export { ConversationHeader, WorkspaceTabStrip } from './conversation-header.tsx'
 export { ExplorerActions, ExplorerTopBar } from './explorer-bars.tsx'
 export { FileTreeIcon, FileTypeIcon } from './file-icons.tsx'

@@ -1,6 +1,7 @@
 import type { MouseEvent, Ref, UIEventHandler } from 'react'
 import { CloseButton, IconButton } from '../../ui/index.ts'
 import { FileTypeIcon } from './file-icons.tsx'
+import './chrome.css'
 
 export interface OpenFileTab {
   path: string

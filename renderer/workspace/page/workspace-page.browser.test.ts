@@ -1,0 +1,118 @@
+import type { Page } from 'playwright-core'
+import { describe, expect, test } from 'vitest'
+import type { WorkspaceShowRequest } from '../../../common/agent/index.ts'
+import { aConversation, anItem } from '../../../common/conversation/conversation.fixture.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
+import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { button, workspacePages } from './workspace-page.fixture.ts'
+
+const aWorkspace = workspacePages()
+
+const conversation = (page: Page) => page.locator('#vrd-task-conversation')
+
+test('news count as seen only while the conversation is visible, which beside the files takes 720 px', async () => {
+  const { fake, manager, page } = await aWorkspace({ state: aConversation({ items: [anItem()] }) })
+  const seen = () => fake.askedKind('vrd:workbench', 'sessionSeen').map(({ completionId }) => completionId)
+  const reading = () => fake.asked('vrd:activity-reading').at(-1)?.visible
+  await expect.poll(reading).toBe(true)
+  await button(page, '文件').click()
+  await page.getByRole('separator').waitFor()
+  expect(await accessibilityProblems(page)).toEqual([])
+
+  const frameWidth = 1240 - ((await page.locator('.vrd-conversation-split').boundingBox())?.width ?? 0)
+  await page.setViewportSize({ width: frameWidth + 719, height: 820 })
+  await conversation(page).waitFor({ state: 'hidden' })
+  manager.fields.sessions = [aSessionRow({ name: '已完成的分析', attentionId: 'done' })]
+  manager.announce()
+  await page.getByRole('heading', { name: '已完成的分析' }).waitFor()
+  expect([seen(), reading()]).toEqual([[], false])
+
+  await page.setViewportSize({ width: frameWidth + 720, height: 820 })
+  await expect.poll(seen).toEqual(['done'])
+})
+
+test('a lost connection and a session that did not load each offer their own retry', async () => {
+  const { fake, manager, page } = await aWorkspace({ state: null, sessionLoadError: '会话读取失败' })
+  manager.fail('snapshot', new DesktopError('RUNTIME_UNAVAILABLE', '运行时不可用'))
+  manager.announce()
+  await button(page, '重试连接').click()
+  await page.getByRole('alert').getByText('会话读取失败').waitFor()
+  manager.fields = {}
+  await button(page, '重试加载').click()
+  await page.getByRole('alert').waitFor({ state: 'detached' })
+  expect(fake.askedKind('vrd:workbench', 'sessionOpen')).toEqual([{ kind: 'sessionOpen', id: 's1' }])
+})
+
+test('a failure of the turn is told once: in the conversation, or above the page while that is hidden', async () => {
+  const error = '模型服务暂不可用'
+  const { page } = await aWorkspace({ state: aConversation({ status: 'failed', error }), sessionLoadError: error })
+  await conversation(page).getByText(error).waitFor()
+  expect(await page.getByRole('alert').count()).toBe(1)
+  await page.setViewportSize({ width: 640, height: 650 })
+  await button(page, '文件').click()
+  await page.locator('.vrd-local-session > [role=alert]').getByText(error).waitFor()
+})
+
+test('on macOS the header stands in the title bar, clear of the window’s buttons', async () => {
+  const { page } = await aWorkspace({}, 'darwin')
+  const title = page.locator('.vrd-window-titlebar').getByRole('heading', { name: '会话 s1' })
+  const left = async () => (await title.boundingBox())?.x
+  await expect.poll(left).toBe(240 + 1 + 16)
+  await button(page, '收起导航').click()
+  await expect.poll(left).toBe(144)
+})
+
+describe('the agent’s request for a view', () => {
+  async function anAskingAgent() {
+    const { fake, page } = await aWorkspace()
+    let requests = 0
+    function ask(fields: Partial<WorkspaceShowRequest>) {
+      const request = {
+        requestId: `r${++requests}`,
+        taskId: 's1',
+        view: 'files',
+        expiresAt: Date.now() + 15_000,
+      } as const
+      fake.push('vrd:workspace-show', { ...request, ...fields })
+    }
+    return { page, ask, replies: () => fake.asked('vrd:workspace-show-reply') }
+  }
+
+  const show = (page: Page, html: string) =>
+    page.locator('.vrd-files-host').evaluate((host, added) => host.insertAdjacentHTML('beforeend', added), html)
+
+  test('is refused at once when it cannot be met, and the tab stays', async () => {
+    const { page, ask, replies } = await anAskingAgent()
+    const refused = [{ taskId: 's2' }, { expiresAt: 1 }, { path: '../secret' }, { view: 'web' }] as const
+    for (const fields of refused) ask(fields)
+    await expect.poll(() => replies().length).toBe(4)
+    await page.locator('.sidebar-user-entry').click()
+    await page.locator(':popover-open').waitFor()
+    ask({})
+    await expect
+      .poll(() => replies().map(({ error }) => error))
+      .toEqual(['UI_NOT_VISIBLE', 'UI_NOT_VISIBLE', 'UI_NOT_VISIBLE', 'USER_NAVIGATION_REQUIRED', 'UI_NOT_VISIBLE'])
+    expect(await page.locator('.vrd-files-host').isVisible()).toBe(false)
+  })
+
+  const failed = (error: string) => ({ file_status: 'failed', error })
+  test.each<[string, (page: Page) => Promise<unknown>, object]>([
+    ['its preview', page => show(page, '<p data-previewed-path="a.csv">a</p>'), { file_status: 'previewed' }],
+    ['an alert', page => show(page, '<p class="vrd-notice" role="alert">!</p>'), failed('PREVIEW_FAILED')],
+    ['a key', page => page.keyboard.press('Shift'), failed('USER_NAVIGATION')],
+  ])('for a file replaces an earlier one, and waits for %s', async (_, end, reply) => {
+    const { page, ask, replies } = await anAskingAgent()
+    ask({ path: 'b.csv' })
+    ask({ path: '/projects/rna-seq/a.csv' })
+    await page.locator('.vrd-files-host').waitFor()
+    await end(page)
+    await expect.poll(replies).toMatchObject([failed('USER_NAVIGATION'), { view_visible: true, ...reply }])
+  })
+
+  test('for a file that never shows ends when it expires', async () => {
+    const { ask, replies } = await anAskingAgent()
+    ask({ path: 'a.csv', expiresAt: Date.now() + 1500 })
+    await expect.poll(replies, { timeout: 5000 }).toMatchObject([failed('USER_NAVIGATION')])
+  })
+})

@@ -1,0 +1,23 @@
+import type { Page } from 'playwright-core'
+import type { WorkbenchView } from '../../../common/workbench/index.ts'
+import { headlessWindows } from '../../../tests/support/headless-window.ts'
+import { StandingDesktop } from '../../shell/desktop.fixture.ts'
+import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
+
+export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+/** Returns the function that shows the workspace page in a browser, with a view that has these fields. */
+export function workspacePages() {
+  const openWindow = headlessWindows()
+  return async (fields: Partial<WorkbenchView> = {}, platform?: string) => {
+    const fake = new StandingDesktop()
+    const manager = new FakeSessionManager(fake)
+    manager.fields = fields
+    const page = await openWindow(fake, { platform })
+    await page.locator('.sidebar').waitFor()
+    fake.push('vrd:desktop-navigate', 'tasks')
+    await page.locator('#vrd-task-conversation').waitFor()
+    await page.getByRole('button', { name: '文件', exact: true, disabled: fields.projectId === null }).waitFor()
+    return { fake, manager, page }
+  }
+}
