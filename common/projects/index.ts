@@ -14,6 +14,6 @@ export {
   type ProjectOrganizationRequest,
   validateProjectOrganization,
 } from './project-organization.ts'
-export { buildProjectUpdate, type ProjectPatch, projectRevisionOf } from './project-update.ts'
+export { buildProjectUpdate, isProjectArchived, type ProjectPatch, projectRevisionOf } from './project-update.ts'
 export { type SessionShortcutsRecord, validateSessionShortcuts } from './session-shortcuts.ts'
 export { type SidebarPreferences, validateSidebarPreferences } from './sidebar-preferences.ts'

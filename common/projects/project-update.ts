@@ -36,12 +36,16 @@ export function buildProjectUpdate(project: Project, patch: ProjectPatch) {
   return { projectId: project.id, ...(patch.name !== undefined && { name: patch.name.trim() }), metadata }
 }
 
+export function isProjectArchived({ metadata }: Pick<Project, 'metadata'>): boolean {
+  return metadata['vrd.archived'] === 'true'
+}
+
 /** Pinning doesn't count: it must not make somebody's edit of the description fail. */
 function changesSubstance({ name, metadata }: Project, patch: ProjectPatch): boolean {
   const pairs = [
     [patch.name?.trim(), name],
     [patch.description, metadata['vrd.description'] ?? ''],
-    [patch.archived, metadata['vrd.archived'] === 'true'],
+    [patch.archived, isProjectArchived({ metadata })],
   ]
   return pairs.some(([wanted, current]) => wanted !== undefined && wanted !== current)
 }

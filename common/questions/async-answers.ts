@@ -12,6 +12,16 @@ export interface AsyncAnswerRecord {
   error?: string
 }
 
+/** It has left or may have. Until that is settled, the session sends nothing else. */
+export function isAnswerInDoubt({ status }: AsyncAnswerRecord): boolean {
+  return status === 'sending' || status === 'uncertain'
+}
+
+export function markAnswered(record: AsyncAnswerRecord): void {
+  record.status = 'answered'
+  delete record.error
+}
+
 /** The part of a session's interactions that is about questions. */
 export interface QuestionInteractions {
   /** By the id of the agent message that asked. */

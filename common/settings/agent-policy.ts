@@ -46,3 +46,13 @@ export function validateAgentPolicy(policy: unknown): AgentPolicy | undefined {
   if (!parsed.success) throw new Error('INVALID_AGENT_POLICY')
   return parsed.output
 }
+
+/** The policy of a new session. */
+export function makeAgentPolicy(maxConcurrentSubagents: unknown): AgentPolicy {
+  return {
+    version: 1,
+    multiAgentVersion: 'v2',
+    memoryVersion: 'v2',
+    maxConcurrentSubagents: normalizeSubagentLimit(maxConcurrentSubagents),
+  }
+}

@@ -4,6 +4,7 @@ export {
   agentEfforts,
   isAgentEffort,
   isSubagentLimit,
+  makeAgentPolicy,
   mapAgentEffort,
   normalizeAgentEffort,
   normalizeSubagentLimit,

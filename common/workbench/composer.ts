@@ -117,3 +117,10 @@ export function documentToDraft({ parts }: MessageDocument): SessionDraft {
 export function isQueueItemLocked({ status }: Pick<QueueItem, 'status'>): boolean {
   return status === 'sending' || status === 'uncertain'
 }
+
+/** For an item that the runtime's receipt says it never took. */
+export function markNotSent(item: QueueItem): void {
+  item.status = 'failed'
+  item.error = '已确认未发送，可重试或返回输入框编辑。'
+  if (item.submission) item.submission.phase = 'preparing'
+}

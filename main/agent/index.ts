@@ -46,6 +46,8 @@ export { applyCancelResult, recordCancelRequest } from './receipts/cancel-reques
 export { type ExecutionEvent, reduceExecutionReceipt } from './receipts/execution-events.ts'
 export { reconcileExecutionReceipt } from './receipts/reconcile-receipt.ts'
 export { isDeliverablesCall, reconcileDeliverables, reconcileHitl } from './reconciliation/index.ts'
+export { type AttachedRecovery, attachRecovery, type RecoveryDependencies } from './recovery/attach-recovery.ts'
+export type { RecoverableConnection } from './recovery/recoverable-task.ts'
 export { RuntimeClient } from './runtime-client.ts'
 export {
   isRecoverableRuntimeFailure,
@@ -54,6 +56,7 @@ export {
   wasNotSubmitted,
 } from './runtime-errors.ts'
 export { startModelSettings, verifyRuntime } from './start.ts'
+export { classifySubmissionFailure, userMessageOf } from './submission-failure.ts'
 export * from './tools/index.ts'
 export { startWebSearch } from './tools/web/start.ts'
 export { startWorkspaceShow } from './workspace-show/start.ts'

@@ -1,0 +1,61 @@
+import { isActiveStatus, isRecovering } from '../../../common/conversation/index.ts'
+import { pauseReasons, type QueueItem } from '../../../common/workbench/index.ts'
+import { dispatch } from './dispatch.ts'
+import type { QueueHost } from './queue-host.ts'
+import { nextToDrain } from './send-rules.ts'
+import { commit, composerOf } from './session-records.ts'
+
+/** For a session whose turn has ended. It waits for its place among the operations that change sessions. */
+export function schedule(host: QueueHost, sessionId: string): Promise<void> {
+  const { owner } = host
+  return host.queue.run(async () => {
+    const state = host.runtimes.get(sessionId)?.state
+    if (!owner || owner !== host.owner || !state || isRecovering(state.recovery)) return
+    try {
+      if (state.status === 'failed') await holdBack(host, sessionId, pauseReasons.turnFailed)
+      else if (state.status === 'interrupted') await holdBack(host, sessionId, pauseReasons.turnInterrupted)
+      else await drain(host, sessionId)
+      for (const other of Object.keys(host.data.cloudQueues ?? {})) {
+        if (other !== sessionId) await drain(host, other)
+      }
+    } finally {
+      host.events.emit('change')
+    }
+  })
+}
+
+/** Sends the head of the queue, if it may go by itself now. */
+export async function drain(host: QueueHost, sessionId: string): Promise<void> {
+  const head = drainableHead(host, sessionId)
+  if (!head) return
+  const isAttended = host.data.sessionId === sessionId || host.data.cloudQueues?.[sessionId]
+  await (isAttended ? dispatch(host, sessionId, head) : holdBack(host, sessionId, pauseReasons.notOpen))
+}
+
+export function drainableHead(host: QueueHost, sessionId: string): QueueItem | undefined {
+  const connection = host.runtimes.get(sessionId)
+  if (!connection) return undefined
+  const cloud = host.data.cloudQueues?.[sessionId] && {
+    hasAccess: host.cloudQueueAccess.get(sessionId)?.() ?? false,
+    isAnotherSessionBusy: [...host.runtimes].some(
+      ([id, { state }]) => id !== sessionId && (isActiveStatus(state.status) || hasActiveChild(host, id)),
+    ),
+  }
+  return nextToDrain({
+    queue: composerOf(host.data, sessionId),
+    state: connection.state,
+    hasPendingMark: Boolean(host.data.pending[sessionId]),
+    hasActiveChild: hasActiveChild(host, sessionId),
+    cloud,
+  })
+}
+
+function hasActiveChild(host: QueueHost, sessionId: string): boolean {
+  return host.agentTreeOf(sessionId)?.nodes.some(({ status }) => isActiveStatus(status)) ?? false
+}
+
+function holdBack(host: QueueHost, sessionId: string, reason: string): Promise<void> {
+  const queue = composerOf(host.data, sessionId)
+  if (queue.items.length > 0) queue.paused = reason
+  return commit(host, queue)
+}

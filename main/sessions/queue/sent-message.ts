@@ -1,0 +1,35 @@
+import type { PendingSteer, UserMessageRecord } from '../../../common/conversation/index.ts'
+import type { StagedAttachment } from '../../../common/files/index.ts'
+import type { SessionDraft } from '../../../common/workbench/index.ts'
+import type { SendingState } from './queue-host.ts'
+import { withoutDataUrl } from './session-records.ts'
+
+/** The message as the user wrote it. A steer also keeps its images, to be shown until the agent takes it up. */
+export function userMessageRecord(
+  { text, attachments }: SessionDraft,
+  steer: Pick<PendingSteer, 'turnId' | 'sentAt'> | undefined,
+): UserMessageRecord {
+  const files = attachments.filter(({ kind }) => kind === 'file')
+  const images = attachments.filter(({ kind }) => kind === 'image')
+  return {
+    text,
+    attachments: files.map(({ id, name, size }) => ({ id, name, kind: 'file', size })),
+    ...(steer && {
+      pendingSteer: {
+        ...steer,
+        status: 'sending',
+        images: images.map(({ id, name, dataURL }) => ({ id, name, dataURL })),
+      },
+    }),
+  }
+}
+
+/** The files of a sent message stay as long as a session that shows them. */
+export function keepForHistory(data: SendingState, sessionId: string, attachments: StagedAttachment[]): void {
+  for (const attachment of attachments) {
+    const { id } = attachment
+    const owners = data.historyAttachments[id] ? (data.historyAttachmentOwners[id] ?? []) : []
+    data.historyAttachmentOwners[id] = [...new Set([...owners, sessionId])]
+    data.historyAttachments[id] = withoutDataUrl(attachment)
+  }
+}
