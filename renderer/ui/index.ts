@@ -8,10 +8,15 @@ export { Card, CardContent } from './display/card.tsx'
 export { EmptyState } from './display/empty-state.tsx'
 export { Icon, type IconSource, type Tone } from './display/icon.tsx'
 export { type IconName, iconRegistry } from './display/icon-registry.ts'
-export { Markdown } from './display/markdown.tsx'
 export { Notice, NoticeFooter, RetryNotice } from './display/notice.tsx'
 export { RowButton } from './display/row.tsx'
 export { isComposing, isEnter } from './keys.ts'
+export type { Code, Drawing } from './markdown/elements.tsx'
+export { asksForNewWindow, type OpenWebLink } from './markdown/link-clicks.ts'
+export { Markdown } from './markdown/markdown.tsx'
+export { MessageBody } from './markdown/message-body.tsx'
+export { FileLinkContext, MessageLink, type OpenFile } from './markdown/message-link.tsx'
+export { useColouredCode } from './markdown/use-coloured-code.ts'
 export {
   AlertDialogAction,
   AlertDialogCancel,

@@ -1,8 +1,10 @@
 import { useRef } from 'react'
 import type { LegalDocumentKey } from '../../../common/account/index.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
-import { CloseButton, Dialog, DialogContent, DialogTitle, Markdown, RetryNotice } from '../../ui/index.ts'
+import { CloseButton, Dialog, DialogContent, DialogTitle, type Drawing, Markdown, RetryNotice } from '../../ui/index.ts'
 import { AgreementStore } from './agreement-store.ts'
+
+const withoutLinksAndPictures: Partial<Drawing> = { link: (_href, text) => text, image: () => null }
 
 const titles: Record<LegalDocumentKey, string> = { 'user-service': '用户服务协议', privacy: '隐私政策' }
 
@@ -27,7 +29,7 @@ export function AgreementViewer({ documentKey, onClose }: { documentKey: LegalDo
         </div>
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll only what has the focus. */}
         <article ref={page} tabIndex={0}>
-          {agreement && <Markdown text={agreement.content} link={(_href, text) => text} image={() => null} />}
+          {agreement && <Markdown text={agreement.content} drawing={withoutLinksAndPictures} />}
           {!agreement && !error && (
             <small role="status" className="vrd-when-slow">
               正在读取协议…

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { seededRandom } from '../../../tests/support/random.ts'
+import { type Block, GrowingMarkdown } from './growing-markdown.ts'
+import { randomGrowth } from './random-markdown.fixture.ts'
+
+// A block that was parsed in a part of the text counts its lines from there.
+const contentOf = (blocks: Block[]) =>
+  JSON.stringify(
+    blocks.map(({ tokens }) => tokens),
+    (key, value) => (key === 'map' ? undefined : value),
+  )
+
+test('a text that came in pieces ends as if it had come whole', () => {
+  for (let seed = 0; seed < 1000; seed++) {
+    const states = randomGrowth(seededRandom(seed))
+    const text = states.at(-1) ?? ''
+    const growing = new GrowingMarkdown({ formulas: true })
+    for (const state of states) growing.update(state, true)
+    const whole = new GrowingMarkdown({ formulas: true }).update(text, false)
+    expect(contentOf(growing.update(text, false)), JSON.stringify(text)).toBe(contentOf(whole))
+  }
+})
+
+test('a change leaves the tokens of the other blocks as they are', () => {
+  const growing = new GrowingMarkdown({})
+  const before = growing.update('a\n\nb\n\nc\n\nd', true)
+  const longer = growing.update('a\n\nb\n\nc\n\nde', true)
+  const mended = growing.update('a\n\nB!\n\nc\n\nde', false)
+  const kept = (now: Block[], then: Block[]) => now.map(({ tokens }, index) => tokens === then[index]?.tokens)
+  expect(kept(longer, before)).toEqual([true, true, true, false])
+  expect(kept(mended, longer)).toEqual([true, false, true, true])
+})
