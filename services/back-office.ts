@@ -10,6 +10,7 @@ import { Announcements } from './notices/announcements.ts'
 import { ReleasePolicy } from './notices/release-policy.ts'
 import { Reports } from './reports/reports.ts'
 import type { RecordDependencies } from './store/record-dependencies.ts'
+import { MethodNotes } from './web/method-notes.ts'
 
 interface BackOfficeDependencies extends RecordDependencies {
   passwordCost: number
@@ -35,5 +36,6 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),
     billingNotices: new BillingNotices(dependencies),
+    methodNotes: new MethodNotes(dependencies),
   }
 }

@@ -14,6 +14,8 @@ export type EffectName =
   | 'billing-notice.claimed'
   | 'model-request.accepted'
   | 'model-request.cancelled'
+  | 'web.searched'
+  | 'web.fetched'
 
 export interface Effect {
   name: EffectName

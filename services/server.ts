@@ -28,6 +28,7 @@ import type { Database } from './store/database.ts'
 import { tables } from './tables.ts'
 import { ensureTrialAccount, type SampleName } from './trial-account.ts'
 import type { Watcher } from './watcher.ts'
+import { webRoutes } from './web/routes.ts'
 
 interface ServerDependencies {
   /** 0 takes a free one. */
@@ -95,6 +96,7 @@ function serve(
     ...reportRoutes(office),
     ...billingRoutes(office),
     ...modelRoutes({ ...office, gateway }),
+    ...webRoutes({ ...office, model, noteEffect }),
     ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity }, runId),
   ]
   const http = new HttpServer({

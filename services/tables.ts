@@ -11,6 +11,7 @@ import { modelRequestTables } from './model/request-log.ts'
 import { announcementTables } from './notices/announcements.ts'
 import { releasePolicyTables } from './notices/release-policy.ts'
 import { reportTables } from './reports/reports.ts'
+import { methodNoteTables } from './web/method-notes.ts'
 
 /** The whole database. After any change to these, the next start begins with a new data folder. */
 export const tables = [
@@ -26,5 +27,6 @@ export const tables = [
   reportTables,
   billingNoticeTables,
   modelRequestTables,
+  methodNoteTables,
   operationTables,
 ]

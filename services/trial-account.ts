@@ -5,6 +5,7 @@ import { addCollaborationSamples } from './collaboration/samples.ts'
 import { addMembershipSamples } from './membership/samples.ts'
 import { addNoticeSamples } from './notices/samples.ts'
 import type { Database } from './store/database.ts'
+import { addWebSamples } from './web/samples.ts'
 
 const trialPhone = '13800000000'
 export const usualTrialPassword = 'virelo-trial'
@@ -14,6 +15,7 @@ const samples = {
   membership: addMembershipSamples,
   collaboration: addCollaborationSamples,
   notices: addNoticeSamples,
+  web: addWebSamples,
 }
 
 export type SampleName = keyof typeof samples

@@ -37,7 +37,7 @@ export class ScriptedModel implements Model {
     { id: defaultModelId, display_name: '演示模型', description: '按脚本演示：读表格、画图、写报告', ...abilities },
     { id: quickModelId, display_name: '演示模型（快速）', description: '同一套脚本，回答立即出现', ...abilities },
   ]
-  capabilities: Record<string, unknown> = {}
+  capabilities: Record<string, unknown> = { web_search: { version: 1 } }
   script: Script = defaultScript
   private readonly ordered: Answer[] = []
 
