@@ -125,11 +125,9 @@ class Dispatch {
   }
 
   private async send(): Promise<void> {
-    const { host, fence, connection } = this.dependencies
+    const { host, fence } = this.dependencies
     const record = this.recordMessage()
     this.applyPermissions()
-    connection.onThreadStarted = threadId => this.onThreadStarted(threadId)
-    connection.onMessageDispatch = documentId => this.onMessageDispatch(documentId)
     try {
       await this.markSending()
       await this.handOver()
@@ -139,8 +137,6 @@ class Dispatch {
       if (fence.holds) await this.recordFailure(record, error)
       throw error
     } finally {
-      connection.onThreadStarted = undefined
-      connection.onMessageDispatch = undefined
       host.events.emit('change')
     }
   }
@@ -182,7 +178,11 @@ class Dispatch {
       effort: item.effort,
     }
     host.events.emit('browser-user-message-starting', this.sessionId, item.document.id)
-    await (this.steers ? connection.steer(input) : connection.start({ ...input, model: item.model }))
+    const hooks = {
+      onThreadStarted: (threadId: string) => this.onThreadStarted(threadId),
+      onMessageDispatch: () => this.onMessageDispatch(),
+    }
+    await (this.steers ? connection.steer(input, hooks) : connection.start({ ...input, model: item.model }, hooks))
   }
 
   private async onThreadStarted(threadId: string): Promise<void> {
@@ -196,9 +196,9 @@ class Dispatch {
   }
 
   /** The last moment at which the message is known not to have left. */
-  private async onMessageDispatch(documentId: string | undefined): Promise<void> {
+  private async onMessageDispatch(): Promise<void> {
     const { host, fence, queue, item } = this.dependencies
-    if (documentId !== item.document.id || !item.submission) return
+    if (!item.submission) return
     try {
       this.checkMayLeave()
       item.submission.phase = 'dispatching'

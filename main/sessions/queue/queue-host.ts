@@ -22,6 +22,12 @@ import type { AttachedRecovery, RecoverableConnection } from '../../agent/index.
 
 type CloudPermission = 'read_only' | 'workspace' | 'workspace_auto'
 
+export interface SendHooks {
+  onThreadStarted?(threadId: string): Promise<void>
+  /** Called just before the message leaves. When it fails, the message doesn't. */
+  onMessageDispatch?(): Promise<void>
+}
+
 /** What sending uses of an agent connection. */
 export interface SendingConnection extends RecoverableConnection {
   readonly state: ConversationState
@@ -32,11 +38,8 @@ export interface SendingConnection extends RecoverableConnection {
   readonly userMessages: Record<string, UserMessageRecord>
   permission: ExecutionPermission
   cloudPermission?: CloudPermission
-  onThreadStarted?: (threadId: string) => Promise<void>
-  /** Called just before a message leaves. When it fails, the message doesn't. */
-  onMessageDispatch?: (clientUserMessageId: string | undefined) => Promise<void>
-  start(input: TurnInput): Promise<unknown>
-  steer(input: TurnInput): Promise<unknown>
+  start(input: TurnInput, hooks?: SendHooks): Promise<unknown>
+  steer(input: TurnInput, hooks?: SendHooks): Promise<unknown>
   checkMessageReceipt(clientUserMessageId: string): Promise<TurnReceipt>
   modelStatus(): Promise<unknown>
   selectModel(model: string): Promise<unknown>
