@@ -69,7 +69,7 @@ export function fileChangeStatusLabel(status: string, running = false): string {
   return outcomeLabels.get(status) ?? (running ? '正在修改' : '结果未确认')
 }
 
-/** For the clipboard. */
+/** For the clipboard, and for the approval of the change. */
 export function fileChangeText({ changes, truncated }: FileChangeSet): string {
   const blocks = changes.map(change => {
     const target = moveTargetOf(change)

@@ -1,6 +1,11 @@
-import type { ApprovalInput, ApprovalRequest, DisplayItem, FileChangeSet } from '../../../common/conversation/index.ts'
+import {
+  type ApprovalInput,
+  type ApprovalRequest,
+  type DisplayItem,
+  fileChangeText,
+} from '../../../common/conversation/index.ts'
 import { invalidInput } from '../../../common/errors/index.ts'
-import type { ApprovalDecision, FileChange, ServerRequest } from '../../../common/runtime/index.ts'
+import type { ApprovalDecision, ServerRequest } from '../../../common/runtime/index.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
 
 const maxTextLength = 200_000
@@ -22,7 +27,7 @@ export function isRuntimeApproval(request: ServerRequest): request is RuntimeApp
 export function describeApproval(request: RuntimeApprovalRequest, item: DisplayItem | undefined): ApprovalRequest {
   const params = fieldsOf(request.params)
   const [reason, command, cwd] = [params.reason, params.command, params.cwd].map(clip)
-  const fileChange = item?.fileChange && fileChangeSummaryText(item.fileChange)
+  const fileChange = item?.fileChange && fileChangeText(item.fileChange)
   const subject =
     command || fileChange
       ? { content: { reason, command, cwd, fileChange }, detail: '' }
@@ -51,14 +56,4 @@ export function resultOfDecision({ questions = [] }: ApprovalRequest, { decision
 
 function clip(text: unknown): string | undefined {
   return typeof text === 'string' && text ? text.slice(0, maxTextLength) : undefined
-}
-
-function fileChangeSummaryText({ changes, truncated }: FileChangeSet): string {
-  const text = changes.map(change => `${headingOf(change)}\n${change.diff}`).join('\n\n')
-  return truncated ? `${text}\n内容达到显示上限，差异不完整。` : text
-}
-
-function headingOf({ kind, path }: FileChange): string {
-  if (kind.type === 'update' && kind.move_path) return `重命名 ${path} → ${kind.move_path}`
-  return `${{ add: '新增', delete: '删除', update: '修改' }[kind.type]} ${path}`
 }
