@@ -1,5 +1,6 @@
 export { SplitConversationLayout } from './layout/split-conversation-layout.tsx'
 export { SubAgentSplitView } from './layout/sub-agent-split-view.tsx'
+export { useComposerHeight } from './layout/use-composer-height.ts'
 export { EffortMenu, PermissionMenu } from './menus/choice-menus.tsx'
 export {
   cloudPermissionModes,

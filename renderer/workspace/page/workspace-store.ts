@@ -1,9 +1,12 @@
 import type { WorkspaceView } from '../../../common/agent/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
+import type { InspectedImage } from '../../../common/conversation/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
 import { projectPathOf } from '../../../common/files/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { askDesktop, type Navigation, Store } from '../../base/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
+import { HistoryPaging } from '../conversation/history-paging.ts'
 import { TypedAnswers } from '../conversation/typed-answers.ts'
 import { selectProjectRoot } from '../workbench/selectors.ts'
 import { WorkbenchStore } from '../workbench/workbench-store.ts'
@@ -43,6 +46,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   readonly workbench: WorkbenchStore
   readonly moves: WorkspaceMoves
   readonly attachments: AttachmentIntake
+  readonly history: HistoryPaging
   readonly typedAnswers: TypedAnswers
   private readonly desktop: DesktopApi
   private readonly navigation: Navigation
@@ -66,6 +70,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     })
     this.moves = new WorkspaceMoves({ page: this, navigation })
     this.attachments = new AttachmentIntake(this.workbench)
+    this.history = new HistoryPaging(this.workbench)
     this.typedAnswers = new TypedAnswers(this.workbench)
   }
 
@@ -74,6 +79,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       this.workbench.start(),
       this.moves.start(),
       this.attachments.start(),
+      this.history.start(),
       this.typedAnswers.start(),
       this.navigation.router.subscribe(() => void this.showHandedOverTask()),
     )
@@ -132,6 +138,13 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   toggleAgentPanel(): void {
     const { tab, agentPanelOpen } = this.state
     this.setAgentPanel(tab !== 'chat' || !agentPanelOpen[this.workbench.selectedSession ?? ''])
+  }
+
+  /** Rejects with the words to show. */
+  async inspectImage(sessionId: string, itemId: string): Promise<InspectedImage> {
+    const result = await askDesktop(() => this.desktop.inspectImage({ sessionId, itemId }))
+    if (!result.ok) throw new DesktopError(result.code, result.message)
+    return result.value
   }
 
   dropFocusRequest(): void {
