@@ -2,6 +2,8 @@
 export interface ObservationEvent {
   event_name: string
   event_id?: string
+  /** Whose doing it tells of, where that is not the main process. */
+  process?: string
   level?: 'debug' | 'info' | 'warn' | 'error'
   result?: string
   error_code?: string

@@ -11,6 +11,8 @@ export interface ModelSettings extends ModelAbilities {
   model: string
   /** The id under which the window offers an endpoint of the user's own. */
   selectionId?: string
+  /** Moves when the user edits that endpoint. */
+  configurationRevision?: number
   /** An endpoint of the user's own. Absent for the gateway. */
   transport?: 'direct'
   protocol?: ModelProtocol

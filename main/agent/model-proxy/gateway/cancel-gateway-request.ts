@@ -16,6 +16,8 @@ export async function cancelGatewayRequest(
   try {
     if (!target.id) {
       const receipt = await lookUp(gateway, target.idempotencyKey, signal)
+      // A request that never arrived can't be running. Left in doubt, it would block its session for good.
+      if (receipt.isUnknown) return true
       if (!isRequestId(receipt.request_id)) return false
       target.id = receipt.request_id
       if (receipt.stop_confirmed === true) return true
@@ -27,10 +29,15 @@ export async function cancelGatewayRequest(
   }
 }
 
-async function lookUp(gateway: GatewayAccess, key: string | undefined, signal: AbortSignal) {
+async function lookUp(
+  gateway: GatewayAccess,
+  key: string | undefined,
+  signal: AbortSignal,
+): Promise<Record<string, unknown>> {
   if (!matches(key, /^recovery:[a-f0-9]{64}$/)) return {}
   const path = `/requests/lookup?idempotency_key=${encodeURIComponent(key)}`
-  return readGatewayReceipt(await callGateway(gateway, path, { method: 'GET', signal }))
+  const answer = await callGateway(gateway, path, { method: 'GET', signal })
+  return { ...(await readGatewayReceipt(answer)), isUnknown: answer.status === 404 }
 }
 
 async function cancelUntilStopped(gateway: GatewayAccess, id: string, signal: AbortSignal): Promise<boolean> {
