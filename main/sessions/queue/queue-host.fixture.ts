@@ -49,6 +49,7 @@ export class TestHost implements HomeHost {
   readonly received: (TurnInput & { as: 'start' | 'steer'; permission: string })[] = []
   readonly waits: string[] = []
   onWait: (name: string) => void = () => {}
+  connectReal?: (sessionId: string) => Promise<SendingConnection>
 
   constructor(readonly folder: string) {
     this.projects = [aProject({ roots: [{ path: folder }] })]
@@ -108,7 +109,7 @@ export class TestHost implements HomeHost {
   async getRuntime(sessionId: string): Promise<SendingConnection> {
     const held = this.runtimes.get(sessionId)
     if (held) return held
-    const connection = aConnection(this, sessionId)
+    const connection = this.connectReal ? await this.connectReal(sessionId) : aConnection(this, sessionId)
     this.runtimes.set(sessionId, connection)
     await startRecovery(this, sessionId, connection)
     return connection

@@ -37,7 +37,7 @@ export interface SendingConnection extends RecoverableConnection {
   readonly waitingHitl: boolean
   readonly userMessages: Record<string, UserMessageRecord>
   permission: ExecutionPermission
-  cloudPermission?: CloudPermission
+  cloudPermission?: string
   start(input: TurnInput, hooks?: SendHooks): Promise<unknown>
   steer(input: TurnInput, hooks?: SendHooks): Promise<unknown>
   checkMessageReceipt(clientUserMessageId: string): Promise<TurnReceipt>
