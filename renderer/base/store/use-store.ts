@@ -11,7 +11,8 @@ export function useStore<State extends object, Selected>(
 ): Selected
 export function useStore<State extends object>(store: Store<State>, select?: (state: State) => unknown): unknown {
   const [selection] = useState(() => new Selection<State, unknown>())
-  return useSyncExternalStore(store.subscribe, () => (select ? selection.read(store.state, select) : store.state))
+  const read = () => (select ? selection.read(store.state, select) : store.state)
+  return useSyncExternalStore(store.subscribe, read, read)
 }
 
 /**

@@ -1,0 +1,100 @@
+import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { PreviewFile } from '../../../common/files/index.ts'
+import { Button, IconButton } from '../../ui/index.ts'
+import { fitScale, type Size, viewportPadding, wheelZoomStep, zoomedBy, zoomStep } from './image-zoom.ts'
+import './image-zoom-viewer.css'
+
+interface ImageZoomViewerProps {
+  file: Pick<PreviewFile, 'name' | 'dataURL'>
+  /** Takes the controls in place of the viewer's own toolbar. */
+  toolbarTarget?: Element | null
+}
+
+export function ImageZoomViewer({ file, toolbarTarget }: ImageZoomViewerProps) {
+  const root = useRef<HTMLElement>(null)
+  const [natural, setNatural] = useState<Size>()
+  const [zoom, setZoom] = useState(1)
+  const viewport = useViewport(setZoom)
+  const scale = fitScale(natural, viewport.size) * zoom
+
+  const zoomIn = () => setZoom(current => zoomedBy(current, zoomStep))
+  const zoomOut = () => setZoom(current => zoomedBy(current, 1 / zoomStep))
+  const fit = () => setZoom(1)
+
+  function onKeyDown(event: KeyboardEvent) {
+    const action = { '+': zoomIn, '=': zoomIn, '-': zoomOut, '0': fit }[event.key]
+    if (!action || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    event.stopPropagation()
+    action()
+  }
+
+  function onLoad({ currentTarget: image }: SyntheticEvent<HTMLImageElement>) {
+    if (!natural) root.current?.focus({ preventScroll: true })
+    setNatural({ width: image.naturalWidth, height: image.naturalHeight })
+  }
+
+  const controls = (
+    <fieldset className="vrd-image-zoom-controls" aria-label="图片缩放">
+      <IconButton icon="Minus" label="缩小图片" title="缩小（⌘/Ctrl + −）" onClick={zoomOut} />
+      <Button variant="ghost" size="sm" className="vrd-image-zoom-percent" title="适应窗口（⌘/Ctrl + 0）" onClick={fit}>
+        {Math.round(scale * 100)}%
+      </Button>
+      <IconButton icon="Plus" label="放大图片" title="放大（⌘/Ctrl + ＋）" onClick={zoomIn} />
+      <Button variant="ghost" size="sm" className="vrd-image-zoom-fit" title="⌘/Ctrl + 0" onClick={fit}>
+        适应窗口
+      </Button>
+    </fieldset>
+  )
+
+  return (
+    <section ref={root} className="vrd-local-image" aria-label="图片预览" tabIndex={-1} onKeyDown={onKeyDown}>
+      {toolbarTarget ? (
+        createPortal(controls, toolbarTarget)
+      ) : (
+        <div className="vrd-local-image-toolbar">{controls}</div>
+      )}
+      <div ref={viewport.ref} className="vrd-local-image-viewport">
+        <div className="vrd-local-image-stage">
+          <img
+            src={file.dataURL}
+            alt={file.name}
+            style={natural && { width: natural.width * scale, height: natural.height * scale }}
+            onLoad={onLoad}
+          />
+        </div>
+      </div>
+      <small>⌘/Ctrl + ＋ / − 缩放 · ⌘/Ctrl + 0 适应窗口 · ⌘/Ctrl + 滚轮缩放</small>
+    </section>
+  )
+}
+
+function useViewport(setZoom: (update: (zoom: number) => number) => void) {
+  const ref = useRef<HTMLDivElement>(null)
+  const [size, setSize] = useState<Size>()
+
+  useEffect(() => {
+    const element = ref.current
+    if (!element) return
+    // Measured with its scroll bars, which come and go with the zoom. A hidden tab keeps the last size.
+    const observer = new ResizeObserver(() => {
+      const { offsetWidth: width, offsetHeight: height } = element
+      if (width > viewportPadding && height > viewportPadding) setSize({ width, height })
+    })
+    const onWheel = (event: WheelEvent) => {
+      if (!event.ctrlKey && !event.metaKey) return
+      event.preventDefault()
+      setZoom(zoom => zoomedBy(zoom, event.deltaY < 0 ? wheelZoomStep : 1 / wheelZoomStep))
+    }
+    observer.observe(element)
+    // React's own wheel listener is passive and couldn't keep the viewport from scrolling.
+    element.addEventListener('wheel', onWheel, { passive: false })
+    return () => {
+      observer.disconnect()
+      element.removeEventListener('wheel', onWheel)
+    }
+  }, [setZoom])
+
+  return { ref, size }
+}
