@@ -46,3 +46,4 @@ export {
 } from './overlays/menu.tsx'
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './overlays/tooltip.tsx'
 export { Section, SettingRow } from './patterns/settings.tsx'
+export { hasShortcutKey, isMac } from './shortcuts.ts'

@@ -1,0 +1,28 @@
+import { useRef } from 'react'
+import { IconButton } from '../../ui/index.ts'
+
+export function AddFilesButton({ disabled, onFiles }: { disabled: boolean; onFiles: (files: File[]) => void }) {
+  const chooser = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          onFiles([...(target.files ?? [])])
+          // So that the same file can be chosen again.
+          target.value = ''
+        }}
+      />
+      <IconButton
+        icon="Plus"
+        label="添加附件"
+        title="添加图片或文件"
+        disabled={disabled}
+        onClick={() => chooser.current?.click()}
+      />
+    </>
+  )
+}

@@ -1,0 +1,88 @@
+import type { ClipboardEvent, DragEvent, KeyboardEvent, ReactNode, RefObject } from 'react'
+import { classNames, isEnter } from '../../ui/index.ts'
+import { textBesideFiles } from './pasted-text.ts'
+import './composer.css'
+
+interface ComposerInputProps {
+  text: string
+  onText: (text: string) => void
+  onSend: () => void
+  onFiles: (files: File[]) => void
+  /** In place of handing the dropped files to `onFiles`. */
+  onDrop?: (event: DragEvent) => void
+  input: RefObject<HTMLTextAreaElement | null>
+  /** Stands above the text. */
+  children?: ReactNode
+  footer?: ReactNode
+  placeholder: string
+  disabled?: boolean
+  maxLength?: number
+  className?: string
+}
+
+/** The box in which a message is written. Enter sends; Ctrl or ⌘ with Enter breaks the line. */
+export function ComposerInput(props: ComposerInputProps) {
+  const { text, onText, onSend, onFiles, onDrop, input, disabled = false } = props
+
+  function insert(field: HTMLTextAreaElement, inserted: string) {
+    field.setRangeText(inserted, field.selectionStart, field.selectionEnd, 'end')
+    onText(field.value)
+  }
+
+  function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
+    if (!isEnter(event)) return
+    event.preventDefault()
+    if (event.ctrlKey || event.metaKey) insert(event.currentTarget, '\n')
+    else if (!event.repeat) onSend()
+  }
+
+  function onPaste(event: ClipboardEvent<HTMLTextAreaElement>) {
+    const files = [...event.clipboardData.files]
+    if (disabled || files.length === 0) return
+    event.preventDefault()
+    const pasted = textBesideFiles(
+      event.clipboardData.getData('text/plain'),
+      files.map(({ name }) => name),
+    )
+    if (pasted) insert(event.currentTarget, pasted)
+    onFiles(files)
+  }
+
+  function takeDrop(event: DragEvent) {
+    event.preventDefault()
+    if (disabled) return
+    if (onDrop) onDrop(event)
+    else onFiles([...event.dataTransfer.files])
+  }
+
+  return (
+    <form
+      className={classNames('vrd-agent-composer', props.className)}
+      onSubmit={event => {
+        event.preventDefault()
+        onSend()
+      }}
+      onMouseDown={event => {
+        if (disabled || event.button !== 0 || event.target !== event.currentTarget) return
+        event.preventDefault()
+        input.current?.focus({ preventScroll: true })
+      }}
+      onDragOver={event => event.preventDefault()}
+      onDrop={takeDrop}
+    >
+      {props.children}
+      <textarea
+        ref={input}
+        aria-label="会话输入"
+        placeholder={props.placeholder}
+        value={text}
+        disabled={disabled}
+        maxLength={props.maxLength}
+        onChange={event => onText(event.target.value)}
+        onKeyDown={onKeyDown}
+        onPaste={onPaste}
+      />
+      {props.footer && <footer>{props.footer}</footer>}
+    </form>
+  )
+}
