@@ -141,7 +141,7 @@ test('a picture that is damaged or too large is refused in the user’s words, a
   await chooseFromAccountMenu(page, '我的账户')
   await button(page, '更换头像').click()
   const upload = (buffer: Buffer) =>
-    page.locator('[type=file]').setInputFiles({ name: 'me.png', mimeType: 'image/png', buffer })
+    page.locator('dialog [type=file]').setInputFiles({ name: 'me.png', mimeType: 'image/png', buffer })
 
   await upload(Buffer.from('no picture'))
   await alertSaying(page, '这张图片暂时无法读取，请重新选择。')

@@ -261,7 +261,7 @@ describe('the configuration', () => {
   test('scrolls under the wheel, and leaves the number below it alone', async () => {
     const { page, patches } = await aConfiguration()
     const field = page.getByRole('spinbutton', { name: '等待时长秒数' })
-    const scrolled = () => page.locator('.vrd-page').evaluate(sheet => sheet.scrollTop)
+    const scrolled = () => page.locator('.vrd-page:visible').evaluate(sheet => sheet.scrollTop)
     await field.click({ position: { x: 8, y: 8 } })
     const before = await scrolled()
     await page.mouse.wheel(0, -120)

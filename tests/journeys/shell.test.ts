@@ -12,7 +12,7 @@ test('the rail leads from page to page without the address ever changing', async
   await page.locator('.sidebar-user-entry img').waitFor()
   await journey.picture('home')
 
-  for (const name of ['云盘', '协作', '计划', '新建任务']) {
+  for (const name of ['云盘', '计划', '新建任务', '协作']) {
     await page.getByRole('button', { name }).click()
     await page.locator('.sidebar [aria-current=page]', { hasText: name }).waitFor()
     expect(await accessibilityProblems(page)).toEqual([])

@@ -1,7 +1,15 @@
 import { useRef } from 'react'
 import { IconButton } from '../../ui/index.ts'
 
-export function AddFilesButton({ disabled, onFiles }: { disabled: boolean; onFiles: (files: File[]) => void }) {
+import './composer.css'
+
+interface AddFilesButtonProps {
+  title?: string
+  disabled: boolean
+  onFiles: (files: File[]) => void
+}
+
+export function AddFilesButton({ title = '添加图片或文件', disabled, onFiles }: AddFilesButtonProps) {
   const chooser = useRef<HTMLInputElement>(null)
   return (
     <>
@@ -19,7 +27,7 @@ export function AddFilesButton({ disabled, onFiles }: { disabled: boolean; onFil
       <IconButton
         icon="Plus"
         label="添加附件"
-        title="添加图片或文件"
+        title={title}
         disabled={disabled}
         onClick={() => chooser.current?.click()}
       />

@@ -1,5 +1,6 @@
 import type { ClipboardEvent, DragEvent, KeyboardEvent, ReactNode, RefObject } from 'react'
 import { classNames, isEnter } from '../../ui/index.ts'
+import { focusFromBackground } from './focus-from-background.ts'
 import { textBesideFiles } from './pasted-text.ts'
 import './composer.css'
 
@@ -62,11 +63,7 @@ export function ComposerInput(props: ComposerInputProps) {
         event.preventDefault()
         onSend()
       }}
-      onMouseDown={event => {
-        if (disabled || event.button !== 0 || event.target !== event.currentTarget) return
-        event.preventDefault()
-        input.current?.focus({ preventScroll: true })
-      }}
+      onMouseDown={event => focusFromBackground(event, input.current)}
       onDragOver={event => event.preventDefault()}
       onDrop={takeDrop}
     >

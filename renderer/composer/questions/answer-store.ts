@@ -23,7 +23,7 @@ interface AnswerState {
 
 const heartbeatMs = 1000
 
-export const isSettled = ({ status }: HitlQuestionRecord): boolean => status === 'answered' || status === 'cancelled'
+const isSettled = ({ status }: HitlQuestionRecord): boolean => status === 'answered' || status === 'cancelled'
 
 /** One question of one session, while its form is shown. */
 export class AnswerStore extends Store<AnswerState> {

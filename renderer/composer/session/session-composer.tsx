@@ -104,7 +104,12 @@ function OpenComposer(props: SessionComposerProps) {
           onRemove={props.onRemove}
         />
       </ComposerInput>
-      {preview && <ImageLightbox image={preview.image} onClose={() => setPreview(undefined)} />}
+      {preview?.image.dataURL && (
+        <ImageLightbox
+          image={{ name: preview.image.name, dataURL: preview.image.dataURL }}
+          onClose={() => setPreview(undefined)}
+        />
+      )}
     </div>
   )
 }

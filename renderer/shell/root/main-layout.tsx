@@ -6,10 +6,13 @@ import { LocalDataMigrationProgress } from '../notices/local-data-migration-prog
 import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
 import { NavigationRail } from '../rail/navigation-rail.tsx'
 import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
+import { lazyPage } from './lazy-page.tsx'
 import { PageQueryCache } from './page-query-cache.tsx'
 import { isWorkspaceAvailable, pageOf, pages } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
+
+const KeptHomePage = lazyPage(async () => (await import('../../workspace/index.ts')).HomePage)
 
 const updateFoundPhases = ['available', 'downloading', 'ready']
 
@@ -59,6 +62,9 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
               {alert}
             </ErrorReportNotice>
           )}
+          <RenderErrorBoundary scope="home" title="首页暂时无法显示" active={page === 'home'}>
+            <KeptHomePage signedIn={isWorkspaceAvailable(account)} active={page === 'home'} revision={revision} />
+          </RenderErrorBoundary>
           <RenderErrorBoundary scope="page" title={`${title}暂时无法显示`} resetKey={pathname}>
             <RoutedPage root={root} snapshot={snapshot} page={page} />
           </RenderErrorBoundary>

@@ -21,15 +21,14 @@ export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot
       </EmptyState>
     )
   }
-  // Every start passes through here: asking for a sign-in that is about to be restored would only flash.
-  if (page === 'home' && account.status === 'restoring') return null
+  // The layout keeps that page, also while another is shown.
+  if (page === 'home') return null
 
-  const feature = page === 'home' ? 'workspace' : page
   return (
     <FeaturePlaceholder
-      page={feature}
+      page={page}
       account={account}
-      onAskStatus={() => root.runDesktopAction(() => window.desktop.accessFeature(feature))}
+      onAskStatus={() => root.runDesktopAction(() => window.desktop.accessFeature(page))}
     />
   )
 }

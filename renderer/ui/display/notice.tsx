@@ -50,7 +50,7 @@ export function NoticeFooter({ className, ...attributes }: ComponentProps<'div'>
   return <div className={classNames('vrd-notice-footer', className)} {...attributes} />
 }
 
-interface RetryNoticeProps extends ComponentProps<'div'> {
+interface RetryNoticeProps extends ComponentProps<'div'>, Pick<NoticeProps, 'onClose'> {
   onRetry: () => void
   retryLabel?: string
   disabled?: boolean

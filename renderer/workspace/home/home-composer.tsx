@@ -1,0 +1,127 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { maxMessageLength } from '../../../common/conversation/index.ts'
+import { useObjectUrl, useStore } from '../../base/index.ts'
+import { AddFilesButton, EffortMenu, focusFromBackground, ModelMenu } from '../../composer/index.ts'
+import { useMessages } from '../../i18n/index.ts'
+import { CloseButton, Icon, IconButton, isEnter } from '../../ui/index.ts'
+import { hasMessage, isLocked, modelChoiceOf } from './home-state.ts'
+import type { HomeStore } from './home-store.ts'
+import { useFileDrag } from './use-file-drag.ts'
+
+/** The box for a new task. Enter sends; Shift with Enter breaks the line. */
+export function HomeComposer({ home, signedIn, revision }: { home: HomeStore; signedIn: boolean; revision: number }) {
+  const { translate } = useMessages('shell')
+  const state = useStore(home)
+  const locked = isLocked(state)
+  const isReady = !locked && state.loaded
+  const { model, effort } = modelChoiceOf(state)
+  const input = useFocusRequests(state.focusRequests)
+  const drag = useFileDrag(state.active && !locked, ({ items, files }) => {
+    if ([...items].some(item => item.webkitGetAsEntry()?.isDirectory))
+      return home.setError('暂不支持拖入文件夹，请选择图片或文件。')
+    home.addFiles([...files])
+    input.current?.focus({ preventScroll: true })
+  })
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!isEnter(event) || event.shiftKey || event.ctrlKey || event.metaKey) return
+    event.preventDefault()
+    if (!event.repeat) void home.actions.send()
+  }
+
+  return (
+    <form
+      className="vrd-home-composer"
+      data-drag-over={drag.isOver || undefined}
+      onSubmit={event => {
+        event.preventDefault()
+        void home.actions.send()
+      }}
+      onMouseDown={event => focusFromBackground(event, input.current)}
+      {...drag.handlers}
+    >
+      <textarea
+        ref={input}
+        aria-label="描述你的科研任务"
+        placeholder={translate('home.placeholder')}
+        maxLength={maxMessageLength}
+        value={state.text}
+        disabled={locked}
+        onChange={({ target }) => home.setText(target.value)}
+        onKeyDown={onKeyDown}
+        onPaste={event => {
+          if (event.clipboardData.files.length === 0) return
+          event.preventDefault()
+          home.addFiles([...event.clipboardData.files])
+        }}
+      />
+      {state.attachments.length > 0 && (
+        <ul className="vrd-home-attachments">
+          {state.attachments.map((file, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the same file may be added twice, and a file has no id.
+            <li key={`${index}:${file.name}`}>
+              <HomeAttachmentThumb file={file} />
+              <span>{file.name}</span>
+              <CloseButton
+                label={`移除 ${file.name}`}
+                title="移除附件"
+                iconSize={14}
+                disabled={locked}
+                onClick={() => home.removeFile(index)}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      <footer>
+        <AddFilesButton title="添加附件" disabled={locked} onFiles={files => home.addFiles(files)} />
+        <span className="vrd-spacer" />
+        {signedIn && (
+          <ModelMenu
+            value={model}
+            scopeKey={String(revision)}
+            disabled={!isReady}
+            onChange={id => home.choose({ model: id })}
+          />
+        )}
+        {signedIn && (
+          <EffortMenu value={effort} disabled={!isReady} onChange={value => home.choose({ effort: value })} />
+        )}
+        <IconButton
+          type="submit"
+          variant="primary"
+          label={signedIn ? '发送任务' : '前往登录'}
+          disabled={signedIn ? !isReady || !hasMessage(state) : locked}
+        >
+          <Icon name={state.busy ? 'LoaderCircle' : 'ArrowUp'} spin={state.busy} />
+        </IconButton>
+      </footer>
+      {drag.isOver && (
+        <div className="vrd-home-drop-hint">
+          <Icon name="Image" />
+          松开以添加图片或文件
+        </div>
+      )}
+    </form>
+  )
+}
+
+function HomeAttachmentThumb({ file }: { file: File }) {
+  const url = useObjectUrl(file.type.startsWith('image/') ? file : null)
+  const [isBroken, setBroken] = useState(false)
+  return url && !isBroken ? <img src={url} alt="" onError={() => setBroken(true)} /> : <Icon name="File" />
+}
+
+function useFocusRequests(count: number) {
+  const input = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    if (count === 0) return
+    // A dialog that has just closed gives the focus back first.
+    const frame = requestAnimationFrame(() => {
+      input.current?.focus({ preventScroll: true })
+      input.current?.setSelectionRange(maxMessageLength, maxMessageLength)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [count])
+  return input
+}

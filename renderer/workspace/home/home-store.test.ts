@@ -1,0 +1,143 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { type HomeSubmissionRecord, newComposerQueue } from '../../../common/workbench/index.ts'
+import { aHomeView, aProject, aWorkbenchView } from '../../../common/workbench/workbench.fixture.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
+import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { announceFileDraftNavigation } from '../../base/index.ts'
+import { aPageOn, pass } from '../../base/page.fixture.ts'
+import { fitsAttachmentLimits } from './home-state.ts'
+import { HomeStore } from './home-store.ts'
+import { sessionCountLabel } from './project-summaries.ts'
+
+async function aHome() {
+  const fake = new FakeDesktop()
+  aPageOn(fake)
+  const project = aProject()
+  const desk = {
+    snapshot: { ...aHomeView({ projects: [project], projectId: project.id }), composer: newComposerQueue() },
+    records: new Map<string, HomeSubmissionRecord>(),
+    status: 'accepted' as HomeSubmissionRecord['status'],
+    refusal: undefined as DesktopError | undefined,
+  }
+  const serve = () =>
+    fake.answerKinds('vrd:workbench', {
+      homeSnapshot: () => desk.snapshot,
+      homeOpen: () => aWorkbenchView(),
+      homeReceipt: ({ key }) => ({ ...aHomeView(), homeSubmission: desk.records.get(key) }),
+      homeSubmit: ({ key }) => {
+        if (desk.refusal) throw desk.refusal
+        const homeSubmission = { key, sessionId: `for-${key}`, projectId: project.id, status: desk.status }
+        desk.records.set(key, homeSubmission)
+        return { ...aHomeView(), homeSubmission }
+      },
+    })
+  serve()
+  const navigation = { navigate: vi.fn(async () => true), confirmLeaveGuards: async () => true }
+  const home = new HomeStore({ desktop: fake.desktop, navigation, signedIn: true, revision: 1 })
+  onTestFinished(home.start())
+  home.setActive(true)
+  await pass()
+  home.setText('比对这两条序列')
+  const sentKeys = () => fake.askedKind('vrd:workbench', 'homeSubmit').map(({ key }) => key)
+  return { fake, desk, home, navigation, serve, sentKeys }
+}
+
+test('a double click sends one task, and the page moves on with an empty draft', async () => {
+  const { home, navigation, sentKeys } = await aHome()
+  await Promise.all([home.actions.send(), home.actions.send()])
+  expect(sentKeys()).toHaveLength(1)
+  expect(navigation.navigate).toHaveBeenCalledExactlyOnceWith('/workspace')
+  expect(home.state).toMatchObject({ text: '', submission: null, error: '' })
+})
+
+test('a submission without an answer is held, and goes again under its key', async () => {
+  const { fake, desk, home, serve, sentKeys } = await aHome()
+  fake.disconnect('vrd:workbench')
+  await home.actions.send()
+  home.setText('改了')
+  expect(home.state).toMatchObject({ text: '比对这两条序列', error: '提交回执未收到，请先核对本次提交。' })
+
+  serve()
+  await home.actions.reconcile()
+  expect(home.state.error).toBe('未找到提交记录，可以重试本次提交。')
+  await home.actions.send()
+  expect(sentKeys()).toEqual([...desk.records.keys(), ...desk.records.keys()])
+})
+
+test('a task that the desktop has stored but not sent is never submitted again', async () => {
+  const { desk, home, navigation, sentKeys } = await aHome()
+  desk.status = 'uncertain'
+  await home.actions.send()
+  await home.actions.send()
+  expect(sentKeys()).toHaveLength(1)
+  expect(navigation.navigate).not.toHaveBeenCalled()
+})
+
+test('a model that is unavailable unlocks the draft, and the next send is a new submission', async () => {
+  const { desk, home, sentKeys } = await aHome()
+  desk.refusal = new DesktopError('MODEL_UNAVAILABLE', '当前模型暂不可用，请重新选择模型。')
+  await home.actions.send()
+  expect(home.state).toMatchObject({ text: '比对这两条序列', submission: null, error: desk.refusal.message })
+  await home.actions.send()
+  expect(new Set(sentKeys()).size).toBe(2)
+})
+
+test('a draft whose project has gone is not sent into another', async () => {
+  const { desk, home, sentKeys } = await aHome()
+  desk.snapshot = { ...desk.snapshot, projects: [aProject({ id: 'other' })], projectId: 'other' }
+  await home.retry()
+  await home.actions.send()
+  expect(sentKeys()).toEqual([])
+  expect(home.state).toMatchObject({ projectId: null, error: expect.stringContaining('项目已不可用') })
+
+  home.chooseProject('other')
+  await home.actions.send()
+  expect(sentKeys()).toHaveLength(1)
+})
+
+test('new defaults replace the permission, but not the model that the user chose', async () => {
+  const { desk, home, fake } = await aHome()
+  home.choose({ model: 'mine' })
+  desk.snapshot = { ...desk.snapshot, composer: newComposerQueue('full', 'high', 'usual') }
+  await home.retry()
+  await home.actions.send()
+  expect(fake.askedKind('vrd:workbench', 'homeSubmit')).toMatchObject([
+    { permission: 'full', permissionConfirmed: false, model: 'mine', effort: 'high' },
+  ])
+})
+
+test('a file of the cloud drive waits while a submission is held', async () => {
+  const { desk, home } = await aHome()
+  desk.status = 'failed'
+  await home.actions.send()
+  announceFileDraftNavigation({
+    revision: 1,
+    sessionId: null,
+    reference: { nodeId: 'a'.repeat(32), kind: 'file', path: '/数据/counts.csv' },
+  })
+  expect(home.state.text).not.toContain('云盘路径')
+  await home.clear()
+  expect(home.state.text).toContain('云盘路径："/数据/counts.csv"')
+})
+
+test.each([
+  [Array(8).fill(5 * MiB), true],
+  [Array(9).fill(1), false],
+  [[20 * MiB + 1], false],
+  [[20 * MiB, 20 * MiB, 1], false],
+])('whether files of %j bytes may be attached', (sizes, fits) => {
+  expect(fitsAttachmentLimits(sizes.map(size => ({ size })))).toBe(fits)
+})
+
+test.each([
+  ['2026-03-11T08:00', '今天'],
+  ['2026-03-09T23:00', '昨天'],
+  ['2026-02-25T12:00', '1 周前'],
+  ['2026-02-11T12:00', '3 周前'],
+  ['2026-02-10T12:00', '2/10'],
+  ['2025-12-31T12:00', '2025/12/31'],
+])('on the morning of 10 March, %s is %s', (time, label) => {
+  const summary = { sessionCount: 2, lastActivityAt: new Date(time).getTime() / 1000 }
+  expect(sessionCountLabel(summary, new Date('2026-03-10T07:00'))).toBe(`2 个会话 · ${label}`)
+})

@@ -1,0 +1,125 @@
+import { maxMessageLength } from '../../../common/conversation/index.ts'
+import type { ExecutionPermission } from '../../../common/settings/index.ts'
+import { appendCloudPathReference } from '../../../common/workbench/index.ts'
+import {
+  askDesktop,
+  clearFileDraftNavigation,
+  LatestRun,
+  onWindowEvent,
+  readFileDraftNavigation,
+  Store,
+} from '../../base/index.ts'
+import { HomeActions, type HomeDependencies } from './home-actions.ts'
+import { afterSnapshot, fitsAttachmentLimits, type HomeState, initialHomeState, isLocked } from './home-state.ts'
+
+const permissionQuestions = {
+  full: '完全访问允许智能体读写本机文件和执行命令，不再请求本机操作批准。系统和远端权限约束保持不变。是否启用？',
+  full_control: '完全控制允许本机完全访问，并免除网页操作的逐次确认。登录验证、HITL 和沙盒授权保持不变。是否启用？',
+}
+
+/** The task that is being written on the home page. It lasts while other pages are shown, and ends with the account. */
+export class HomeStore extends Store<HomeState> {
+  readonly actions: HomeActions
+  private readonly reads = new LatestRun(this.signal)
+
+  constructor(private readonly dependencies: HomeDependencies) {
+    super(initialHomeState)
+    this.actions = new HomeActions(dependencies, {
+      read: () => this.state,
+      set: changes => this.set(changes),
+      signal: this.signal,
+    })
+  }
+
+  protected override onStart(): void {
+    const { desktop, revision } = this.dependencies
+    this.endWithView(
+      desktop.onAppSettings(result => result?.accountRevision === revision && void this.reload()),
+      onWindowEvent('vrd:file-draft-navigation', () => this.takeCloudReference()),
+      this.subscribe(() => this.takeCloudReference()),
+    )
+  }
+
+  setActive(active: boolean): void {
+    this.set({ active })
+    if (active) void this.reload()
+    else this.reads.abort()
+  }
+
+  setText(text: string): void {
+    if (!isLocked(this.state)) this.set({ text })
+  }
+
+  /** With an example or a template. */
+  fill(text: string): void {
+    if (!isLocked(this.state)) this.set({ text, focusRequests: this.state.focusRequests + 1 })
+  }
+
+  setError(error: string): void {
+    this.set({ error })
+  }
+
+  addFiles(files: File[]): void {
+    if (isLocked(this.state)) return
+    const attachments = [...this.state.attachments, ...files]
+    this.set(
+      fitsAttachmentLimits(attachments) ? { attachments } : { error: '最多 8 个附件，单个 20 MiB，总计 40 MiB。' },
+    )
+  }
+
+  removeFile(index: number): void {
+    if (!isLocked(this.state)) this.set({ attachments: this.state.attachments.toSpliced(index, 1) })
+  }
+
+  choose(choice: HomeState['chosen']): void {
+    if (!isLocked(this.state)) this.set({ chosen: { ...this.state.chosen, ...choice } })
+  }
+
+  chooseProject(projectId: string): void {
+    if (isLocked(this.state) || !this.state.projects.some(({ id }) => id === projectId)) return
+    this.set({ projectId, newProjectPath: null, isProjectChosen: true, isProjectLost: false, error: '' })
+  }
+
+  choosePermission(permission: ExecutionPermission): void {
+    if (isLocked(this.state)) return
+    const needsConsent = permission !== 'workspace' && permission !== this.state.permission
+    if (needsConsent && !window.confirm(permissionQuestions[permission])) return
+    this.set({ permission, permissionConfirmed: permission !== 'workspace' })
+  }
+
+  retry(): Promise<void> {
+    this.set({ error: '' })
+    return this.reload()
+  }
+
+  /** Gives up the submission that is held. */
+  clear(): Promise<void> {
+    this.actions.dropDraft()
+    return this.reload()
+  }
+
+  private async reload(): Promise<void> {
+    const { desktop, signedIn } = this.dependencies
+    if (!signedIn || !this.state.active) return
+    await this.reads.run(
+      () => askDesktop(() => desktop.workbench({ kind: 'homeSnapshot' }), '项目暂时无法读取，请重试。'),
+      result =>
+        this.set(result.ok ? afterSnapshot(this.state, result.value) : { loaded: false, error: result.message }),
+    )
+  }
+
+  /** A reference that can't be taken now stays where it is, and is tried again at the next change. */
+  private takeCloudReference(): void {
+    const { state } = this
+    const record =
+      state.active && state.loaded && !isLocked(state) && readFileDraftNavigation(this.dependencies.revision, null)
+    if (!record) return
+    const text = appendCloudPathReference(state.text, record.reference)
+    if (text.length > maxMessageLength) {
+      this.setError('加入文件引用后输入过长，请缩短草稿后重试。')
+      return
+    }
+    clearFileDraftNavigation(record)
+    this.fill(text)
+  }
+}
