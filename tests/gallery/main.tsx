@@ -8,6 +8,7 @@ import { Buttons, Fields } from './controls.tsx'
 import { Failures, Lists, Marks, Notices, Reading } from './display.tsx'
 import { FileWorkspace } from './file-workspace.tsx'
 import { Foundations } from './foundations.tsx'
+import { ItemsPage } from './items/items-page.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
 import { Patterns } from './patterns.tsx'
 
@@ -28,9 +29,8 @@ const { desktop } = new FakeDesktop()
 // A test brings a desktop of its own.
 if (!('desktop' in window)) Object.assign(window, { desktop })
 
-createRoot(document.body.appendChild(document.createElement('main'))).render(
+const kit = (
   <>
-    <h1>组件</h1>
     <Foundations />
     <Buttons />
     <Fields />
@@ -44,5 +44,26 @@ createRoot(document.body.appendChild(document.createElement('main'))).render(
     <Patterns />
     <FileWorkspace />
     <Reading />
+  </>
+)
+
+/** The address picks one: `?items`. */
+const pages = [
+  { search: '', title: '组件', content: kit },
+  { search: '?items', title: '对话记录', content: <ItemsPage /> },
+]
+const page = pages.find(({ search }) => search === location.search) ?? pages[0]
+
+createRoot(document.body.appendChild(document.createElement('main'))).render(
+  <>
+    <nav className="gallery-row" aria-label="页面">
+      {pages.map(({ search, title }) => (
+        <a key={search} href={`index.html${search}`}>
+          {title}
+        </a>
+      ))}
+    </nav>
+    <h1>{page?.title}</h1>
+    {page?.content}
   </>,
 )

@@ -1,14 +1,7 @@
 import { expect, test } from 'vitest'
 import { seededRandom } from '../../../tests/support/random.ts'
 import { type Block, GrowingMarkdown } from './growing-markdown.ts'
-import { randomGrowth } from './random-markdown.fixture.ts'
-
-// A block that was parsed in a part of the text counts its lines from there.
-const contentOf = (blocks: Block[]) =>
-  JSON.stringify(
-    blocks.map(({ tokens }) => tokens),
-    (key, value) => (key === 'map' ? undefined : value),
-  )
+import { contentOf, randomGrowth } from './random-markdown.fixture.ts'
 
 test('a text that came in pieces ends as if it had come whole', () => {
   for (let seed = 0; seed < 1000; seed++) {

@@ -56,6 +56,8 @@ function splitIntoBlocks({ tokens }: ParsedText, text: string): Block[] {
   const blocks: Block[] = []
   let depth = 0
   for (const token of tokens) {
+    // A footnote that is defined within another leaves ends without a start behind.
+    if (depth === 0 && token.nesting === -1) continue
     if (depth === 0) {
       const [start = text.length, end = text.length] = token.map?.map(line => lineStarts[line]) ?? []
       blocks.push({ start, source: text.slice(start, end), tokens: [] })

@@ -1,3 +1,5 @@
+import type { Block } from './growing-markdown.ts'
+
 const fragments = [
   ...['\n', '\n', '\n\n', '\n\n', '\r\n', ' ', '    ', '文字。', 'word', '✅', '1️⃣', '[[cite:1]]', '<br>'],
   ...['# ', '##', '- ', '1. ', '> ', '- [x] ', '---', '===', '**', '*', '`', '```', '```r\n', '~~~\n', '$', '$$'],
@@ -11,4 +13,10 @@ export function randomGrowth(random: () => number): string[] {
   const states: string[] = []
   for (let end = 1; end < text.length; end += 1 + below(12)) states.push(text.slice(0, end))
   return [...states, text]
+}
+
+/** Without the line numbers: a block that was parsed in a part of the text counts them from there. */
+export function contentOf(blocks: Block[]): string {
+  const tokens = blocks.map(block => block.tokens)
+  return JSON.stringify(tokens, (key, value) => (key === 'map' ? undefined : value))
 }
