@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import { threadNotFoundText } from '../../../../common/runtime/index.ts'
+import { aCommandApproval, aConnection, aMessage, aRunningTurn } from '../connection.fixture.ts'
+
+test('two stops at once interrupt once, and leave no runtime, approval or error', async () => {
+  const { connection, runtime, turn, heard } = await aRunningTurn()
+  const recoveries = heard('recovery-needed')
+  void runtime.ask('item/commandExecution/requestApproval', aCommandApproval(turn))
+  await Promise.all([connection.stop(true), connection.stop()])
+  expect(runtime.requests('turn/interrupt')).toEqual([turn])
+  expect(connection.state).toMatchObject({ status: 'interrupted', turnId: null, approvals: [], error: undefined })
+  expect([runtime.client.connected, recoveries]).toEqual([false, []])
+})
+
+test.each(['initialize', 'thread/start'] as const)('a stop during %s cancels the start', async method => {
+  const { connection, runtime } = await aConnection()
+  const answer = runtime.holdNextAnswer(method)
+  const starting = connection.start(aMessage()).catch(error => error)
+  await answer.arrived
+  await connection.stop(true)
+  answer.release()
+  expect(await starting).toMatchObject({ code: 'CANCELLED' })
+  expect([connection.active, connection.state.error, runtime.client.connected]).toEqual([false, undefined, false])
+  expect(runtime.requests('turn/start')).toEqual([])
+})
+
+test.each(['start', 'steer'] as const)('a stop while a message to %s is being stored keeps it back', async use => {
+  const { connection, runtime, threadId } = await aRunningTurn()
+  if (use === 'start') runtime.endTurn(threadId)
+  const cleaning = runtime.holdNextAnswer('thread/backgroundTerminals/clean')
+  const onMessageDispatch = () => {
+    void connection.stop()
+    return cleaning.arrived
+  }
+  const sending = connection[use](aMessage({ clientUserMessageId: 'second' }), { onMessageDispatch })
+  const outcome = await sending.catch(error => error)
+  cleaning.release()
+  expect(outcome).toMatchObject({ code: 'CANCELLED' })
+  expect([...runtime.requests('turn/start'), ...runtime.requests('turn/steer')]).toHaveLength(1)
+})
+
+test('a runtime that refuses the interrupt is ended all the same', async () => {
+  const { connection, runtime } = await aRunningTurn()
+  runtime.refuseNext('turn/interrupt', 'no')
+  expect(await connection.stop(true)).toMatchObject({ status: 'interrupted' })
+  expect(runtime.client.connected).toBe(false)
+})
+
+test('a terminal that never ends leaves the stop unconfirmed, and the model as it is', async () => {
+  const { connection, runtime } = await aRunningTurn()
+  runtime.handlers['thread/backgroundTerminals/list'] = () => ({ data: [{ processId: '7' }], nextCursor: null })
+  await expect(connection.stop(true)).rejects.toMatchObject({ code: 'TASK_STOP_UNCONFIRMED' })
+  expect(runtime.requests('thread/backgroundTerminals/terminate')).toHaveLength(20)
+  expect(connection.state.error).toBe('后台终端停止未确认，请稍后重试停止。')
+  await expect(connection.selectModel('other')).rejects.toMatchObject({ code: 'MODEL_SWITCH_BUSY' })
+})
+
+test.each([
+  ['is not among the loaded ones', () => ({ data: ['another'], nextCursor: null }), false],
+  ['is among them', (threadId: string) => ({ data: [threadId], nextCursor: null }), true],
+  ['may be on a page that never comes', () => ({ data: ['another'], nextCursor: 'again' }), true],
+])('"thread not found" for a thread that %s', async (_, page, isInDoubt) => {
+  const { connection, runtime, threadId } = await aRunningTurn()
+  runtime.refuseNext('thread/backgroundTerminals/clean', threadNotFoundText + threadId)
+  runtime.handlers['thread/loaded/list'] = () => page(threadId)
+  await connection.stop()
+  expect(connection.stopUnconfirmed).toBe(isInDoubt)
+})
