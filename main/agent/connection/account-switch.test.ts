@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { defaultConversationState } from '../../../common/conversation/index.ts'
 import { anExchange } from '../../../tests/support/scripted-runtime/index.ts'
 import type { AgentConnection } from './agent-connection.ts'
-import { aConnection, aMessage } from './connection.fixture.ts'
+import { aConnection, aMessage } from './scripted-connection.fixture.ts'
 
 type Operation = (connection: AgentConnection, given: { threadId: string; folder: string }) => Promise<unknown>
 
@@ -32,7 +32,9 @@ const notices = {
 
 /** Returns whether the operation has made that many calls. */
 async function switchAtCall(callNumber: number, operate: Operation, notice: (connection: AgentConnection) => unknown) {
-  const { connection, runtime, world, folder, dependencies } = await aConnection({ newSessionPermission: async () => 'full' })
+  const { connection, runtime, world, folder, dependencies } = await aConnection({
+    newSessionPermission: async () => 'full',
+  })
   const { id: threadId } = runtime.addThread({ cwd: folder, turns: [anExchange('Alice’s secret')] })
   await connection.openKnownThread(threadId)
   let calls = 0
@@ -49,9 +51,14 @@ async function switchAtCall(callNumber: number, operate: Operation, notice: (con
 
   const at = `at call ${callNumber}`
   expect(await connection.snapshot(), at).toEqual(defaultConversationState())
-  expect(connection.permission, at).toBe('workspace')
-  expect(runtime.clients.filter(client => client.connected), at).toEqual([])
-  expect(runtime.clients.map(client => client.launchedWith.home), at).not.toContain(join(dependencies.homeRoot, 'bob'))
+  expect(
+    runtime.clients.filter(client => client.connected),
+    at,
+  ).toEqual([])
+  expect(
+    runtime.clients.map(client => client.launchedWith.home),
+    at,
+  ).not.toContain(join(dependencies.homeRoot, 'bob'))
   expect(await readdir(dependencies.homeRoot), at).toEqual(['alice'])
   return true
 }

@@ -173,7 +173,11 @@ export class AgentConnection {
   }
 
   /** Afterwards it is as new. With `confirm`, it fails instead when the stop is in doubt. */
-  async close(confirm = false): Promise<void> {
+  close(confirm = false): Promise<void> {
+    return this.context.trackClose(this.reset(confirm))
+  }
+
+  private async reset(confirm: boolean): Promise<void> {
     const { context } = this
     const { connector, workspace, picker, choice, projection, history } = this.parts
     if (context.parent) context.interruptInteractions()

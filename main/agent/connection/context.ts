@@ -64,6 +64,8 @@ export class ConnectionContext {
   browserPermissionRevision = 0
   private selectedPermission: ExecutionPermission = 'workspace'
   private mutating = false
+  private readonly closes = new Set<Promise<void>>()
+  private closeRevision = 0
 
   constructor(
     readonly dependencies: AgentConnectionDependencies,
@@ -149,9 +151,27 @@ export class ConnectionContext {
       await this.lifecycle.close()
       throw error
     })
-    if (this.owner && this.owner !== accountKey) await this.lifecycle.close()
+    // A close that is under way would wipe whatever the caller goes on to do.
+    if (this.closes.size > 0) return Promise.allSettled(this.closes).then(() => this.guard())
+    if (this.owner && this.owner !== accountKey) return this.lifecycle.close().then(() => this.guard())
     this.owner = accountKey
     return accountKey
+  }
+
+  async trackClose(close: Promise<void>): Promise<void> {
+    this.closes.add(close)
+    this.closeRevision++
+    try {
+      await close
+    } finally {
+      this.closes.delete(close)
+      this.closeRevision++
+    }
+  }
+
+  /** Outlasts a stop, but no part of a close. */
+  untilClosed(): Fence {
+    return new Fence(() => [this.closeRevision], 'SESSION_CHANGED', '账户或会话已变更。')
   }
 
   /** Holds until the account changes or the execution is stopped. */

@@ -1,12 +1,13 @@
 import { mkdir, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { aConnection } from './connection.fixture.ts'
+import { aConnection } from './scripted-connection.fixture.ts'
 
 async function aFilledFolder() {
   const { connection, folder } = await aConnection()
   await mkdir(join(folder, 'data'))
-  for (const path of ['notes.md', '.hidden', 'data/large.txt', '../secret.txt']) await writeFile(join(folder, path), 'text')
+  for (const path of ['notes.md', '.hidden', 'data/large.txt', '../secret.txt'])
+    await writeFile(join(folder, path), 'text')
   await truncate(join(folder, 'data/large.txt'), 21 * 1024 * 1024)
   await symlink(dirname(folder), join(folder, 'link'))
   return connection
@@ -34,5 +35,8 @@ test('the last folder comes back after a close, unless it is gone', async () => 
   expect(await connection.snapshot()).toMatchObject({ workspace: { path: folder } })
   await connection.close()
   await rm(folder, { recursive: true })
-  expect(await connection.snapshot()).toMatchObject({ workspace: null, error: '上次工作区不可用，请重新选择本地文件夹。' })
+  expect(await connection.snapshot()).toMatchObject({
+    workspace: null,
+    error: '上次工作区不可用，请重新选择本地文件夹。',
+  })
 })

@@ -57,7 +57,7 @@ export class WorkspaceAccess {
     return context.exclusive(async () => {
       await context.dependencies.validateWorkspace?.(path)
       const accountKey = await context.guard()
-      await context.stop()
+      await context.untilClosed().after(context.stop())
       const fence = context.scope()
       const realPath = await realpath(path)
       const workspace = { path: realPath, name: basename(realPath), entries: await listFolder(realPath) }

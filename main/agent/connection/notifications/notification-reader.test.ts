@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest'
 import type { TurnError, TurnStatus } from '../../../../common/runtime/index.ts'
 import { aRuntimeItem, aRuntimeTurn } from '../../../../tests/support/scripted-runtime/index.ts'
-import { aCommandApproval, aMessage, aRunningTurn } from '../connection.fixture.ts'
+import { aCommandApproval, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
-const brokenStream: TurnError = { message: 'cut', divurErrorInfo: 'responseStreamDisconnected', additionalDetails: null }
+const brokenStream: TurnError = {
+  message: 'cut',
+  divurErrorInfo: 'responseStreamDisconnected',
+  additionalDetails: null,
+}
 
 test('a delta replaces its own item and no other, and texts stop growing', async () => {
   const { connection, runtime, turn } = await aRunningTurn()
@@ -28,7 +32,10 @@ test('streamed reasoning outlasts a completion that comes without it', async () 
     runtime.notify('item/reasoning/textDelta', { ...turn, itemId: 'r', contentIndex, delta: '先标准化' })
   }
   runtime.notify('item/completed', { ...turn, item: aRuntimeItem('reasoning', { id: 'r', summary: [], content: [] }) })
-  expect(connection.state.items.at(-1)).toMatchObject({ status: 'completed', reasoning: { content: ['', '', '先标准化'] } })
+  expect(connection.state.items.at(-1)).toMatchObject({
+    status: 'completed',
+    reasoning: { content: ['', '', '先标准化'] },
+  })
 })
 
 test('a patch is updated only until it is over', async () => {
@@ -37,7 +44,10 @@ test('a patch is updated only until it is over', async () => {
   const shown = () => JSON.stringify(connection.state.items.at(-1)?.fileChange)
   runtime.notify('item/fileChange/patchUpdated', { ...turn, itemId: 'p', changes: changesOf('draft.md') })
   expect(shown()).toContain('draft.md')
-  runtime.notify('item/completed', { ...turn, item: aRuntimeItem('fileChange', { id: 'p', changes: changesOf('final.md') }) })
+  runtime.notify('item/completed', {
+    ...turn,
+    item: aRuntimeItem('fileChange', { id: 'p', changes: changesOf('final.md') }),
+  })
   runtime.notify('item/fileChange/patchUpdated', { ...turn, itemId: 'p', changes: changesOf('late.md') })
   expect(shown()).toContain('final.md')
 })
@@ -55,7 +65,10 @@ test('of a finished turn only completed items still count, and nothing of anothe
 
   runtime.notify('item/completed', { ...turn, item })
   await connection.stop()
-  runtime.client.events.emit('notification', { method: 'item/completed', params: { ...turn, item: { ...item, id: 'ghost' } } })
+  runtime.client.events.emit('notification', {
+    method: 'item/completed',
+    params: { ...turn, item: { ...item, id: 'ghost' } },
+  })
   expect(connection.state.items.map(({ text }) => text)).toEqual(['分析', '完成'])
 })
 
@@ -81,7 +94,11 @@ test('an error that the runtime will retry is not shown; a final one stops the t
 
   runtime.notify('error', { ...turn, error: brokenStream, willRetry: false })
   await expect.poll(() => connection.connected).toBe(false)
-  expect(connection.state).toMatchObject({ status: 'failed', error: reports[0]?.message, errorRecordId: reports[0]?.id })
+  expect(connection.state).toMatchObject({
+    status: 'failed',
+    error: reports[0]?.message,
+    errorRecordId: reports[0]?.id,
+  })
   expect(reports).toMatchObject([{ errorCode: 'MODEL_STREAM_DISCONNECTED', turnId: turn.turnId }])
   expect(executions).toMatchObject([{ kind: 'terminal', status: 'failed' }])
 })
@@ -106,7 +123,11 @@ test('the runtime’s own question is answered by question id', async () => {
   const { connection, runtime, turn } = await aRunningTurn()
   const questions = [{ id: 'organism', question: '物种？' }]
   const reply = runtime.ask('item/tool/requestUserInput', { ...turn, itemId: 'q', questions })
-  await connection.approve({ id: connection.state.approvals[0]?.id ?? '', decision: 'answer', answers: { organism: '小鼠' } })
+  await connection.approve({
+    id: connection.state.approvals[0]?.id ?? '',
+    decision: 'answer',
+    answers: { organism: '小鼠' },
+  })
   expect(await reply).toEqual({ result: { answers: { organism: { answers: ['小鼠'] } } } })
 })
 

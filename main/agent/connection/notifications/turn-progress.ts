@@ -31,12 +31,19 @@ export class TurnProgress {
     return this.terminalNotifications.has(turnId) || (timing?.completedAt !== undefined && isFinalStatus(timing.status))
   }
 
-  /** A recovery goes on under the id of a turn that had ended. */
-  reopen(turnId: string): void {
+  /** A recovery goes on under the id of a turn that had ended. Returns the way back, for one that is refused. */
+  reopen(turnId: string): () => void {
     const { state } = this.dependencies.context
-    this.terminalNotifications.delete(turnId)
-    const { startedAt } = state.turnTimings?.[turnId] ?? {}
-    state.turnTimings = { ...state.turnTimings, [turnId]: { startedAt, status: 'inProgress' } }
+    const hadEnded = this.terminalNotifications.delete(turnId)
+    const before = state.turnTimings?.[turnId]
+    const reopened = { startedAt: before?.startedAt, status: 'inProgress' as const }
+    state.turnTimings = { ...state.turnTimings, [turnId]: reopened }
+    return () => {
+      // The runtime has spoken of the turn since, and that is the newer word.
+      if (state.turnTimings?.[turnId] !== reopened) return
+      if (hadEnded) this.terminalNotifications.add(turnId)
+      if (before) state.turnTimings = { ...state.turnTimings, [turnId]: before }
+    }
   }
 
   started(turn: RuntimeTurn): boolean {

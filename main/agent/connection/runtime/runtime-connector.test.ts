@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { aConnection, aMessage, aRunningTurn } from '../connection.fixture.ts'
+import { aConnection, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
 test('callers that connect at once share one runtime', async () => {
   const { connection, runtime } = await aConnection()

@@ -46,8 +46,11 @@ export class RuntimeConnector {
 
   async connect(binding?: ModelBinding): Promise<RuntimeClient> {
     const { context } = this.dependencies
+    // What was begun for one account must not start a runtime for the next.
+    const fence = context.untilClosed()
     await context.guard()
     await context.afterStop()
+    fence.check()
     binding?.scope.check()
     if (context.client && context.playwright?.valid() === false) {
       await this.stopClient(context.client)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { noRolloutText, type RuntimeThread } from '../../../../common/runtime/index.ts'
 import { anExchange, aRuntimeTurn } from '../../../../tests/support/scripted-runtime/index.ts'
-import { aCommandApproval, aConnection } from '../connection.fixture.ts'
+import { aCommandApproval, aConnection } from '../scripted-connection.fixture.ts'
 
 async function aStoredThread(turnCount: number, given: Partial<RuntimeThread> = {}) {
   const setting = await aConnection()

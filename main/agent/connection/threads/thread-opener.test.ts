@@ -1,18 +1,23 @@
 import { expect, test } from 'vitest'
 import { aRuntimeItem } from '../../../../tests/support/scripted-runtime/index.ts'
-import { aConnection, aMessage, aRunningTurn } from '../connection.fixture.ts'
+import { aConnection, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
 async function aLostTurn() {
   const setting = await aRunningTurn()
   const recoveries = setting.heard('recovery-needed')
   setting.runtime.client.crash()
-  const recover = (signal = new AbortController().signal) => setting.connection.reconcileTask(setting.turnId, 1, signal, true)
+  const recover = (signal = new AbortController().signal) =>
+    setting.connection.reconcileTask(setting.turnId, 1, signal, true)
   return { ...setting, recoveries, recover }
 }
 
 test('a runtime that dies in a turn fails it and asks for a recovery', async () => {
   const { connection, turn, recoveries } = await aLostTurn()
-  expect(connection.state).toMatchObject({ status: 'failed', error: '连接暂时中断，消息和执行记录已保留。', modelReady: false })
+  expect(connection.state).toMatchObject({
+    status: 'failed',
+    error: '连接暂时中断，消息和执行记录已保留。',
+    modelReady: false,
+  })
   expect(recoveries).toEqual([turn])
 })
 
@@ -53,7 +58,10 @@ test('a turn that had failed speaks again once it is recovered', async () => {
 test('a recovered turn that ends before the recovery is answered stays ended', async () => {
   const { connection, runtime, turn, threadId, recover } = await aLostTurn()
   runtime.next('turn/recover', () => {
-    runtime.notify('item/completed', { ...turn, item: aRuntimeItem('agentMessage', { text: '完成', phase: 'final_answer' }) })
+    runtime.notify('item/completed', {
+      ...turn,
+      item: aRuntimeItem('agentMessage', { text: '完成', phase: 'final_answer' }),
+    })
     runtime.endTurn(threadId)
     return { state: 'running' }
   })
@@ -81,7 +89,9 @@ test('a runtime that knows no recovery says so', async () => {
 test('a message whose answer was lost is found in the history, whatever its receipt says', async () => {
   const { connection, runtime } = await aConnection()
   runtime.loseNextAnswer('turn/start')
-  await expect(connection.start(aMessage({ clientUserMessageId: 'm' }))).rejects.toMatchObject({ code: 'RUNTIME_TIMEOUT' })
+  await expect(connection.start(aMessage({ clientUserMessageId: 'm' }))).rejects.toMatchObject({
+    code: 'RUNTIME_TIMEOUT',
+  })
   runtime.handlers['turn/receipt'] = () => ({ state: 'pending' })
   expect(await connection.checkMessageReceipt('m')).toEqual({ state: 'accepted' })
   expect(await connection.checkMessageReceipt('another')).toEqual({ state: 'pending' })

@@ -1,7 +1,7 @@
 import type { ConversationState } from '../../../../common/conversation/index.ts'
 import { DesktopError } from '../../../../common/errors/index.ts'
 import { Fence } from '../../../../common/fence.ts'
-import type { RequestResult, RuntimeThread, TurnRecovery } from '../../../../common/runtime/index.ts'
+import type { RequestParams, RequestResult, RuntimeThread, TurnRecovery } from '../../../../common/runtime/index.ts'
 import type { RuntimeClient } from '../../runtime-client.ts'
 import type { ConnectionContext } from '../context.ts'
 import type { TurnProgress } from '../notifications/turn-progress.ts'
@@ -32,6 +32,7 @@ interface ThreadOpenerDependencies {
 }
 
 type Resumed = RequestResult<'thread/resume'>
+type RecoverParams = RequestParams<'turn/recover'> & { turnId: string }
 
 export interface ReconcileRequest {
   turnId: string | null
@@ -67,7 +68,9 @@ export class ThreadOpener {
   }
 
   async reconcileTask({ turnId, generation, signal, action }: ReconcileRequest): Promise<TurnRecovery> {
-    const { context, connector, router, setup, history, turns } = this.dependencies
+    const { context, connector, router, setup, history } = this.dependencies
+    // A failed turn sets off a stop of its own, which must not count as the end of this recovery.
+    await context.untilClosed().after(context.afterStop())
     if (signal.aborted) throw new DesktopError('CANCELLED', '恢复已取消。')
     const readMarks = () => [signal.aborted, context.owner, context.epoch, context.state.threadId]
     const fence = new Fence(readMarks, 'CANCELLED', '恢复已取消。')
@@ -84,12 +87,8 @@ export class ThreadOpener {
       )
       if (resumed && resumed.thread.id !== threadId) throw invalidThread('恢复的会话身份不一致。')
       if (!turnId) return { resumed, recovery: { state: 'ready' } as TurnRecovery }
-      // A recovered turn speaks as soon as the runtime has answered, and may even end before the history is loaded.
-      if (action !== 'check') turns.reopen(turnId)
-      const request = { threadId, turnId, generation, action }
-      const recovery = await fence.after(client.request('turn/recover', request, shortRequestMs))
-      this.applyRecovery(turnId, recovery, action)
-      return { resumed, recovery }
+      for (const turn of resumed?.initialTurnsPage?.data ?? []) context.rememberTurn(turn)
+      return { resumed, recovery: await this.recoverTurn(client, { threadId, turnId, generation, action }, fence) }
     })
 
     if (!resumed) context.state.status = 'idle'
@@ -154,6 +153,19 @@ export class ThreadOpener {
     if (!isPaginated(thread)) return history.addWholeTurns(thread.turns, fence)
     await history.loadNavigation()
     await history.moreHistory()
+  }
+
+  private async recoverTurn(client: RuntimeClient, request: RecoverParams, fence: Fence): Promise<TurnRecovery> {
+    const { turnId, action } = request
+    // A recovered turn speaks as soon as the runtime has answered, and may even end before the answer is read.
+    const undoReopening = action === 'check' ? undefined : this.dependencies.turns.reopen(turnId)
+    const recovery = await fence.after(client.request('turn/recover', request, shortRequestMs)).catch(error => {
+      undoReopening?.()
+      throw error
+    })
+    if (recovery.state !== 'running') undoReopening?.()
+    this.applyRecovery(turnId, recovery, action)
+    return recovery
   }
 
   private applyRecovery(turnId: string, { state: outcome }: TurnRecovery, action: ReconcileRequest['action']): void {

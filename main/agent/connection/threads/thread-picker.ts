@@ -22,7 +22,7 @@ export class ThreadPicker {
     const { context, history } = this.dependencies
     return context.exclusive(async () => {
       await context.guard()
-      await context.stop()
+      await context.untilClosed().after(context.stop())
       await context.initializePermission()
       history.showThread(null)
       context.changed()
@@ -32,6 +32,7 @@ export class ThreadPicker {
 
   async history(): Promise<ThreadHistoryEntry[]> {
     const { context, connector } = this.dependencies
+    await context.guard()
     const client = await connector.connect()
     const cwd = context.state.workspace?.path
     if (!cwd) return []
@@ -52,7 +53,7 @@ export class ThreadPicker {
       if (typeof threadId !== 'string' || !ids.has(threadId) || workspace !== context.state.workspace?.path) {
         throw invalidThread('请从当前工作区历史中选择任务。')
       }
-      await context.stop()
+      await context.untilClosed().after(context.stop())
       const thread = await context.scope().after(connector.connect().then(client => readWholeThread(client, threadId)))
       if (thread.cwd !== workspace) throw invalidThread('历史不属于当前工作区。')
       if (context.dependencies.newSessionPermission) context.permission = 'workspace'

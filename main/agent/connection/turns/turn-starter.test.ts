@@ -5,7 +5,7 @@ import { noRolloutText, rpcErrorCodes } from '../../../../common/runtime/index.t
 import { makeAgentPolicy } from '../../../../common/settings/index.ts'
 import { anExchange } from '../../../../tests/support/scripted-runtime/index.ts'
 import { wasNotSubmitted } from '../../runtime-errors.ts'
-import { aCommandApproval, aConnection, aMessage, aRunningTurn } from '../connection.fixture.ts'
+import { aCommandApproval, aConnection, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
 const png = Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex')
 
@@ -31,7 +31,12 @@ test.each([
   ['a blank text', { text: ' ' }, {}, 'INVALID_INPUT'],
   ['too long a text', { text: 'x'.repeat(50_001) }, {}, 'INVALID_INPUT'],
   ['an unknown attachment', { attachments: ['gone'] }, {}, 'INVALID_ATTACHMENT'],
-  ['an effort that the model lacks', { effort: 'high' as const }, { reasoningEfforts: ['low' as const] }, 'MODEL_EFFORT_UNAVAILABLE'],
+  [
+    'an effort that the model lacks',
+    { effort: 'high' as const },
+    { reasoningEfforts: ['low' as const] },
+    'MODEL_EFFORT_UNAVAILABLE',
+  ],
   ['a model that the account lacks', { model: 'other' }, { model: 'vrd-default' }, 'MODEL_UNAVAILABLE'],
 ])('%s is refused before any runtime starts', async (_, message, settings, code) => {
   const { connection, runtime, world } = await aConnection()
@@ -110,14 +115,22 @@ test('a thread with a retired tool can be read but takes no turn', async () => {
   await writeFile(thread.path, `${JSON.stringify({ type: 'session_meta', payload })}\n`)
 
   const state = await connection.openKnownThread(thread.id)
-  expect(state).toMatchObject({ status: 'idle', error: expect.stringContaining('已停用的技能工具'), items: { length: 2 } })
+  expect(state).toMatchObject({
+    status: 'idle',
+    error: expect.stringContaining('已停用的技能工具'),
+    items: { length: 2 },
+  })
   await expect(connection.start(aMessage())).rejects.toMatchObject({ code: 'HISTORY_TOOLS_RETIRED' })
   expect(runtime.requests('thread/resume')).toEqual([])
 })
 
 test('sub-agents need a runtime that can control them', async () => {
   const { connection, runtime } = await aConnection({ executionPolicy: makeAgentPolicy(2) })
-  runtime.next('agent/capabilities/read', () => ({ protocolVersion: 1, observesChildren: true, controlOperations: ['message'] }))
+  runtime.next('agent/capabilities/read', () => ({
+    protocolVersion: 1,
+    observesChildren: true,
+    controlOperations: ['message'],
+  }))
   await expect(connection.start(aMessage())).rejects.toMatchObject({ code: 'AGENT_RUNTIME_REQUIRED' })
 })
 

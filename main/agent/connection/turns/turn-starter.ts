@@ -103,7 +103,8 @@ export class TurnStarter {
     if (!settings) throw modelConfigRequired()
     const effort = checkModelFits(settings, input.effort, parts)
     const binding = await modelSwitch.bindModel({ settings, scope })
-    const client = await binding.scope.after(connector.connect(binding))
+    const client = await connector.connect(binding)
+    binding.scope.check()
     return {
       client,
       scope: binding.scope,
@@ -145,7 +146,7 @@ export class TurnStarter {
   private showFailedStart(error: unknown): void {
     const { context } = this.dependencies
     const { state, executionRequestId: requestId } = context
-    if (state.status === 'interrupted' || state.status === 'stopping') return
+    if (state.status === 'interrupted' || context.stoppingTask) return
     state.status = 'failed'
     if (!state.turnId) context.events.emit('execution-status', { kind: 'start-failed', requestId, endedAt: Date.now() })
     const code = classifyErrorCode(error, 'TURN_START_FAILED')
@@ -165,7 +166,8 @@ export class TurnStarter {
     const isCurrent = () => scope.holds && context.client === client
     const id = params.clientUserMessageId
     if (id) await hooks.onMessageDispatch?.(id)
-    if (!isCurrent()) throw new DesktopError('CANCELLED', '消息尚未发送，连接或会话已变化。')
+    // A stop moves the epoch only near its end, and would not interrupt a turn that began after it.
+    if (!isCurrent() || context.stoppingTask) throw new DesktopError('CANCELLED', '消息尚未发送，连接或会话已变化。')
     const sending = client.request(method, params, longRequestMs)
     // Tool calls only wait for it. Its failure is this caller's.
     context.userMessageDispatch = sending.catch(() => {})

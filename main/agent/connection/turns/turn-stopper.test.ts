@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { threadNotFoundText } from '../../../../common/runtime/index.ts'
-import { aCommandApproval, aConnection, aMessage, aRunningTurn } from '../connection.fixture.ts'
+import { aCommandApproval, aConnection, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
 test('two stops at once interrupt once, and leave no runtime, approval or error', async () => {
   const { connection, runtime, turn, heard } = await aRunningTurn()
