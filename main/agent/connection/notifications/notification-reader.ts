@@ -33,7 +33,14 @@ export class NotificationReader {
     const isOpening = isDelta(message) || message.method === 'turn/started' || message.method === 'item/started'
     if (isOpening && this.turns.isFinished(String(turnId ?? fieldsOf(turn).id))) return
     if (isDelta(message)) this.appendDelta(message)
-    else if (this.apply(message)) context.changed()
+    else if (this.apply(message)) this.publish(message)
+  }
+
+  /** `changed` goes through the whole conversation, which a long one can't afford for each step of the agent. */
+  private publish(message: RuntimeNotification): void {
+    const { context } = this.dependencies
+    if (isMereProgress(message)) context.events.emit('change')
+    else context.changed()
   }
 
   /** The most frequent message by far. It only lengthens a text, so nothing else needs looking at. */
@@ -143,4 +150,13 @@ export class NotificationReader {
     state.approvals = state.approvals.filter(({ id }) => id !== requestId)
     return true
   }
+}
+
+/** Whether the message can touch neither the status nor the user's messages, questions and answers. */
+function isMereProgress({ method, params }: RuntimeNotification): boolean {
+  if (method !== 'item/started' && method !== 'item/completed') {
+    return ['thread/tokenUsage/updated', 'item/fileChange/patchUpdated', 'turn/plan/updated'].includes(method)
+  }
+  const { item } = params
+  return item.type !== 'userMessage' && item.type !== 'dynamicToolCall' && !('questions' in item)
 }
