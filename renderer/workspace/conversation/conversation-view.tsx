@@ -1,10 +1,13 @@
+import { useRef } from 'react'
 import { useStore } from '../../base/index.ts'
 import { EmptyState } from '../../ui/index.ts'
 import { isConversationVisible } from '../page/workspace-layout.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
-import { selectProject } from '../workbench/selectors.ts'
+import { selectProject, selectSessionId } from '../workbench/selectors.ts'
 import type { WorkbenchState } from '../workbench/workbench-store.ts'
+import { ComposerHost } from './composer-host.tsx'
 import { ConversationNotices } from './conversation-notices.tsx'
+import { SessionTurns } from './session-turns.tsx'
 import { useSeenMark } from './use-seen-mark.ts'
 import './conversation.css'
 
@@ -12,11 +15,13 @@ export function ConversationView({ page }: { page: WorkspaceStore }) {
   const { workbench } = page
   const visible = useStore(page, isConversationVisible)
   const screen = useStore(workbench, selectScreen)
+  const sessionId = useStore(workbench, selectSessionId)
+  const viewport = useRef<HTMLDivElement>(null)
   useSeenMark(page, visible)
 
   return (
     <div id="vrd-task-conversation" className="vrd-pane vrd-chat-workspace" hidden={!visible}>
-      <div className="vrd-message-scroll">
+      <div ref={viewport} className="vrd-message-scroll">
         <div className="vrd-timeline">
           {screen === 'start' && (
             <EmptyState icon="FolderOpen" heading="在本地项目中开始">
@@ -24,9 +29,11 @@ export function ConversationView({ page }: { page: WorkspaceStore }) {
             </EmptyState>
           )}
           {screen === 'project' && <p className="vrd-conversation-hint">选择会话，或新建一个会话。</p>}
-          {screen === 'session' && <ConversationNotices workbench={workbench} />}
+          {sessionId && <SessionTurns key={sessionId} page={page} sessionId={sessionId} />}
+          {sessionId && <ConversationNotices workbench={workbench} />}
         </div>
       </div>
+      <ComposerHost page={page} onFollow={() => viewport.current?.scrollTo(0, viewport.current.scrollHeight)} />
     </div>
   )
 }
