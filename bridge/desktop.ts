@@ -12,6 +12,7 @@ import {
   ungatedRequests,
 } from '../common/bridge/index.ts'
 import type { PageLink } from '../lib/pure/page-link.ts'
+import { createWorkbench } from './workbench.ts'
 
 const dropSliceLength = 200
 
@@ -23,7 +24,7 @@ export function createDesktop(link: PageLink): DesktopApi {
   for (const [channel, { method }] of Object.entries(pushes)) {
     if (method) methods[method] = (listener: (...values: unknown[]) => void) => link.on(channel, listener)
   }
-  return Object.freeze({ ...methods, ...composeMethods(link) }) as DesktopApi
+  return Object.freeze({ ...methods, workbench: createWorkbench(link), ...composeMethods(link) }) as DesktopApi
 }
 
 function composeMethods(link: PageLink): ComposedMethods {

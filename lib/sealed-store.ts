@@ -9,6 +9,11 @@ export interface Sealer {
   decrypt(bytes: Uint8Array): Promise<string>
 }
 
+export interface BulkSealer extends Sealer {
+  /** For a large text, given as UTF-8. It is sealed beside the main thread. */
+  encryptBytes(text: Uint8Array<ArrayBuffer>): Promise<Uint8Array>
+}
+
 /** One sealed JSON file with one writer. A file that couldn't be read is never saved over without a copy. */
 export class SealedStore<T> {
   private readonly queue = new SerialQueue()

@@ -62,6 +62,7 @@ export {
   wasNotSubmitted,
 } from './runtime-errors.ts'
 export { startModelSettings, verifyRuntime } from './start.ts'
+export { startAgentHost, startImageReferences } from './start-host.ts'
 export { classifySubmissionFailure, userMessageOf } from './submission-failure.ts'
 export * from './tools/index.ts'
 export { startWebSearch } from './tools/web/start.ts'

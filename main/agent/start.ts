@@ -4,7 +4,7 @@ import type { AccountServices } from '../account/index.ts'
 import { type BuildInfo, type RuntimeStatusDependencies, startRuntimeStatus } from '../core/index.ts'
 import { RuntimeClient } from './runtime-client.ts'
 
-export function verifyRuntime(dependencies: RuntimeStatusDependencies & { buildInfo: BuildInfo }): Promise<void> {
+export function verifyRuntime(dependencies: RuntimeStatusDependencies & { buildInfo: BuildInfo }) {
   const { version } = dependencies.buildInfo
   return startRuntimeStatus(dependencies, (binary, home) => new RuntimeClient({ binary, home, cwd: home }, version))
 }

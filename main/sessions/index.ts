@@ -1,4 +1,8 @@
+export { trimItemsForHandoff } from './accessors/handoff-items.ts'
+export { registerSessionChannels } from './channels.ts'
 export type { DraftStore } from './drafts/draft-store.ts'
 export { startDrafts } from './drafts/start.ts'
 export * from './home/index.ts'
 export * from './queue/index.ts'
+export type { SessionManager } from './session-manager.ts'
+export { startSessionManager } from './start.ts'

@@ -1,24 +1,30 @@
 import type { PushChannel, PushValues } from '../../common/bridge/index.ts'
+import { atMostEvery } from '../../lib/at-most-every.ts'
 import type { AvatarSync } from '../collaboration/index.ts'
 import type { AppSettings, DesktopCore } from '../core/index.ts'
-import type { DraftStore } from '../sessions/index.ts'
+import type { DraftStore, SessionManager } from '../sessions/index.ts'
 
 /** For each channel, how to subscribe the function that pushes on it. */
 type PushTable = { [Channel in PushChannel]?: (tell: (...values: PushValues<Channel>) => void) => unknown }
 
-interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shutdown'> {
+interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shutdown' | 'startupTimers'> {
   appSettings: AppSettings
   drafts: DraftStore
+  sessionManager: SessionManager
   avatarSync: AvatarSync
 }
 
-function pushTable({ presence, avatarSync, appSettings, drafts, shutdown }: PushDependencies): PushTable {
+const frameMs = 16
+
+function pushTable(dependencies: PushDependencies): PushTable {
+  const { presence, avatarSync, appSettings, drafts, sessionManager, shutdown, startupTimers } = dependencies
   return {
     'vrd:desktop-presence': tell => presence.events.on('change', tell),
     'vrd:app-settings-state': tell => {
       appSettings.events.on('change', tell)
       appSettings.events.on('reset', () => tell(null))
     },
+    'vrd:workbench-change': tell => sessionManager.events.on('change', atMostEvery(frameMs, startupTimers, tell)),
     'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
     'vrd:local-plan-changed': tell =>
       shutdown.add(

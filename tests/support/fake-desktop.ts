@@ -38,7 +38,7 @@ export class FakeDesktop {
 
   readonly link: PageLink = {
     platform: 'linux',
-    invoke: (channel, payload) => this.invoke(channel, payload),
+    invoke: (channel, payload) => this.invoke(channel, channel === 'vrd:workbench' ? withoutReader(payload) : payload),
     send: (channel, ...values) => void this.received.push({ channel, payload: values }),
     on: (channel, listener) => this.pushes.on(channel, listener),
     pathsOf: async files => files.map(() => ''),
@@ -113,4 +113,10 @@ export class FakeDesktop {
       return { ok: false, code: error.code, message: error.message, details: error.details }
     }
   }
+}
+
+/** The fake always returns whole views. */
+function withoutReader(payload: unknown): object {
+  const { readerId: _, ...request } = fieldsOf(payload)
+  return request
 }

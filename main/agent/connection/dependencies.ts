@@ -4,7 +4,7 @@ import type { AgentPolicy, ExecutionPermission } from '../../../common/settings/
 import type { TaskBrowserLink } from '../approvals/task-browser-approvals.ts'
 import type { ImageReferenceCache } from '../images/image-reference-cache.ts'
 import type { LaunchHost } from '../launch/launch-config.ts'
-import type { ModelSettings } from '../launch/model-settings.ts'
+import type { ImageFilesSettings, ModelSettings } from '../launch/model-settings.ts'
 import type { HttpRequest } from '../model-proxy/http-bodies.ts'
 import type { RuntimeClient } from '../runtime-client.ts'
 import type { RuntimeLaunch } from '../runtime-process.ts'
@@ -13,7 +13,7 @@ import type { ToolPorts } from '../tools/index.ts'
 export interface ModelSettingsPort {
   /** Without a selection, the account's default. Null when nothing is configured. */
   read(accountKey: string, selection?: string): Promise<ModelSettings | null>
-  readImageReferenceSettings?(accountKey: string): ModelSettings | null | Promise<ModelSettings | null>
+  readImageReferenceSettings?(accountKey: string): ImageFilesSettings | null
 }
 
 /** The managed Python and R, held for as long as one runtime runs. */
@@ -66,6 +66,8 @@ export interface AgentConnectionDependencies extends AgentHost {
   /** The queue owns the staged attachments, so they outlive a sent message and a close. */
   preserveAttachments?: boolean
   newSessionPermission?(): Promise<ExecutionPermission>
+  /** Keeps a turn from starting in the folder by failing. */
+  checkTurnFolder?(path: string): Promise<void>
   hitlPolicy?(): Promise<HitlPolicy>
   hitlPersist?(): Promise<void>
   prepareMemory?(): Promise<unknown>

@@ -25,6 +25,8 @@ export interface ModelSettings extends ModelAbilities {
   memoryCapabilities?: Record<string, ModelAbilities>
 }
 
+export type ImageFilesSettings = Pick<ModelSettings, 'url' | 'apiKey' | 'image_files'>
+
 export const deepSeekOrigin = 'https://api.deepseek.com'
 
 const withoutLastSlash = (url: string) => url.replace(/\/$/, '')
@@ -40,7 +42,7 @@ export function isMakerModelGateway(url: string, serviceOrigin: string): boolean
 }
 
 /** Returns whether the provider's file interface may be used for images. */
-export function checkImageFilesConfig({ image_files, url }: ModelSettings, serviceOrigin: string): boolean {
+export function checkImageFilesConfig({ image_files, url }: ImageFilesSettings, serviceOrigin: string): boolean {
   if (image_files === undefined) return false
   const { enabled, credential_mode, allow_shared_retention = false, ...unknown } = fieldsOf(image_files)
   const isWellFormed =

@@ -3,6 +3,7 @@ import type { SwitchStepPort } from '../account-port.ts'
 import type { DesktopCore } from '../desktop-core.ts'
 import { RuntimeCheck, type RuntimeCheckDependencies } from './runtime-check.ts'
 import { readRuntimeStatus } from './runtime-distribution.ts'
+import { runtimeLayout } from './runtime-layout.ts'
 import { listThirdPartyNotices } from './third-party-notices.ts'
 
 export interface RuntimeStatusDependencies
@@ -13,7 +14,7 @@ export interface RuntimeStatusDependencies
 export async function startRuntimeStatus(
   { paths, state, shutdown, registerHandler, accountSwitch }: RuntimeStatusDependencies,
   createClient: RuntimeCheckDependencies['createClient'],
-): Promise<void> {
+) {
   const target = { folder: join(paths.resources, 'runtime'), platform: process.platform, arch: process.arch }
   state.runtimeStatus = await readRuntimeStatus(target)
 
@@ -22,4 +23,5 @@ export async function startRuntimeStatus(
   shutdown.add('runtime-check', () => runtimeCheck.stop())
   registerHandler('vrd:runtime-check', () => runtimeCheck.run())
   registerHandler('vrd:third-party-notices', () => listThirdPartyNotices(target.folder, join(paths.resources, 'legal')))
+  return { runtimeBinary: join(target.folder, runtimeLayout(target.platform).entry) }
 }

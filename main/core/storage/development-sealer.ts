@@ -1,17 +1,18 @@
 import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { BulkSealer } from '../../../lib/sealed-store.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
 import { privateFileMode } from './private-files.ts'
 import { developmentSealedFile, keyBytes } from './sealed-file.ts'
 import { unreadableStorage } from './storage-errors.ts'
 
 /** Has a key and a form of its own, so that a development run can never read or spoil real data. It never waits. */
-export function createDevelopmentSealer(folder: string): Sealer {
+export function createDevelopmentSealer(folder: string): BulkSealer {
   const key = loadDevelopmentStorageKey(folder)
   return {
     encrypt: async text => developmentSealedFile.seal(key, text),
+    encryptBytes: text => developmentSealedFile.sealBytes(key, text),
     decrypt: async bytes => {
       if (!developmentSealedFile.hasMagic(bytes)) throw new Error('Not development profile ciphertext')
       const text = developmentSealedFile.unseal(key, bytes)

@@ -42,6 +42,10 @@ export class LocalStorageVault {
     return sealedFile.seal(this.key, text)
   }
 
+  encryptBytes(text: Uint8Array<ArrayBuffer>): Promise<Buffer> {
+    return sealedFile.sealBytes(this.key, text)
+  }
+
   async decrypt(bytes: Uint8Array): Promise<string> {
     if (!sealedFile.hasMagic(bytes)) return this.dependencies.decryptLegacy(bytes)
     const text = sealedFile.unseal(this.key, bytes)

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { createCipheriv, createDecipheriv, randomBytes, subtle } from 'node:crypto'
 
 export const keyBytes = 32
 const ivBytes = 12
@@ -23,6 +23,15 @@ class SealedFormat {
     const cipher = createCipheriv('aes-256-gcm', key, iv).setAAD(this.authenticatedData)
     const ciphertext = [cipher.update(text, 'utf8'), cipher.final()]
     return Buffer.concat([this.magic, iv, cipher.getAuthTag(), ...ciphertext])
+  }
+
+  /** The same form, made in the thread pool. */
+  async sealBytes(key: Uint8Array, text: Uint8Array<ArrayBuffer>): Promise<Buffer> {
+    const iv = randomBytes(ivBytes)
+    const cipher = { name: 'AES-GCM', iv, additionalData: Uint8Array.from(this.authenticatedData) }
+    const cryptoKey = await subtle.importKey('raw', Uint8Array.from(key), cipher.name, false, ['encrypt'])
+    const sealed = Buffer.from(await subtle.encrypt(cipher, cryptoKey, text))
+    return Buffer.concat([this.magic, iv, sealed.subarray(-tagBytes), sealed.subarray(0, -tagBytes)])
   }
 
   /** Answers nothing for bytes that were cut short, altered, or sealed with another key. */

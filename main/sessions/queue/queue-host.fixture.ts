@@ -11,9 +11,10 @@ import { Emitter } from '../../../lib/pure/emitter.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import type { HomeHost } from '../home/home-host.ts'
+import type { SessionEvents } from '../session-dependencies.ts'
 import { composerAction } from './composer-action.ts'
 import { schedule } from './drain.ts'
-import type { QueueEvents, SendHooks, SendingConnection, SendingState } from './queue-host.ts'
+import type { SendHooks, SendingConnection, SendingState } from './queue-host.ts'
 import { composerOf, draftOf } from './session-records.ts'
 import { startRecovery } from './session-recovery.ts'
 
@@ -38,7 +39,7 @@ export class TestHost implements HomeHost {
   readonly stopVersions = new Map<string, number>()
   readonly cloudQueueAccess: HomeHost['cloudQueueAccess'] = new Map()
   readonly queue = new SerialQueue()
-  readonly events = new Emitter<QueueEvents>()
+  readonly events = new Emitter<SessionEvents>()
   readonly clock = systemClock
   readonly newId = newId
   readonly models = { read: (_: string, model?: string) => this.wait('models', () => (model === 'gone' ? null : {})) }

@@ -17,8 +17,10 @@ import type {
   TopicFiles,
 } from '../../../common/workbench/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import type { Emitter } from '../../../lib/pure/emitter.ts'
 import type { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import type { AttachedRecovery, RecoverableConnection } from '../../agent/index.ts'
+import type { SessionEvents } from '../session-dependencies.ts'
 
 type CloudPermission = 'read_only' | 'workspace' | 'workspace_auto'
 
@@ -91,14 +93,6 @@ export interface SendingState {
   remoteMessageOptions?: Record<string, RemoteOptions>
 }
 
-export interface QueueEvents {
-  change: []
-  diagnostic: [error: unknown]
-  telemetry: [event: { name: 'conversation_created'; conversation_id: string }]
-  'browser-task-renamed': [oldId: string, newId: string]
-  'browser-user-message-starting': [sessionId: string, documentId: string]
-}
-
 /** What the queue is handed of the session manager. `owner` and `data` are replaced when the account changes. */
 export interface QueueHost {
   readonly owner: string
@@ -115,7 +109,7 @@ export interface QueueHost {
   readonly cloudQueueAccess: Map<string, () => boolean>
   /** Everything that changes sessions runs on it, one thing at a time. */
   readonly queue: SerialQueue
-  readonly events: { emit<Name extends keyof QueueEvents>(name: Name, ...values: QueueEvents[Name]): void }
+  readonly events: Emitter<SessionEvents>
   readonly clock: Clock
   newId(): string
   /** Returns the signed-in account's key, and also requires a verified runtime. */

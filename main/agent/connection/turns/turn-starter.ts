@@ -99,6 +99,7 @@ export class TurnStarter {
     if (input.effort !== undefined && !isAgentEffort(input.effort)) throw invalidInput('无效推理强度。')
     const parts = inputPartsOf(input, 'start', ids => workspace.resolveAttachments(ids))
     const scope = context.scope()
+    await context.dependencies.checkTurnFolder?.(context.state.workspace.path)
     const settings = await choice.readModel(input.model)
     if (!settings) throw modelConfigRequired()
     const effort = checkModelFits(settings, input.effort, parts)

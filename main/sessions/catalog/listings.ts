@@ -1,0 +1,64 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import type { ProjectRecord, RequestParams, RuntimeThread } from '../../../common/runtime/index.ts'
+import type { SessionContext } from '../session-context.ts'
+
+type ThreadQuery = RequestParams<'thread/list'>
+
+interface PagingOptions {
+  /** Stands around each request, for a caller with checks and words of its own. */
+  guard?<T>(request: Promise<T>): Promise<T>
+  repeatedCursorText?: string
+}
+
+export async function loadProjects(context: SessionContext): Promise<void> {
+  const projects: ProjectRecord[] = []
+  let cursor: string | null = null
+  do {
+    const page: { data: ProjectRecord[]; nextCursor: string | null } = await context.request('project/list', {
+      limit: 100,
+      cursor,
+    })
+    projects.push(...page.data)
+    cursor = page.nextCursor
+  } while (cursor)
+  context.projects = projects
+}
+
+/** One page, of every provider and source. */
+export function listThreads(context: SessionContext, query: ThreadQuery) {
+  return context.request('thread/list', { limit: 100, modelProviders: [], sourceKinds: [], ...query })
+}
+
+export async function* threadPages(
+  context: SessionContext,
+  query: ThreadQuery,
+  { guard = request => request, repeatedCursorText = '项目会话分页异常，请重试。' }: PagingOptions = {},
+): AsyncGenerator<RuntimeThread[]> {
+  const seen = new Set<string>()
+  let cursor: string | null = null
+  do {
+    const page: Awaited<ReturnType<typeof listThreads>> = await guard(listThreads(context, { ...query, cursor }))
+    if (!Array.isArray(page.data)) throw new DesktopError('INVALID_RESPONSE', '项目会话统计暂时无法读取。')
+    yield page.data
+    cursor = page.nextCursor
+    if (cursor && seen.has(cursor)) throw new DesktopError('INVALID_RESPONSE', repeatedCursorText)
+    if (cursor) seen.add(cursor)
+  } while (cursor)
+}
+
+export async function readThread(context: SessionContext, threadId: string): Promise<RuntimeThread> {
+  return (await context.request('thread/read', { threadId, includeTurns: false })).thread
+}
+
+export async function catalogContainsThread(
+  context: SessionContext,
+  threadId: string,
+  projectId: string | null,
+  archived: boolean,
+): Promise<boolean> {
+  const fence = context.fence('ACCOUNT_CHANGED', '账号已切换，请重试。', () => [context.catalog])
+  for await (const threads of threadPages(context, { projectId, archived }, { guard: work => fence.after(work) })) {
+    if (threads.some(thread => thread.id === threadId && thread.projectId === projectId)) return true
+  }
+  return false
+}

@@ -1,0 +1,36 @@
+import type { DeclaredAnswerOf } from '../../common/bridge/index.ts'
+import { DesktopError } from '../../common/errors/index.ts'
+import { ViewSender, type WorkbenchRequest } from '../../common/workbench/index.ts'
+import { fieldsOf } from '../../lib/pure/records.ts'
+import type { RegisterHandler } from '../core/index.ts'
+import type { SessionManager } from './session-manager.ts'
+
+interface ChannelDependencies {
+  registerHandler: RegisterHandler
+  sessionManager: SessionManager
+  chosenProjectFolders: ReadonlySet<unknown>
+}
+
+export function registerSessionChannels(dependencies: ChannelDependencies): void {
+  const { registerHandler, sessionManager: manager, chosenProjectFolders } = dependencies
+  const views = new ViewSender()
+
+  registerHandler('vrd:workbench', async payload => {
+    const { readerId, ...request } = fieldsOf(payload)
+    const namesFolder = request.kind === 'projectCreate' || (request.kind === 'homeSubmit' && request.path)
+    if (namesFolder && !chosenProjectFolders.has(request.path)) {
+      throw new DesktopError('INVALID_PATH', '请通过目录选择器选择本地目录。')
+    }
+    // The manager has its own table of kinds, and the bridge makes each kind's result whole again.
+    const result = await manager.action(request as WorkbenchRequest)
+    return views.pack(result, readerId) as DeclaredAnswerOf<'vrd:workbench'>
+  })
+  registerHandler('vrd:workbench-plan-options', request => manager.planOptions(fieldsOf(request).projectId))
+  registerHandler('vrd:workbench-view-state', request => manager.viewState(request))
+  registerHandler('vrd:file-tree-view', request => manager.fileTreeView(request))
+  registerHandler('vrd:apps-layout', request => manager.appsLayout(request))
+  registerHandler('vrd:conversation-search', request => manager.searchConversation(request))
+  registerHandler('vrd:inspect-image', request => manager.inspectImage(request))
+  registerHandler('vrd:preview-attachment', request => manager.previewAttachment(request))
+  registerHandler('vrd:hitl-heartbeat', () => manager.heartbeatHitl().then(() => null))
+}

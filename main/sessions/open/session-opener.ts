@@ -1,0 +1,193 @@
+import { basename } from 'node:path'
+import { emptyInteractions } from '../../../common/conversation/index.ts'
+import { DesktopError, standardError } from '../../../common/errors/index.ts'
+import type { Fence } from '../../../common/fence.ts'
+import type { HitlPolicy } from '../../../common/questions/index.ts'
+import { validateAgentPolicy } from '../../../common/settings/index.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
+import { AgentConnection } from '../../agent/index.ts'
+import { readThread } from '../catalog/listings.ts'
+import { composerOf, reconcileAnswer, startRecovery } from '../queue/index.ts'
+import type { SessionContext } from '../session-context.ts'
+import { unsentAttachments } from '../state/attachments.ts'
+import { findDraftSession } from '../state/desktop-state.ts'
+import { assertIdle } from './assert-idle.ts'
+import { abandonSteers, ConnectionFollower } from './follow-connection.ts'
+import { leadsThroughPlantedLink } from './planted-link.ts'
+
+interface Opening {
+  sessionId: string
+  allowOtherProject: boolean
+  /** For a switch of the model, in place of the queue's. */
+  model?: string
+}
+
+interface Place {
+  projectId: string | null
+  folder: string
+  isDraft: boolean
+}
+
+const folderUnavailable = '本地目录不可用；可读取历史，执行前请恢复目录。'
+
+/** Makes the one connection of a session. Openings that overlap are one opening. */
+export class SessionOpener {
+  private readonly openings = new KeyedSingleFlight<AgentConnection>()
+  private readonly loading = new Set<AgentConnection>()
+
+  constructor(private readonly context: SessionContext) {}
+
+  async open(opening: Opening): Promise<AgentConnection> {
+    const { context } = this
+    if (!context.owner || context.loader.isClosing) throw standardError('SESSION_CHANGED')
+    const key = `${context.closeCount}\0${opening.sessionId}`
+    return context.runtimes.get(opening.sessionId) ?? this.openings.run(key, () => this.create(opening))
+  }
+
+  /** Also those that are still being opened. */
+  allConnections(): Set<AgentConnection> {
+    return new Set([...this.context.runtimes.values(), ...this.loading])
+  }
+
+  private async create(opening: Opening): Promise<AgentConnection> {
+    const { context } = this
+    const { sessionId } = opening
+    const fence = context.fence()
+    const place = await fence.after(locate(context, opening))
+    const connection = newConnection(context, sessionId, place)
+    const follower = new ConnectionFollower(context, connection, sessionId)
+    this.loading.add(connection)
+    try {
+      await fence.after(selectFolder(context, connection, place.folder))
+      connection.selectedModel = opening.model ?? composerOf(context.data, sessionId).model
+      shareRecords(context, connection, sessionId)
+      follower.followEvents()
+      await load(context, connection, { sessionId, place, fence })
+
+      context.sessionLoadErrors.delete(sessionId)
+      context.runtimes.set(sessionId, connection)
+      await fence.after(startRecovery(context, sessionId, connection))
+      follower.followStatus()
+      return connection
+    } catch (error) {
+      await this.release(connection).catch(context.report)
+      throw error
+    } finally {
+      this.loading.delete(connection)
+    }
+  }
+
+  /** Stops holding a connection, and closes it. */
+  async release(connection: AgentConnection): Promise<void> {
+    const { context } = this
+    context.recoveries.get(connection)?.coordinator.close()
+    context.recoveries.delete(connection)
+    context.runtimes.delete(context.idOf(connection) ?? '')
+    await connection.close()
+  }
+}
+
+async function locate(context: SessionContext, { sessionId, allowOtherProject, model }: Opening): Promise<Place> {
+  const draft = findDraftSession(context.data, sessionId)
+  if (draft) {
+    const folder = context.findProject(draft.projectId)?.roots[0]?.path ?? ''
+    return { projectId: draft.projectId, folder, isDraft: true }
+  }
+  const { parentThreadId, projectId, cwd, status, activeTurnId } = await readThread(context, sessionId)
+  if (parentThreadId) throw new DesktopError('INVALID_THREAD', '请从主任务的子智能体面板打开此任务。')
+  if (!allowOtherProject && projectId !== context.data.projectId) {
+    throw new DesktopError('INVALID_THREAD', '会话不属于当前项目。')
+  }
+  if (model) {
+    if (status.type === 'active' || activeTurnId) {
+      throw new DesktopError('MODEL_SWITCH_BUSY', '请先结束当前任务，再切换模型。')
+    }
+    await assertIdle(context, sessionId)
+  }
+  return { projectId, folder: cwd, isDraft: false }
+}
+
+function newConnection(context: SessionContext, sessionId: string, { projectId }: Place): AgentConnection {
+  const { agentHost } = context.dependencies
+  const { owner } = context
+  const fence = context.stateFence()
+  return new AgentConnection({
+    ...agentHost,
+    projectId,
+    executionPolicy: validateAgentPolicy(context.data.agentPolicies?.[sessionId]),
+    preserveAttachments: true,
+    // A connection would serve whoever is signed in, but a session belongs to one account.
+    async authorize() {
+      if ((await agentHost.authorize()) !== owner) throw standardError('SESSION_CHANGED')
+      return owner
+    },
+    checkTurnFolder: folder => checkFolder(context, folder),
+    hitlPolicy: () => hitlPolicy(context),
+    async hitlPersist() {
+      fence.check()
+      await context.persist()
+    },
+  })
+}
+
+/** Settings that couldn't be read let no question answer itself. */
+async function hitlPolicy({ dependencies }: SessionContext): Promise<HitlPolicy> {
+  const { settings, warning } = await dependencies.appSettings.read()
+  return { hitlWaitMode: warning ? 'manual' : settings.hitlWaitMode, hitlTimeoutSeconds: settings.hitlTimeoutSeconds }
+}
+
+async function checkFolder({ projects }: SessionContext, folder: string): Promise<void> {
+  const projectFolders = projects.flatMap(({ roots }) => roots.map(({ path }) => path))
+  if (!folder || (await leadsThroughPlantedLink(folder, projectFolders))) {
+    throw new DesktopError('INVALID_PATH', folderUnavailable)
+  }
+}
+
+async function selectFolder(context: SessionContext, connection: AgentConnection, folder: string): Promise<void> {
+  try {
+    await checkFolder(context, folder)
+    await connection.selectWorkspace(folder)
+  } catch (error) {
+    if (context.validateWorkspace) throw error
+    await connection.guard()
+    connection.adoptWorkspace({ path: folder, name: basename(folder), entries: [] })
+    connection.state.error = folderUnavailable
+  }
+}
+
+/** The connection works on the state's own objects, so that the next save stores what it changes. */
+function shareRecords({ data, file }: SessionContext, connection: AgentConnection, sessionId: string): void {
+  data.userMessages[sessionId] ??= {}
+  data.interactions[sessionId] ??= emptyInteractions()
+  const [messages, interactions] = [data.userMessages[sessionId], data.interactions[sessionId]]
+  file?.lend(messages, interactions)
+  connection.userMessages = messages
+  connection.state.interactions = interactions
+
+  abandonSteers(messages)
+  for (const { internalControl } of Object.values(messages)) {
+    if (internalControl?.status === 'sending') internalControl.status = 'uncertain'
+  }
+}
+
+async function load(
+  context: SessionContext,
+  connection: AgentConnection,
+  { sessionId, place, fence }: { sessionId: string; place: Place; fence: Fence },
+): Promise<void> {
+  const { data } = context
+  const folderError = connection.state.error
+  if (!place.isDraft) {
+    await fence.after(connection.openKnownThread(sessionId))
+    connection.state.error ??= folderError
+    const answers = Object.values(data.interactions[sessionId]?.answers ?? {})
+    for (const answer of answers.filter(({ status }) => status === 'uncertain')) {
+      await fence.after(reconcileAnswer(context, connection, answer).catch(context.report))
+    }
+  }
+  await connection.restoreAttachments(unsentAttachments(data, sessionId)).catch(() => {
+    connection.state.error = '部分附件不可用，请移除后重新添加。'
+  })
+  fence.check()
+  connection.permission = composerOf(data, sessionId).permission
+}

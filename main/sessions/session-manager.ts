@@ -1,0 +1,83 @@
+import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
+import type { EventSource } from '../../lib/pure/emitter.ts'
+import type { AttachmentPreviewOptions } from '../agent/index.ts'
+import { inspectImage, previewAttachment, searchConversation, sharingSnapshot } from './accessors/session-readers.ts'
+import { appsLayout, fileTreeView, viewState } from './accessors/stored-views.ts'
+import { planOptions } from './lists/plan-options.ts'
+import { isExecuting } from './open/assert-idle.ts'
+import { SessionContext } from './session-context.ts'
+import type { SessionEvents, SessionManagerDependencies } from './session-dependencies.ts'
+import { action } from './workbench/action.ts'
+
+/** Owns the projects and sessions of the signed-in account. It only holds its parts and hands on to them. */
+export class SessionManager {
+  readonly events: EventSource<SessionEvents>
+  private readonly context: SessionContext
+
+  constructor(dependencies: SessionManagerDependencies) {
+    this.context = new SessionContext(dependencies)
+    this.events = this.context.events
+  }
+
+  action<Request extends WorkbenchRequest>(request: Request) {
+    return action(this.context, request) as Promise<WorkbenchResults[Request['kind']]>
+  }
+
+  readonly viewState = (request: unknown) => viewState(this.context, request)
+  readonly fileTreeView = (request: unknown) => fileTreeView(this.context, request)
+  readonly appsLayout = (request: unknown) => this.context.queue.run(() => appsLayout(this.context, request))
+  readonly searchConversation = (request: unknown) => searchConversation(this.context, request)
+  readonly sharingSnapshot = () => sharingSnapshot(this.context)
+  readonly inspectImage = (request: unknown) => inspectImage(this.context, request)
+  readonly previewAttachment = (request: unknown, options: AttachmentPreviewOptions = {}) =>
+    previewAttachment(this.context, request, options)
+
+  async project(projectId: string) {
+    await this.context.ready()
+    return this.context.readProject(projectId)
+  }
+
+  async planOptions(projectId?: unknown) {
+    await this.context.ready()
+    return planOptions(this.context, projectId)
+  }
+
+  /** Tells the open questions that somebody can still see them. */
+  async heartbeatHitl(): Promise<void> {
+    const { context } = this
+    if ((await context.localAuthorize()) !== context.owner) return
+    for (const { hitl } of context.runtimes.values()) hitl.heartbeat()
+  }
+
+  /** No question that is open now will answer itself. */
+  async suspendHitl(): Promise<void> {
+    const { runtimes, report } = this.context
+    await Promise.all([...runtimes.values()].map(({ hitl }) => hitl.suspend().catch(report)))
+  }
+
+  executingSessionIds(): string[] {
+    return [...this.context.runtimes.keys()].filter(id => isExecuting(this.context, id))
+  }
+
+  async sessionIdsWithBackgroundCommands(): Promise<string[]> {
+    const ids: string[] = []
+    for (const [id, connection] of this.context.runtimes) if (await connection.developmentBackgroundBusy()) ids.push(id)
+    return ids
+  }
+
+  /** Nothing goes on running for an account that has lost its right to. */
+  async guard(): Promise<void> {
+    if (!this.context.owner) return
+    const fence = this.context.stateFence()
+    try {
+      await this.context.authorize()
+    } catch (error) {
+      if (fence.holds) await this.close()
+      throw error
+    }
+  }
+
+  /** The next request loads whoever is signed in then. With `confirmStops`, a stop that is in doubt is a failure. */
+  readonly close = (confirmStops?: boolean) => this.context.loader.close(confirmStops)
+  readonly shutDown = () => this.context.loader.end()
+}

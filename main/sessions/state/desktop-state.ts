@@ -1,0 +1,109 @@
+import type { AgentReadState, AgentSymbol } from '../../../common/conversation/index.ts'
+import type { SidebarPreferences } from '../../../common/projects/index.ts'
+import type {
+  AppsLayout,
+  AttentionRecord,
+  BrowserLease,
+  ExecutionReceipt,
+  FileTreeView,
+  ForkSource,
+} from '../../../common/workbench/index.ts'
+import type { SendingState } from '../queue/index.ts'
+
+type BySession<T> = Record<string, T>
+
+/** Lets a task list name a session without asking the runtime. */
+export interface TaskDirectoryEntry {
+  readonly name: string
+  readonly projectId: string | null
+  readonly projectName: string
+  readonly archived: boolean
+}
+
+/** What the sessions read of a task's research browser. */
+export interface BrowserTaskRecord {
+  tabs: readonly { kind?: string; url: string }[]
+  collaboration?: BrowserLease
+}
+
+/** All that is stored for an account beside the runtime's own history. What is optional is created on first use. */
+export interface DesktopState extends SendingState {
+  version: 1
+  /** The folders of older versions have become projects. */
+  migrated: boolean
+  /** Its open session was archived or restored, so its only other session isn't opened by itself. */
+  emptyProjectId?: string
+  attention: BySession<AttentionRecord>
+  /** The waiting attention id that the user has seen. */
+  waitingSeen?: BySession<string>
+  taskDirectory?: BySession<TaskDirectoryEntry>
+  sessionExecutions?: BySession<ExecutionReceipt>
+  /** Each by the sub-agent's thread id. */
+  agentReads?: BySession<Record<string, AgentReadState>>
+  agentSymbols?: BySession<Record<string, AgentSymbol>>
+  forkSources?: BySession<ForkSource>
+  browserTasks: BySession<BrowserTaskRecord>
+  browserRecents: unknown[]
+  /** By project id. */
+  fileViews: Record<string, FileTreeView>
+  /** The editor's unsaved documents, by project id. */
+  recovery: Record<string, unknown>
+  /** By `no-project` or `project:<id>`. */
+  appsLayouts?: Record<string, AppsLayout>
+  sidebarPreferences?: SidebarPreferences
+}
+
+export function emptyDesktopState(): DesktopState {
+  return {
+    browserTasks: {},
+    browserRecents: [],
+    interactions: {},
+    userMessages: {},
+    historyAttachmentOwners: {},
+    replacedEmptySessions: {},
+    fileViews: {},
+    managedAttachments: {},
+    composers: {},
+    historyAttachments: {},
+    attention: {},
+    version: 1,
+    projectId: null,
+    sessionId: null,
+    drafts: {},
+    locals: [],
+    pins: {},
+    pending: {},
+    migrated: false,
+    recovery: {},
+  }
+}
+
+export function setReceipt(data: DesktopState, sessionId: string, receipt: ExecutionReceipt): void {
+  data.sessionExecutions ??= {}
+  data.sessionExecutions[sessionId] = receipt
+}
+
+export function setDirectoryEntry(data: DesktopState, sessionId: string, entry: TaskDirectoryEntry): void {
+  data.taskDirectory ??= {}
+  data.taskDirectory[sessionId] = entry
+}
+
+export function findDraftSession(data: DesktopState, sessionId: string) {
+  return data.locals.find(({ id, draft }) => draft && id === sessionId)
+}
+
+/** The id by which a session goes now, for a caller that may still know it by its draft's. */
+export function currentSessionId({ remoteAliases = {} }: DesktopState, sessionId: string): string {
+  const met = new Set<string>()
+  let id = sessionId
+  while (Object.hasOwn(remoteAliases, id) && !met.has(id)) {
+    met.add(id)
+    id = remoteAliases[id] ?? id
+  }
+  return id
+}
+
+/** Whether a thread that the runtime knows is no session of the user's. Every list asks this. */
+export function isHiddenThread(data: DesktopState, threadId: string): boolean {
+  return Object.hasOwn(data.replacedEmptySessions, threadId)
+}

@@ -1,0 +1,68 @@
+import { accountChangedMessage, invalidInput } from '../../../common/errors/index.ts'
+import { Fence } from '../../../common/fence.ts'
+import type { WorkbenchKind, WorkbenchRequest, WorkbenchResults } from '../../../common/workbench/index.ts'
+import { isRecord } from '../../../lib/pure/records.ts'
+import { stopNow } from '../open/stop-session.ts'
+import { dropExpiredRemoval } from '../queue/index.ts'
+import type { SessionContext } from '../session-context.ts'
+import { collectAttachments } from '../state/attachments.ts'
+import { currentSessionId } from '../state/desktop-state.ts'
+import { actOnQuestion } from './conversation-kinds.ts'
+import { commands, queries } from './kinds.ts'
+import { workbenchView } from './views.ts'
+
+type Result = WorkbenchResults[WorkbenchKind]
+type Handler = (context: SessionContext, request: WorkbenchRequest) => unknown
+
+/** They change what the sidebar shows of any project, and may name the account that the window saw. */
+const catalogKinds: WorkbenchKind[] = ['sessionRename', 'sessionArchive', 'sessionDelete']
+
+/** A stop, a question and a look at the open session must not wait behind a send. All else waits its turn. */
+export async function action(context: SessionContext, request: WorkbenchRequest): Promise<Result> {
+  if (!isRecord(request) || typeof request.kind !== 'string') throw invalidInput('无效操作。')
+  const { accountRevision } = context.dependencies
+  const sameAccount = new Fence(() => [accountRevision()], 'SESSION_CHANGED', accountChangedMessage)
+  const isOpen = (sessionId: string) => context.runtimes.has(currentSessionId(context.data, sessionId))
+
+  if (request.kind === 'stop' && isOpen(request.sessionId)) await stopNow(context, request.sessionId)
+  else if (request.kind === 'hitl') await actOnQuestion(context, request)
+  else if (request.kind !== 'snapshot' || !(await isSelectionLoaded(context))) {
+    return context.queue.run(() => {
+      sameAccount.check()
+      return sameAccount.after(perform(context, request, sameAccount))
+    })
+  }
+  sameAccount.check()
+  return workbenchView(context)
+}
+
+async function isSelectionLoaded(context: SessionContext): Promise<boolean> {
+  const id = context.data.sessionId ?? ''
+  const isLoaded = context.runtimes.has(id) || context.sessionLoadErrors.has(id)
+  return isLoaded && (await context.localAuthorize()) === context.owner
+}
+
+async function perform(context: SessionContext, request: WorkbenchRequest, sameAccount: Fence): Promise<Result> {
+  const [command, query] = [commands, queries].map(table => findHandler(table, request.kind))
+  if (!command && !query) throw invalidInput('无效操作。')
+  await sameAccount.after(context.ready())
+  if (query) return (await query(context, request)) as Result
+
+  const fence = context.fence()
+  const changesCatalog = catalogKinds.includes(request.kind)
+  if (changesCatalog && 'revision' in request) await context.checkGivenRevision(request.revision)
+  await command?.(context, request)
+  fence.check()
+  const now = context.clock.now()
+  const expired = Object.values(context.data.composers).filter(queue => dropExpiredRemoval(queue, now))
+  if (request.kind !== 'snapshot' || expired.length > 0) {
+    await fence.after(context.persist())
+    await fence.after(collectAttachments(context))
+  }
+  if (changesCatalog) context.events.emit('change')
+  return workbenchView(context)
+}
+
+function findHandler(table: object, kind: string): Handler | undefined {
+  return Object.hasOwn(table, kind) ? (table as Record<string, Handler>)[kind] : undefined
+}

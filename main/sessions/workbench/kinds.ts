@@ -1,0 +1,22 @@
+import { composerKinds } from '../queue/index.ts'
+import { archiveKinds } from './archive-kinds.ts'
+import { conversationKinds } from './conversation-kinds.ts'
+import { homeCommands, homeQueries } from './home-kinds.ts'
+import type { Commands, Queries } from './kind-handlers.ts'
+import { listCommands, listQueries } from './list-kinds.ts'
+import { projectKinds } from './project-kinds.ts'
+import { sessionCommands, sessionQueries } from './session-kinds.ts'
+
+// Every kind of `vrd:workbench` but `hitl`, which never waits in the queue.
+
+export const commands: Commands = {
+  ...composerKinds,
+  ...conversationKinds,
+  ...projectKinds,
+  ...sessionCommands,
+  ...archiveKinds,
+  ...listCommands,
+  ...homeCommands,
+}
+
+export const queries: Queries = { ...sessionQueries, ...listQueries, ...homeQueries }

@@ -1,0 +1,53 @@
+import { realpath, stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { buildProjectUpdate } from '../../../common/projects/index.ts'
+import type { WorkbenchRequestOf } from '../../../common/workbench/index.ts'
+import { isTextBetween } from '../../../lib/pure/records.ts'
+import { loadProjects } from '../catalog/listings.ts'
+import { newSession } from '../home/index.ts'
+import { selectOnlySession } from '../lists/session-list.ts'
+import { openSelectedSession } from '../open/open-sessions.ts'
+import type { SessionContext } from '../session-context.ts'
+import type { Commands } from './kind-handlers.ts'
+
+export const projectKinds = {
+  async projectSelect(context, { id }) {
+    delete context.data.emptyProjectId
+    context.select(id ? context.readProject(id).id : null, null)
+    await context.list()
+    if (selectOnlySession(context)) await openSelectedSession(context)
+  },
+
+  async projectCreate(context, request) {
+    const path = await context.fence().after(checkedFolder(context, request.path))
+    const known = context.projects.find(({ roots }) => roots.some(root => root.path === path))
+    const project = known ?? (await createProject(context, path, request))
+    context.select(project.id, null)
+    await newSession(context)
+  },
+
+  async projectUpdate(context, request) {
+    const project = context.readProject(request.id)
+    await context.request('project/update', buildProjectUpdate(project, request))
+    await loadProjects(context)
+  },
+
+  async projectMove(context, { id, beforeId }) {
+    await context.request('project/move', { projectId: id, beforeProjectId: beforeId })
+    await loadProjects(context)
+  },
+} satisfies Commands
+
+async function checkedFolder(context: SessionContext, chosen: string): Promise<string> {
+  const path = await realpath(chosen)
+  await context.validateWorkspace?.(path)
+  if (!(await stat(path)).isDirectory()) throw new DesktopError('INVALID_PATH', '请选择本地文件夹。')
+  return path
+}
+
+function createProject(context: SessionContext, path: string, request: WorkbenchRequestOf<'projectCreate'>) {
+  const name = request.name?.trim() || basename(path) || path
+  if (name.length > 200 || !isTextBetween(request.key, 1, 200)) throw invalidInput('项目名称过长。')
+  return context.createProject({ name, roots: [{ path }], idempotencyKey: request.key })
+}
