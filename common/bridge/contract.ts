@@ -61,6 +61,8 @@ import type { ResourceTransferAnswers, ResourceTransferRequest } from '../drive/
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
 import type {
   AttachmentInput,
+  FileActionRequest,
+  FileActionResults,
   ImageMenuRequest,
   ImagePoint,
   PreviewFile,
@@ -193,7 +195,7 @@ export const gatedRequests = {
   'vrd:browser-preview': request('browserPreview').takes<unknown>().answers<unknown>(),
   'vrd:image-menu': request('imageMenu').takes<ImageMenuRequest>().answers<void>(),
   'vrd:copy-image-at': request('copyImageAt').takes<ImagePoint>().answers<void>(),
-  'vrd:file-action': request('fileAction').takes<unknown>().answers<unknown>(),
+  'vrd:file-action': request('fileAction').takes<FileActionRequest>().answersByKind<FileActionResults>(),
   'vrd:sequence-preview': request('sequencePreview').takes<unknown>().answers<unknown>(),
 
   // Research browser

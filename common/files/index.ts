@@ -1,4 +1,5 @@
 export * from './attachments.ts'
+export * from './file-actions.ts'
 export * from './image-requests.ts'
 export * from './preview-file.ts'
 export * from './relative-to-root.ts'
