@@ -54,7 +54,8 @@ function diffList(before: unknown[], after: unknown[]): ValuePatch | undefined {
   const entries: EntryPatch[] = []
   let isEqual = before.length === after.length
   for (const [index, entry] of after.entries()) {
-    const from = places.get(idOf(entry) ?? index) ?? -1
+    const hasStayed = index < before.length && idOf(before[index]) === idOf(entry)
+    const from = hasStayed ? index : (places.get(idOf(entry) ?? index) ?? -1)
     const patch = from < 0 ? { value: copyOf(entry) } : diffValue(before[from], entry)
     const last = entries.at(-1)
     isEqual &&= !patch && from === index

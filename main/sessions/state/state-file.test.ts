@@ -1,0 +1,91 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { emptyInteractions } from '../../../common/conversation/index.ts'
+import { aHitlRecord } from '../../../common/questions/questions.fixture.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { emptyDesktopState, setReceipt } from './desktop-state.ts'
+import { repairAfterRestart } from './restart-repair.ts'
+import { readDesktopState, StateFile } from './state-file.ts'
+
+async function aStateFile() {
+  const [home, data, onError] = [await temporaryFolder(), emptyDesktopState(), vi.fn()]
+  const saved: string[] = []
+  const sealer = {
+    encrypt: async (text: string) => Buffer.from(text),
+    decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
+    encryptBytes: vi.fn(async (bytes: Uint8Array) => {
+      saved.push(Buffer.from(bytes).toString())
+      return bytes
+    }),
+  }
+  const file = new StateFile({ home, sealer, data, onError })
+  onTestFinished(() => file.close())
+  return { file, data, sealer, saved, onError, read: () => readDesktopState(home, sealer) }
+}
+
+test('every save is the whole text as it was at the call, though old sessions are not written anew', async () => {
+  const { file, data, saved } = await aStateFile()
+  const toJSON = vi.fn(() => ({}))
+  const messages = { first: { text: '一"\n', attachments: [] } }
+  const changes = [
+    () => Object.assign(data.userMessages, { old: { toJSON }, 'draft:1': messages }),
+    () => file.lend(messages),
+    () => Object.assign(messages.first, { text: '改' }),
+    () => Object.assign(data.userMessages, { thread: messages, 'draft:1': undefined }),
+    () => setReceipt(data, 'a', { freshness: 'stale', version: 1 }),
+    () => setReceipt(data, 'b', data.sessionExecutions?.a ?? { freshness: 'stale', version: 0 }),
+    () => setReceipt(data, 'a', { freshness: 'confirmed', version: 2 }),
+    () => delete data.sessionExecutions?.a,
+  ]
+  const expected = changes.map(change => {
+    change()
+    file.saveInBackground()
+    return JSON.stringify(data)
+  })
+  await file.idle()
+  expect(saved).toEqual(expected)
+  expect(toJSON).toHaveBeenCalledTimes(changes.length + 1)
+})
+
+test('a burst of small changes is one save, and one that failed is made up for at the close', async () => {
+  const { file, data, sealer, onError, read } = await aStateFile()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  sealer.encryptBytes.mockRejectedValueOnce(new Error('Disk full'))
+  for (const id of ['a', 'b', 'c']) {
+    data.pins[id] = true
+    file.saveSoon()
+    await vi.advanceTimersByTimeAsync(150)
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([sealer.encryptBytes.mock.calls.length, onError.mock.calls.length]).toEqual([1, 1])
+  await file.close()
+  expect((await read()).pins).toEqual({ a: true, b: true, c: true })
+})
+
+test('what was on its way at the last save comes back in doubt', () => {
+  const data = emptyDesktopState()
+  const running = { freshness: 'confirmed', version: 1, phase: 'running' } as const
+  data.sessionExecutions = {
+    running,
+    stopping: { ...running, cancelRequest: { id: 's', requestedAt: 0, status: 'pending' } },
+  }
+  data.interactions.a = {
+    ...emptyInteractions(),
+    answers: { item: { answers: [], status: 'sending' } },
+    hitl: {
+      waiting: aHitlRecord({ status: 'waiting_timed', deadline: 1 }),
+      sent: aHitlRecord({ status: 'submitting', submissionId: 's' }),
+      done: aHitlRecord({ status: 'answered' }),
+    },
+  }
+  repairAfterRestart(data)
+  expect(data.sessionExecutions).toMatchObject({
+    running: { freshness: 'stale' },
+    stopping: { freshness: 'uncertain', cancelRequest: { status: 'uncertain' } },
+  })
+  expect(data.interactions.a).toMatchObject({
+    answers: { item: { status: 'uncertain' } },
+    hitl: { waiting: { status: 'interrupted' }, sent: { status: 'uncertain' }, done: { status: 'answered' } },
+  })
+  expect(data.interactions.a.hitl?.waiting).not.toHaveProperty('deadline')
+})
