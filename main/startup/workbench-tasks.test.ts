@@ -79,6 +79,40 @@ test('a stop that still names the draft ends the turn and holds the queue', asyn
   expect(await runningWork.labels()).toEqual([])
 })
 
+test('an approval and a question make the session wait, and their answers let it go on', async () => {
+  const { act, ask, write, until, services, shell } = await aWorkbench()
+  const options = [
+    { id: 'tpm', label: 'TPM' },
+    { id: 'cpm', label: 'CPM' },
+  ]
+  const questions = [{ id: 'method', title: '用哪种？', options, recommendedOptionId: 'tpm' }]
+  services.model.next(
+    [steps.call('run_command', { command: 'true', outside_sandbox: true })],
+    [steps.call('request_user_input', { purpose: 'decision', questions })],
+    [steps.say('好')],
+  )
+  await write('开始')
+  const asking = await until(({ state }) => state?.approvals.length)
+  const sessionId = asking.sessionId ?? ''
+  expect(asking.sessions).toMatchObject([{ status: 'waiting_input', statusInfo: { waitingReason: 'approval' } }])
+  await expect(act('sessionArchive', { id: sessionId, archived: true })).rejects.toMatchObject({ code: 'BUSY' })
+  await act('approve', { sessionId, input: { id: asking.state?.approvals[0]?.id ?? '', decision: 'accept' } })
+
+  const waiting = await until(({ sessions }) => sessions[0]?.statusInfo?.waitingReason === 'answer')
+  expect(waiting.sessions[0]?.attentionId).not.toBe(asking.sessions[0]?.attentionId)
+  const [key = ''] = Object.keys(waiting.state?.interactions?.hitl ?? {})
+  expect(await ask('vrd:hitl-heartbeat')).toMatchObject({ ok: true })
+  shell.power.emit('suspend')
+  await until(({ state }) => state?.interactions?.hitl?.[key]?.status === 'waiting_manual')
+
+  const action = { key, operation: 'submit' as const, answers: ['CPM'], submissionId: newId() }
+  await expect(act('hitl', { sessionId, action, agentThreadId: 'x' })).rejects.toMatchObject({
+    code: 'AGENT_ROOT_ONLY',
+  })
+  await act('hitl', { sessionId, action })
+  expect((await until(hasEnded)).state?.interactions?.hitl?.[key]?.status).toBe('answered')
+})
+
 test('after a quit during a turn it shows as interrupted, and the queue waits', async () => {
   const { write, until, services, folder, shutdown } = await aWorkbench()
   services.model.next([steps.say('一'), steps.silence()])

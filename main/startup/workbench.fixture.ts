@@ -13,6 +13,7 @@ import {
 import { newId } from '../../lib/pure/clock.ts'
 import { startServices, steps } from '../../tests/support/services.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { compareEverySave } from '../sessions/state/state-encoder.fixture.ts'
 import { aSignedInDesktop, type aStartedDesktop } from './signed-in-desktop.fixture.ts'
 
 type Desktop = Awaited<ReturnType<typeof aStartedDesktop>>
@@ -59,6 +60,7 @@ export const hasEnded = ({ state, composer }: WorkbenchView) =>
 
 /** The whole main process, signed in, with a new session in a project. Its runtimes are the built ones. */
 export async function aWorkbench() {
+  compareEverySave()
   const services = await startServices()
   const folder = await temporaryFolder()
   const desktop = await aSignedInDesktop(services, folder)

@@ -1,7 +1,7 @@
 import { pauseQueue, pauseReasons } from '../../../common/workbench/index.ts'
 import { readThreadArchiveStates } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
-import { type DesktopState, setDirectoryEntry } from '../state/desktop-state.ts'
+import { type DesktopState, setDirectoryEntry, updateLocalSession } from '../state/desktop-state.ts'
 
 type Places = Awaited<ReturnType<typeof readThreadArchiveStates>>
 
@@ -32,7 +32,7 @@ function alignState(data: DesktopState, places: Places, live?: Live): boolean {
       record.archived !== place.archived || record.projectId !== place.projectId
     const local = locals.get(id)
     if (local && isElsewhere(local)) {
-      Object.assign(local, place)
+      updateLocalSession(data, id, place)
       changed = true
     }
     const entry = data.taskDirectory?.[id]

@@ -64,7 +64,7 @@ interface RemoteOptions {
 export interface SendingState {
   projectId: string | null
   sessionId: string | null
-  locals: SessionRow[]
+  locals: Readonly<SessionRow>[]
   drafts: BySession<SessionDraft>
   composers: BySession<ComposerQueue>
   interactions: BySession<SessionInteractions>

@@ -7,6 +7,7 @@ import type {
   ExecutionReceipt,
   FileTreeView,
   ForkSource,
+  SessionRow,
 } from '../../../common/workbench/index.ts'
 import type { SendingState } from '../queue/index.ts'
 
@@ -86,6 +87,10 @@ export function setReceipt(data: DesktopState, sessionId: string, receipt: Execu
 export function setDirectoryEntry(data: DesktopState, sessionId: string, entry: TaskDirectoryEntry): void {
   data.taskDirectory ??= {}
   data.taskDirectory[sessionId] = entry
+}
+
+export function updateLocalSession(data: DesktopState, sessionId: string, changes: Partial<SessionRow>): void {
+  data.locals = data.locals.map(row => (row.id === sessionId ? { ...row, ...changes } : row))
 }
 
 export function findDraftSession(data: DesktopState, sessionId: string) {

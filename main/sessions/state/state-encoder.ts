@@ -1,8 +1,9 @@
 import { isRecord } from '../../../lib/pure/records.ts'
 import type { DesktopState } from './desktop-state.ts'
 
-/** The maps whose entries are replaced and never changed in place, unless they were lent to a connection. */
+/** The maps and lists whose entries are replaced and never changed in place, unless they were lent to a connection. */
 const cachedFields: ReadonlySet<string> = new Set<keyof DesktopState>([
+  'locals',
   'userMessages',
   'interactions',
   'agentReads',
@@ -14,47 +15,52 @@ const cachedFields: ReadonlySet<string> = new Set<keyof DesktopState>([
   'recovery',
 ])
 
-const [opening, comma, closing] = [Buffer.from('{'), Buffer.from(','), Buffer.from('}')]
+const comma = Buffer.from(',')
 
 /** Makes the state's JSON from the bytes of the last save, and anew only what may have changed since. */
 export class StateEncoder {
-  private readonly cache = new WeakMap<object, { key: string; bytes: Buffer }>()
+  private readonly cache = new WeakMap<object, { key: string | undefined; bytes: Buffer }>()
   private readonly lent = new WeakSet<object>()
 
   lend(entry: object): void {
     this.lent.add(entry)
   }
 
-  encode(data: DesktopState): Buffer<ArrayBuffer> {
+  /** Returns the text in pieces, which no later change of the state touches. */
+  encode(data: DesktopState): Buffer[] {
+    const fields = Object.entries(data).filter(([, value]) => value !== undefined)
     const parts: Buffer[] = []
-    addMembers(parts, data, (field, value) => {
-      if (!cachedFields.has(field) || !isRecord(value)) return parts.push(member(field, value))
-      parts.push(Buffer.from(`${JSON.stringify(field)}:`))
-      return addMembers(parts, value, (key, entry) => parts.push(this.entryBytes(key, entry)))
-    })
-    return Buffer.concat(parts)
+    for (const [field, value] of fields) {
+      parts.push(Buffer.from(`${parts.length > 0 ? ',' : '{'}${JSON.stringify(field)}:`))
+      if (cachedFields.has(field) && value && typeof value === 'object') this.addEntries(parts, value)
+      else parts.push(Buffer.from(JSON.stringify(value)))
+    }
+    parts.push(Buffer.from('}'))
+    return parts
   }
 
-  private entryBytes(key: string, entry: unknown): Buffer {
+  private addEntries(parts: Buffer[], entries: Record<string, unknown>): void {
+    const isList = Array.isArray(entries)
+    const start = parts.push(Buffer.from(isList ? '[' : '{'))
+    for (const key of Object.keys(entries)) {
+      const entry = entries[key]
+      if (entry === undefined) continue
+      if (parts.length > start) parts.push(comma)
+      parts.push(this.entryBytes(isList ? undefined : key, entry))
+    }
+    parts.push(Buffer.from(isList ? ']' : '}'))
+  }
+
+  private entryBytes(key: string | undefined, entry: unknown): Buffer {
     if (!isRecord(entry) || this.lent.has(entry)) return member(key, entry)
     const cached = this.cache.get(entry)
-    if (cached?.key === key) return cached.bytes
+    if (cached && cached.key === key) return cached.bytes
     const bytes = member(key, entry)
     this.cache.set(entry, { key, bytes })
     return bytes
   }
 }
 
-function addMembers(parts: Buffer[], record: object, add: (key: string, value: unknown) => unknown): void {
-  const start = parts.push(opening)
-  for (const [key, value] of Object.entries(record)) {
-    if (value === undefined) continue
-    if (parts.length > start) parts.push(comma)
-    add(key, value)
-  }
-  parts.push(closing)
-}
-
-function member(key: string, value: unknown): Buffer {
-  return Buffer.from(`${JSON.stringify(key)}:${JSON.stringify(value)}`)
+function member(key: string | undefined, value: unknown): Buffer {
+  return Buffer.from(`${key === undefined ? '' : `${JSON.stringify(key)}:`}${JSON.stringify(value)}`)
 }

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { emptyInteractions } from '../../../common/conversation/index.ts'
 import { aHitlRecord } from '../../../common/questions/questions.fixture.ts'
+import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { emptyDesktopState, setReceipt } from './desktop-state.ts'
+import { emptyDesktopState, setReceipt, updateLocalSession } from './desktop-state.ts'
 import { repairAfterRestart } from './restart-repair.ts'
 import { readDesktopState, StateFile } from './state-file.ts'
 
@@ -35,6 +36,8 @@ test('every save is the whole text as it was at the call, though old sessions ar
     () => setReceipt(data, 'b', data.sessionExecutions?.a ?? { freshness: 'stale', version: 0 }),
     () => setReceipt(data, 'a', { freshness: 'confirmed', version: 2 }),
     () => delete data.sessionExecutions?.a,
+    () => data.locals.push(aSessionRow({ id: 'a' }), aSessionRow({ id: 'b' })),
+    () => updateLocalSession(data, 'a', { name: '改' }),
   ]
   const expected = changes.map(change => {
     change()
@@ -57,6 +60,7 @@ test('a burst of small changes is one save, and one that failed is made up for a
     await vi.advanceTimersByTimeAsync(150)
   }
   await vi.advanceTimersByTimeAsync(1000)
+  await file.idle()
   expect([sealer.encryptBytes.mock.calls.length, onError.mock.calls.length]).toEqual([1, 1])
   await file.close()
   expect((await read()).pins).toEqual({ a: true, b: true, c: true })

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { isRecord } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import type { BulkSealer } from '../../../lib/sealed-store.ts'
@@ -50,13 +51,15 @@ export class StateFile {
   /** Saves the state as it is at this moment. */
   async save(): Promise<void> {
     const { home, sealer, data } = this.dependencies
-    const bytes = this.encoder.encode(data)
+    const parts = this.encoder.encode(data)
     this.cancelTimer?.()
     this.cancelTimer = undefined
     this.isDirty = false
     await this.writes.run(async () => {
       try {
-        await writeAtomic(join(home, fileName), await sealer.encryptBytes(bytes))
+        // Joining megabytes takes about as long as gathering them, so the window gets a turn in between.
+        await setImmediate()
+        await writeAtomic(join(home, fileName), await sealer.encryptBytes(Buffer.concat(parts)))
       } catch (error) {
         this.isDirty = true
         throw error

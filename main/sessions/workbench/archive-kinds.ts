@@ -9,7 +9,7 @@ import { assertIdle } from '../open/assert-idle.ts'
 import { releaseSession } from '../open/open-sessions.ts'
 import { composerOf } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
-import { findDraftSession, setDirectoryEntry } from '../state/desktop-state.ts'
+import { findDraftSession, setDirectoryEntry, updateLocalSession } from '../state/desktop-state.ts'
 import { clearTaskReminder } from '../status/attention.ts'
 import type { Commands } from './kind-handlers.ts'
 
@@ -32,7 +32,7 @@ export const archiveKinds = {
     const isInBin = thread && archived && (await catalogContainsThread(context, id, thread.projectId, true))
     if (connection) await fence.after(connection.stop(true))
 
-    if (draft) draft.archived = archived
+    if (draft) updateLocalSession(data, id, { archived })
     else {
       if (thread && !isInBin) await fence.after(moveThread(context, thread, archived))
       data.locals = data.locals.filter(row => row.id !== id)

@@ -6,7 +6,7 @@ import { newSession } from '../home/index.ts'
 import { scopedSession } from '../lists/scoped-session.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { SessionContext } from '../session-context.ts'
-import { findDraftSession } from '../state/desktop-state.ts'
+import { findDraftSession, updateLocalSession } from '../state/desktop-state.ts'
 import { markSessionSeen, sessionAttention } from '../status/attention.ts'
 import type { Commands, Queries } from './kind-handlers.ts'
 import { homeView, workbenchView } from './views.ts'
@@ -36,7 +36,7 @@ export const sessionCommands = {
     if (!isTextBetween(given, 1, 200) || !given.trim()) throw invalidInput('请输入有效会话名称。')
     const name = given.trim()
     if (!findDraftSession(data, id)) await context.request('thread/name/set', { threadId: id, name })
-    for (const local of data.locals) if (local.id === id) local.name = name
+    updateLocalSession(data, id, { name })
     await context.list()
   },
 
