@@ -11,6 +11,7 @@ export type ComparedCode =
   | 'AVATAR_NOT_SET'
   | 'AVATAR_SYNC_UNAVAILABLE'
   | 'CANCELLED'
+  | 'CHANNEL_NOT_BUILT'
   | 'CONNECTION_RESET'
   | 'CREDENTIAL_STORE'
   | 'DISK_FULL'
@@ -36,6 +37,7 @@ export type ComparedCode =
   | 'SESSION_EXPIRED'
   | 'SESSION_INVALID'
   | 'SETTINGS_CONFLICT'
+  | 'SIDEBAR_CURSOR_EXPIRED'
   | 'UPDATE_REQUIRED'
 
 /**

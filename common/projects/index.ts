@@ -5,15 +5,17 @@ export {
   validateCloudSidebarOperation,
 } from './cloud-sidebar-operation.ts'
 export { applyProjectOrganizationAction } from './organization-actions.ts'
+export { withNewestEntry } from './project-fields.ts'
 export {
   emptyProjectOrganization,
   isProjectPlacementKey,
   localProjectKey,
   type ProjectOrganization,
   type ProjectOrganizationAction,
+  type ProjectOrganizationChange,
   type ProjectOrganizationRequest,
   validateProjectOrganization,
 } from './project-organization.ts'
 export { buildProjectUpdate, isProjectArchived, type ProjectPatch, projectRevisionOf } from './project-update.ts'
 export { type SessionShortcutsRecord, validateSessionShortcuts } from './session-shortcuts.ts'
-export { type SidebarPreferences, validateSidebarPreferences } from './sidebar-preferences.ts'
+export { emptySidebarPreferences, type SidebarPreferences, validateSidebarPreferences } from './sidebar-preferences.ts'

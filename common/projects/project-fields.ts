@@ -15,7 +15,19 @@ export const projectNameSchema = v.pipe(
 /** May hold tabs and line breaks, but no other control character. */
 export const projectDescriptionSchema = v.pipe(v.string(), v.regex(/^[^\x00-\x08\x0b\x0c\x0e-\x1f]{0,2000}$/))
 
+const maxRecordEntries = 2000
+
 /** A plain object with as many entries as a sidebar can sensibly have. */
 export function boundedRecord<Value>(key: v.GenericSchema<string>, value: v.GenericSchema<Value>) {
-  return v.pipe(v.custom<Record<string, Value>>(isRecord), v.maxEntries(2000), v.record(key, value))
+  return v.pipe(v.custom<Record<string, Value>>(isRecord), v.maxEntries(maxRecordEntries), v.record(key, value))
+}
+
+/** Sets an entry of such a record. The oldest ones give way, since a record that is too long could never be saved. */
+export function withNewestEntry<Value>(
+  record: Record<string, Value>,
+  key: string,
+  value: Value,
+): Record<string, Value> {
+  const others = Object.entries(record).filter(([otherKey]) => otherKey !== key)
+  return Object.fromEntries([...others, [key, value]].slice(-maxRecordEntries))
 }

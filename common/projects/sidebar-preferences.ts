@@ -16,3 +16,7 @@ export type SidebarPreferences = v.InferOutput<typeof preferencesSchema>
 export function validateSidebarPreferences(value: unknown): value is SidebarPreferences {
   return v.is(preferencesSchema, value)
 }
+
+export function emptySidebarPreferences(): SidebarPreferences {
+  return { collapsed: {}, expanded: {}, recent: {}, scroll: { projects: 0, recycle: 0 } }
+}

@@ -26,6 +26,7 @@ export {
 export * from './profile/index.ts'
 export * from './reading/index.ts'
 export * from './requests/index.ts'
+export * from './sessions/index.ts'
 export * from './store/index.ts'
 export { storeLocally } from './store-locally.ts'
 export { useCopy } from './use-copy.ts'

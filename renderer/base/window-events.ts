@@ -10,6 +10,7 @@ interface WindowEvents {
   'vir:collaboration-unread-changed': [detail?: { total?: number }]
   'vrd:file-draft-navigation': []
   online: []
+  offline: []
   focus: []
 }
 

@@ -6,6 +6,8 @@ export interface PageProps {
   snapshot: AppSnapshot
   /** An action of the root runs, such as signing out. */
   busy: boolean
+  /** The rail's place for the project sidebar. */
+  sidebarHost?: Element | null
   /** Asks the leave guards first, and shows a failure above the page. */
   runDesktopAction: (action: () => Promise<BridgeResult<unknown>>) => Promise<void>
 }

@@ -1,2 +1,3 @@
 export { HomePage } from './home/home-page.tsx'
 export { WorkspacePage } from './page/workspace-page.tsx'
+export { ProjectSessionSidebar } from './sidebar/project-session-sidebar.tsx'

@@ -1,5 +1,7 @@
 export { keepUnchanged } from './keep-unchanged.ts'
 export { LatestRun } from './latest-run.ts'
+export { perRevision } from './per-revision.ts'
+export { SaveLoop } from './save-loop.ts'
 export { endAll, Store } from './store.ts'
 export { useOwnedStore, useStore } from './use-store.ts'
 export { type CancelTimer, ViewTimers } from './view-timers.ts'

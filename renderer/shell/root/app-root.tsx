@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import {
   askDesktop,
+  SessionOperationsProvider,
   useGuardedNavigate,
   useLocation,
   useOwnedStore,
@@ -66,5 +67,9 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
     )
   }
   // Whatever is kept below belongs to one account.
-  return <MainLayout key={revision ?? 0} root={root} snapshot={snapshot} />
+  return (
+    <SessionOperationsProvider key={revision ?? 0} revision={revision ?? 0}>
+      <MainLayout root={root} snapshot={snapshot} />
+    </SessionOperationsProvider>
+  )
 }

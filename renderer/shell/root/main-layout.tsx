@@ -1,6 +1,12 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
-import { ErrorReportNotice, RenderErrorBoundary, useLocation, useStore } from '../../base/index.ts'
+import {
+  ErrorReportNotice,
+  RenderErrorBoundary,
+  SessionOperationNotice,
+  useLocation,
+  useStore,
+} from '../../base/index.ts'
 import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
 import { LocalDataMigrationProgress } from '../notices/local-data-migration-progress.tsx'
 import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
@@ -13,6 +19,7 @@ import type { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
 
 const KeptHomePage = lazyPage(async () => (await import('../../workspace/index.ts')).HomePage)
+const QuickSidebar = lazyPage(async () => (await import('../../workspace/index.ts')).ProjectSessionSidebar)
 
 const updateFoundPhases = ['available', 'downloading', 'ready']
 
@@ -23,6 +30,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
   const page = pageOf(pathname)
   const { title, header, Tabs, railView = page } = pages[page]
   const revision = account.revision ?? 0
+  const [sidebarHost, setSidebarHost] = useState<Element | null>(null)
   const signedIn = account.status === 'signed-in'
 
   // For the window's bench, and for whoever profiles the start.
@@ -37,8 +45,12 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           nickname={account.nickname}
           localOnly={account.localOnly}
           workspaceAvailable={isWorkspaceAvailable(account)}
+          workspaceHostRef={setSidebarHost}
           updateAvailable={updateFoundPhases.includes(snapshot.update.phase)}
         />
+        {sidebarHost && isWorkspaceAvailable(account) && page !== 'workspace' && (
+          <QuickSidebar revision={revision} host={sidebarHost} />
+        )}
         <main className="vrd-main">
           {header === 'title' && (
             <header className="vrd-bar">
@@ -62,11 +74,12 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
               {alert}
             </ErrorReportNotice>
           )}
+          <SessionOperationNotice />
           <RenderErrorBoundary scope="home" title="首页暂时无法显示" active={page === 'home'}>
             <KeptHomePage signedIn={isWorkspaceAvailable(account)} active={page === 'home'} revision={revision} />
           </RenderErrorBoundary>
           <RenderErrorBoundary scope="page" title={`${title}暂时无法显示`} resetKey={pathname}>
-            <RoutedPage root={root} snapshot={snapshot} page={page} />
+            <RoutedPage root={root} snapshot={snapshot} page={page} sidebarHost={sidebarHost} />
           </RenderErrorBoundary>
           <div className="vrd-toasts">
             {signedIn && <OfficeComponentToast />}

@@ -1,18 +1,30 @@
-import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import { useStore } from '../../base/index.ts'
 import { EmptyState } from '../../ui/index.ts'
+import type { PageProps } from '../page-props.ts'
 import { FeaturePlaceholder } from './feature-placeholder.tsx'
 import { type AppPage, isOpenTo, pages } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 
-export function RoutedPage({ root, snapshot, page }: { root: RootStore; snapshot: AppSnapshot; page: AppPage }) {
+interface RoutedPageProps extends Pick<PageProps, 'snapshot' | 'sidebarHost'> {
+  root: RootStore
+  page: AppPage
+}
+
+export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProps) {
   const busy = useStore(root, state => state.busy)
   const { account } = snapshot
   const { View, awaitsRestore } = pages[page]
   const isOpen = isOpenTo(page, account)
 
   if (isOpen && View) {
-    return <View snapshot={snapshot} busy={busy} runDesktopAction={action => root.runDesktopAction(action)} />
+    return (
+      <View
+        snapshot={snapshot}
+        busy={busy}
+        sidebarHost={sidebarHost}
+        runDesktopAction={action => root.runDesktopAction(action)}
+      />
+    )
   }
   if (!isOpen && awaitsRestore) {
     return (

@@ -1,4 +1,4 @@
-import { useStore } from '../../base/index.ts'
+import { ForkSourceLink, useStore } from '../../base/index.ts'
 import { SessionComposer, useArchivedSession } from '../../composer/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 
@@ -14,6 +14,7 @@ export function ComposerHost({ page, onFollow }: { page: WorkspaceStore; onFollo
 
   return (
     <div className="vrd-file-composer-host">
+      {view.forkSource && <ForkSourceLink revision={page.accountRevision} id={sessionId} source={view.forkSource} />}
       <SessionComposer
         view={view}
         text={text}

@@ -13,6 +13,7 @@ interface WorkspaceMovesDependencies {
   page: {
     readonly accountRevision: number
     readonly workbench: WorkbenchStore
+    readonly projectDialogs: { startNew(): Promise<void> }
     readonly state: WorkspaceLayout
     selectTab(tab: WorkspaceTab): void
     showManager(projectKey: string | null): void
@@ -86,8 +87,9 @@ export class WorkspaceMoves {
     const project = this.workbench.state.view?.projects.find(({ id }) => localProjectKey(id) === projectKey)
     if (projectKey !== null && !project) return
     this.handledRequestId = request.id
-    if (request.computers || request.create) return
-    if (project && (newTopic || files)) void this.open(project.id, { newTopic, files })
+    if (request.computers) return
+    if (request.create) void this.dependencies.page.projectDialogs.startNew()
+    else if (project && (newTopic || files)) void this.open(project.id, { newTopic, files })
     else if (project && session) void this.open(project.id, { session })
     else void this.openProjectManager(projectKey)
   }

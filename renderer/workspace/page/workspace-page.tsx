@@ -1,6 +1,9 @@
 import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
 import { SplitConversationLayout } from '../../composer/index.ts'
 import { ConversationView } from '../conversation/conversation-view.tsx'
+import { ProjectManager } from '../manager/project-manager.tsx'
+import { ProjectDialogs } from '../projects/project-dialogs.tsx'
+import { ProjectSessionColumn } from '../sidebar/project-session-column.tsx'
 import { FilesHost } from './files-host.tsx'
 import { useReferenceFocus } from './use-reference-focus.ts'
 import { useWorkspaceShow } from './use-workspace-show.ts'
@@ -9,14 +12,27 @@ import { isSplit } from './workspace-layout.ts'
 import { WorkspaceNotice } from './workspace-notice.tsx'
 import { WorkspaceStore } from './workspace-store.ts'
 
+interface WorkspacePageProps {
+  accountRevision: number
+  /** The rail's place for the project column. */
+  sidebarHost?: Element | null
+}
+
 /** It belongs to one account: the frame around it is made anew for each. */
-export function WorkspacePage({ accountRevision }: { accountRevision: number }) {
+export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePageProps) {
   const page = useOwnedStore(
     () => new WorkspaceStore({ desktop: window.desktop, navigation: windowNavigation, accountRevision }),
   )
   useWorkspaceShow(page)
   useReferenceFocus(page)
-  return <LocalSession page={page} />
+  return (
+    <>
+      {sidebarHost && <ProjectSessionColumn page={page} host={sidebarHost} />}
+      <LocalSession page={page} />
+      <ProjectManager page={page} />
+      <ProjectDialogs page={page} />
+    </>
+  )
 }
 
 function LocalSession({ page }: { page: WorkspaceStore }) {

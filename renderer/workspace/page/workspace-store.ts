@@ -8,6 +8,8 @@ import { askDesktop, type Navigation, Store } from '../../base/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
 import { HistoryPaging } from '../conversation/history-paging.ts'
 import { TypedAnswers } from '../conversation/typed-answers.ts'
+import { ProjectDialogsStore } from '../projects/project-dialogs-store.ts'
+import { ProjectList } from '../projects/project-list.ts'
 import { selectProjectRoot } from '../workbench/selectors.ts'
 import { WorkbenchStore } from '../workbench/workbench-store.ts'
 import type { WorkspaceLayout, WorkspaceTab } from './workspace-layout.ts'
@@ -48,6 +50,8 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   readonly attachments: AttachmentIntake
   readonly history: HistoryPaging
   readonly typedAnswers: TypedAnswers
+  readonly projects: ProjectList
+  readonly projectDialogs: ProjectDialogsStore
   private readonly desktop: DesktopApi
   private readonly navigation: Navigation
 
@@ -69,6 +73,12 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       navigationVersion: () => this.moves.version,
     })
     this.moves = new WorkspaceMoves({ page: this, navigation })
+    this.projects = new ProjectList(desktop, accountRevision)
+    this.projectDialogs = new ProjectDialogsStore({
+      workbench: this.workbench,
+      prepareToLeave: () => this.moves.prepareToLeave(),
+      onCreated: () => this.closeManager(),
+    })
     this.attachments = new AttachmentIntake(this.workbench)
     this.history = new HistoryPaging(this.workbench)
     this.typedAnswers = new TypedAnswers(this.workbench)
@@ -77,6 +87,9 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   protected override onStart(): void {
     this.endWithView(
       this.workbench.start(),
+      this.workbench.subscribe(() => this.listProjects()),
+      this.projects.start(),
+      this.projectDialogs.start(),
       this.moves.start(),
       this.attachments.start(),
       this.history.start(),
@@ -155,6 +168,11 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   async markSeen(id: string, completionId: string): Promise<void> {
     await askDesktop(() => this.desktop.workbench({ kind: 'sessionSeen', id, completionId }))
     await this.workbench.refresh()
+  }
+
+  private listProjects(): void {
+    const { view } = this.workbench.state
+    if (view) this.projects.show(view.projects)
   }
 
   private requestFile(request: Omit<FileOpenRequest, 'serial'>): void {

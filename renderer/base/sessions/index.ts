@@ -1,0 +1,7 @@
+export { ForkSourceLink } from './fork-source-link.tsx'
+export { SessionMenu } from './session-menu.tsx'
+export { SessionOperationNotice, SessionOperationsProvider } from './session-operations-provider.tsx'
+export { SessionPinMenu } from './session-pin-menu.tsx'
+export { type SessionPin, sessionShortcutKey, sessionStatusSignature } from './session-shortcuts.ts'
+export { PinnedMark, SessionStatusIcon, SessionStatusTooltip } from './session-status-views.tsx'
+export { useSessionShortcuts, useTrackedSessionShortcut } from './use-session-shortcuts.ts'

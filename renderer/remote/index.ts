@@ -1,0 +1,2 @@
+export { CloudRefreshButton } from './cloud-refresh-button.tsx'
+export { NewProjectDialog } from './new-project/new-project-dialog.tsx'

@@ -1,0 +1,115 @@
+import type { DesktopApi } from '../../../common/bridge/index.ts'
+import type { HomeProjectSummary } from '../../../common/workbench/index.ts'
+import { askDesktop, type CancelTimer, LatestRun, Store } from '../../base/index.ts'
+import { matchesProject, queryOf, type SidebarProjectEntry } from '../projects/project-entries.ts'
+import type { ProjectList } from '../projects/project-list.ts'
+import type { WorkbenchStore } from '../workbench/workbench-store.ts'
+
+interface ProjectFilter {
+  text: string
+  archived: boolean
+  order: 'manual' | 'activity'
+}
+
+interface ManagerListState {
+  filter: ProjectFilter
+  /** By project id. */
+  summaries: Record<string, HomeProjectSummary>
+  summariesError: string
+  /** The keys of the ticked projects, whether the filter shows them or not. */
+  ticked: string[]
+  batchRunning: boolean
+  batchMessage: string
+}
+
+interface ManagerListDependencies {
+  desktop: DesktopApi
+  projects: ProjectList
+  workbench: Pick<WorkbenchStore, 'execute'>
+}
+
+const rereadDelayMs = 1000
+
+export function shownProjects(entries: SidebarProjectEntry[], { filter, summaries }: ManagerListState) {
+  const query = queryOf(filter.text)
+  const shown = entries.filter(project => project.archived === filter.archived && matchesProject(project, query))
+  const activityOf = ({ id }: SidebarProjectEntry) => summaries[id]?.lastActivityAt ?? 0
+  return filter.order === 'activity' ? shown.sort((a, b) => activityOf(b) - activityOf(a)) : shown
+}
+
+/** The table of all projects: its filter, its statistics and what is done with its rows. */
+export class ManagerListStore extends Store<ManagerListState> {
+  private readonly reads = new LatestRun(this.signal)
+  private cancelReread?: CancelTimer
+
+  constructor(private readonly dependencies: ManagerListDependencies) {
+    super({
+      filter: { text: '', archived: false, order: 'manual' },
+      summaries: {},
+      summariesError: '',
+      ticked: [],
+      batchRunning: false,
+      batchMessage: '',
+    })
+  }
+
+  protected override onStart(): void {
+    const rereadSoon = () => {
+      this.cancelReread?.()
+      this.cancelReread = this.timers.after(rereadDelayMs, () => void this.readSummaries())
+    }
+    this.endWithView(this.dependencies.desktop.onWorkbench(rereadSoon))
+    void this.readSummaries()
+  }
+
+  async refresh(): Promise<void> {
+    await Promise.all([this.dependencies.projects.organization.refresh(), this.readSummaries()])
+  }
+
+  setFilter(change: Partial<ProjectFilter>): void {
+    this.set({ filter: { ...this.state.filter, ...change }, ...(change.archived !== undefined && { ticked: [] }) })
+  }
+
+  tick({ key }: SidebarProjectEntry, isTicked: boolean): void {
+    const others = this.state.ticked.filter(other => other !== key)
+    this.set({ ticked: isTicked ? [...others, key] : others })
+  }
+
+  togglePin({ id, pinned }: SidebarProjectEntry): Promise<boolean> {
+    return this.dependencies.workbench.execute({ kind: 'projectUpdate', id, pinned: !pinned })
+  }
+
+  toggleArchived({ id, archived }: SidebarProjectEntry): Promise<boolean> {
+    return this.dependencies.workbench.execute({ kind: 'projectUpdate', id, archived: !archived })
+  }
+
+  moveBefore({ key }: SidebarProjectEntry, beforeKey: string): Promise<boolean> {
+    const { organization, state } = this.dependencies.projects
+    const orderedKeys = state.entries.map(entry => entry.key)
+    return organization.change({ kind: 'project.move', key, beforeKey, orderedKeys })
+  }
+
+  /** Archives or restores them in turn. Those that fail stay ticked. */
+  async runBatch(projects: SidebarProjectEntry[]): Promise<void> {
+    if (this.state.batchRunning) return
+    this.set({ batchRunning: true, batchMessage: '' })
+    const unfinished: string[] = []
+    for (const project of projects) {
+      if (this.ended || !(await this.toggleArchived(project))) unfinished.push(project.key)
+    }
+    const batchMessage = unfinished.length ? `${unfinished.length} 个项目未完成，请核对状态后重试。` : '操作已完成。'
+    this.set({ batchRunning: false, batchMessage, ticked: unfinished })
+  }
+
+  private async readSummaries(): Promise<void> {
+    const { desktop, projects } = this.dependencies
+    const read = () => desktop.workbench({ kind: 'homeProjectSummaries', revision: projects.revision })
+    await this.reads.run(
+      () => askDesktop(read, '项目统计暂不可用'),
+      result => {
+        if (result.ok) this.set({ summaries: result.value.homeProjectSummaries ?? {}, summariesError: '' })
+        else this.set({ summariesError: result.message })
+      },
+    )
+  }
+}

@@ -1,0 +1,51 @@
+import { useState } from 'react'
+import { Button } from '../../ui/index.ts'
+import {
+  fieldsOfProject,
+  isWorthSaving,
+  type ProjectFields,
+  type SidebarProjectEntry,
+} from '../projects/project-entries.ts'
+import { ProjectFieldInputs } from '../projects/project-field-inputs.tsx'
+
+interface ProjectSettingsProps {
+  project: SidebarProjectEntry
+  busy: boolean
+  onSave: (fields: ProjectFields) => Promise<boolean>
+  onMessage: (message: string) => void
+}
+
+export function ProjectSettings({ project, busy, onSave, onMessage }: ProjectSettingsProps) {
+  // Until something is typed, the form follows the project and its revision.
+  const [typed, setTyped] = useState<ProjectFields>()
+  const current = fieldsOfProject(project)
+  const fields = typed ?? current
+  const disabled = project.archived || busy
+  const maySave = !disabled && isWorthSaving(fields, current)
+
+  function finish(message: string) {
+    setTyped(undefined)
+    onMessage(message)
+  }
+
+  async function save() {
+    if (maySave && (await onSave(fields))) finish('项目信息已保存。')
+  }
+
+  return (
+    <details className="vrd-project-settings">
+      <summary>项目信息与设置</summary>
+      <div>
+        <ProjectFieldInputs fields={fields} disabled={disabled} onChange={setTyped} onEnter={save} />
+        <div className="vrd-project-row-actions">
+          <Button disabled={!maySave} onClick={save}>
+            保存项目信息
+          </Button>
+          <Button variant="ghost" disabled={busy} onClick={() => finish('已重置为当前同步的信息。')}>
+            重置修改
+          </Button>
+        </div>
+      </div>
+    </details>
+  )
+}

@@ -1,0 +1,62 @@
+import { useState } from 'react'
+import { messageOf } from '../../../lib/pure/message-of.ts'
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  InlineError,
+} from '../../ui/index.ts'
+import { fieldsOfProject, isWorthSaving, type ProjectFields, type SidebarProjectEntry } from './project-entries.ts'
+import { ProjectFieldInputs } from './project-field-inputs.tsx'
+import './projects.css'
+
+interface EditProjectDialogProps {
+  project: SidebarProjectEntry
+  /** Returns whether it was carried out, or rejects with the words to show. */
+  onSave: (project: SidebarProjectEntry, fields: ProjectFields) => Promise<boolean>
+  onClose: () => void
+}
+
+export function EditProjectDialog({ project, onSave, onClose }: EditProjectDialogProps) {
+  const [atOpening] = useState(() => fieldsOfProject(project))
+  const [fields, setFields] = useState(atOpening)
+  const [{ saving, error }, setProgress] = useState({ saving: false, error: '' })
+  const maySave = !project.archived && !saving && isWorthSaving(fields, atOpening)
+
+  async function save() {
+    if (!maySave) return
+    setProgress({ saving: true, error: '' })
+    try {
+      if (await onSave(project, { ...fields, name: fields.name.trim() })) onClose()
+      else setProgress({ saving: false, error: '保存未完成，请刷新项目列表后重试。' })
+    } catch (failure) {
+      setProgress({ saving: false, error: messageOf(failure) || '保存失败，请重试。' })
+    }
+  }
+
+  return (
+    <Dialog open onOpenChange={() => !saving && onClose()}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>编辑项目信息</DialogTitle>
+          <DialogDescription className="vrd-project-paths">{project.subtitle}</DialogDescription>
+        </DialogHeader>
+        <ProjectFieldInputs fields={fields} disabled={saving || project.archived} onChange={setFields} onEnter={save} />
+        {project.archived && <small>当前项目只读，云端项目需等待电脑就绪并支持项目编辑。</small>}
+        {error && <InlineError>{error}</InlineError>}
+        <DialogFooter>
+          <Button variant="secondary" disabled={saving} onClick={onClose}>
+            取消
+          </Button>
+          <Button variant="primary" loading={saving} disabled={!maySave} onClick={save}>
+            保存
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,46 @@
+import type { DesktopApi } from '../../../common/bridge/index.ts'
+import type { ProjectRecord } from '../../../common/runtime/index.ts'
+import { keepUnchanged, perRevision, Store } from '../../base/index.ts'
+import { buildProjectList, type SidebarProjectEntry } from './project-entries.ts'
+import { ProjectOrganizationStore } from './project-organization-store.ts'
+import { SessionCatalog } from './session-catalog.ts'
+
+/** So that the sidebar of the next page has something to show before its own read. */
+const memoryOf = perRevision((): { projects: ProjectRecord[] } => ({ projects: [] }))
+
+/** The ordered projects of a sidebar, with their sessions. Its owner reads the projects and hands them to `show`. */
+export class ProjectList extends Store<{ entries: SidebarProjectEntry[] }> {
+  readonly organization: ProjectOrganizationStore
+  readonly catalog: SessionCatalog
+  private readonly memory: { projects: ProjectRecord[] }
+
+  constructor(
+    desktop: DesktopApi,
+    readonly revision: number,
+  ) {
+    super({ entries: [] })
+    this.memory = memoryOf(revision)
+    this.organization = new ProjectOrganizationStore(desktop, revision)
+    this.catalog = new SessionCatalog(desktop, revision)
+    this.arrange()
+  }
+
+  protected override onStart(): void {
+    this.endWithView(
+      this.organization.subscribe(() => this.arrange()),
+      this.organization.start(),
+      this.catalog.start(),
+    )
+  }
+
+  show(projects: ProjectRecord[]): void {
+    if (this.ended || projects === this.memory.projects) return
+    this.memory.projects = projects
+    this.arrange()
+  }
+
+  private arrange(): void {
+    const entries = buildProjectList(this.memory.projects, this.organization.state.value)
+    this.set({ entries: keepUnchanged(this.state.entries, entries) })
+  }
+}

@@ -1,0 +1,51 @@
+import { type ReactNode, startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
+
+/** Tells whenever the element that gets the returned ref comes within `marginPx` of the list's view, or leaves it. */
+export function useNearView<Watched extends HTMLElement>(marginPx: number, onChange: (isNear: boolean) => void) {
+  const ref = useRef<Watched>(null)
+  const changed = useEffectEvent(onChange)
+  useEffect(() => {
+    const element = ref.current
+    if (!element) return
+    const observer = new IntersectionObserver(entries => changed(entries.at(-1)?.isIntersecting ?? false), {
+      root: element.closest('.vrd-projects-scroll'),
+      rootMargin: `${marginPx}px 0px`,
+    })
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [marginPx])
+  return ref
+}
+
+/** Rows have menus and tooltips, which cost too much for thousands. Far from the view only their room is kept. */
+export function RowsNearView({ count, children }: { count: number; children: () => ReactNode }) {
+  const [isDrawn, setDrawn] = useState(false)
+  const ref = useNearView<HTMLDivElement>(300, isNear => {
+    const hasFocus = ref.current?.matches(':focus-within') ?? false
+    startTransition(() => setDrawn(isNear || hasFocus))
+  })
+  return (
+    <div ref={ref} style={{ height: `calc(${count} * var(--vrd-sidebar-row-pitch))` }}>
+      {isDrawn && children()}
+    </div>
+  )
+}
+
+const rowsPerBlock = 10
+
+export function ListNearView<Item>({ items, children }: { items: Item[]; children: (item: Item) => ReactNode }) {
+  const starts = Array.from({ length: Math.ceil(items.length / rowsPerBlock) }, (_, block) => block * rowsPerBlock)
+  return starts.map(start => {
+    const block = items.slice(start, start + rowsPerBlock)
+    return (
+      <RowsNearView key={start} count={block.length}>
+        {() => block.map(children)}
+      </RowsNearView>
+    )
+  })
+}
+
+/** Calls `onNear` when it comes into view, or is in view when it is drawn. */
+export function Sentinel({ marginPx, onNear }: { marginPx: number; onNear: () => void }) {
+  return <div ref={useNearView<HTMLDivElement>(marginPx, isNear => isNear && onNear())} />
+}

@@ -1,0 +1,136 @@
+import { memo, useState } from 'react'
+import { type SessionRow, withStaleStatus } from '../../../common/workbench/index.ts'
+import { PinnedMark, SessionMenu, useStore } from '../../base/index.ts'
+import { relativeTime } from '../../timeline/index.ts'
+import { Button, Icon, RowButton } from '../../ui/index.ts'
+import type { SidebarProjectEntry } from '../projects/project-entries.ts'
+import { useSessionPage } from '../projects/use-session-page.ts'
+import type { ColumnStore } from './column-store.ts'
+import { ListNearView, RowsNearView, Sentinel, useNearView } from './near-view.tsx'
+import { RecycleProjectMenu } from './recycle-project-menu.tsx'
+import { SessionEntry, SessionListNote } from './session-entry.tsx'
+import { useFolding } from './use-folding.ts'
+
+interface OfProject {
+  column: ColumnStore
+  project: SidebarProjectEntry
+}
+
+const rowsAtFirst = 5
+
+/** A project's archived sessions. */
+export const ProjectRows = memo(function ProjectRows({ column, project, query }: OfProject & { query: string }) {
+  const { preferences, projects } = column
+  const key = `recycle:${project.key}`
+  const { expanded, toggle } = useFolding(preferences, { key, query, collapsedAtFirst: false })
+  const showsAll = useStore(preferences, ({ value }) => value.expanded[key] === true) || query !== ''
+  const openId = useStore(column.page.workbench, ({ view }) =>
+    view?.archived && view.projectId === project.id ? view.sessionId : null,
+  )
+  const [isNear, setNear] = useState(false)
+  const ref = useNearView<HTMLElement>(120, setNear)
+  const search = project.name.toLowerCase().includes(query) ? '' : query
+  const isWanted = expanded && (isNear || query !== '' || openId !== null)
+  const page = useSessionPage(projects.catalog, { projectId: project.id, archived: true, search }, isWanted)
+  const { sessions, hasMore } = page
+
+  const heading = () => (
+    <div className="vrd-sidebar-row">
+      <RowButton
+        mark={<Icon name={expanded ? 'FolderOpen' : 'Folder'} />}
+        title={`${project.name} · ${project.subtitle}（点击${expanded ? '收起' : '展开'}）`}
+        aria-expanded={expanded}
+        onClick={toggle}
+      >
+        {project.name}
+      </RowButton>
+      <span className="vrd-sidebar-actions">
+        <RecycleProjectMenu column={column} project={project} sessions={page.data} />
+      </span>
+    </div>
+  )
+
+  return (
+    <section ref={ref} aria-label={`项目 ${project.name}`} hidden={search !== '' && page.data?.sessions.length === 0}>
+      <RowsNearView count={1}>{heading}</RowsNearView>
+      {expanded && (
+        <div className="vrd-project-sessions">
+          <ListNearView items={showsAll ? sessions : sessions.slice(0, rowsAtFirst)}>
+            {session => (
+              <ArchivedSession
+                key={session.id}
+                column={column}
+                project={project}
+                listed={session}
+                stale={page.hasStaleStatuses}
+                current={session.id === openId}
+              />
+            )}
+          </ListNearView>
+          <SessionListNote page={page} emptyText={query ? '未找到匹配会话' : '暂无归档会话'} />
+          {!query && (hasMore || sessions.length > rowsAtFirst) && (
+            <Button size="sm" variant="ghost" onClick={() => preferences.setFlag('expanded', key, !showsAll)}>
+              {showsAll ? '收起' : '展开显示'}
+            </Button>
+          )}
+          {showsAll && hasMore && (
+            <div className="vrd-sidebar-note">
+              {page.loading ? '正在加载…' : '继续滚动加载'}
+              {page.mayReadMore && <Sentinel key={sessions.length} marginPx={40} onNear={page.readMore} />}
+            </div>
+          )}
+        </div>
+      )}
+    </section>
+  )
+})
+
+const ArchivedSession = memo(function ArchivedSession(
+  props: OfProject & { listed: SessionRow; stale: boolean; current: boolean },
+) {
+  const { column, project, listed, stale, current } = props
+  const { id } = listed
+  const projectId = project.id
+  // The page's view is newer than the list.
+  const newer = useStore(column.page.workbench, ({ view }) =>
+    view?.projectId === projectId ? view.sessions.find(session => session.id === id) : undefined,
+  )
+  const session = { ...listed, ...newer }
+  const extras = {
+    onPin: () => column.perform({ kind: 'sessionPin', id, projectId, pinned: !session.pinned }),
+    onDismissFailure: () => column.perform({ kind: 'sessionDismissFailure', id, projectId }),
+  }
+  return (
+    <div className="vrd-sidebar-row">
+      <SessionEntry
+        session={stale ? withStaleStatus(session) : session}
+        current={current}
+        value={<SessionFacts column={column} session={session} />}
+        onOpen={() => column.open(project, { session })}
+      />
+      <span className="vrd-sidebar-actions">
+        <SessionMenu projectId={projectId} session={session} extras={extras} />
+      </span>
+    </div>
+  )
+})
+
+function SessionFacts({ column, session }: { column: ColumnStore; session: SessionRow }) {
+  const now = useStore(column, state => state.now)
+  const updatedAtMs = session.updatedAt * 1000
+  const tabs = `已打开 ${session.browserTabCount} 个网页`
+  return (
+    <>
+      {Boolean(session.browserTabCount) && (
+        <span role="img" className="vrd-session-tabs" aria-label={tabs} title={tabs}>
+          <Icon name="Globe" size={14} />
+          {session.browserTabCount}
+        </span>
+      )}
+      <time title={new Date(updatedAtMs).toLocaleString('zh-CN', { hour12: false })}>
+        {relativeTime(updatedAtMs, now)}
+      </time>
+      {session.pinned && <PinnedMark />}
+    </>
+  )
+}

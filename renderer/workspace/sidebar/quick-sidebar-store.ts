@@ -1,0 +1,79 @@
+import type { DesktopApi } from '../../../common/bridge/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { newId } from '../../../lib/pure/clock.ts'
+import { askDesktop, LatestRun, type Navigate, Store, type WorkspaceRequest } from '../../base/index.ts'
+import { mergedRefresh, onChangeNotice } from '../projects/change-notices.ts'
+import type { ProjectFields, SidebarProjectEntry } from '../projects/project-entries.ts'
+import { ProjectList } from '../projects/project-list.ts'
+import type { ProjectDestination, Sidebar } from './sidebar.ts'
+import type { SidebarPreferencesStore } from './sidebar-preferences-store.ts'
+
+interface QuickSidebarDependencies {
+  desktop: DesktopApi
+  revision: number
+  preferences: SidebarPreferencesStore
+  navigate: Navigate
+}
+
+/** The sidebar beside every page but the workspace. Each choice becomes a request to that page. */
+export class QuickSidebarStore extends Store<{ error: string; refreshing: boolean }> implements Sidebar {
+  readonly projects: ProjectList
+  readonly preferences: SidebarPreferencesStore
+  private readonly reads = new LatestRun(this.signal)
+  private readonly requestRead = mergedRefresh(this.timers, () => this.readUnlessReading())
+  private reading = false
+  private readAgain = false
+
+  constructor(private readonly dependencies: QuickSidebarDependencies) {
+    super({ error: '', refreshing: false })
+    this.projects = new ProjectList(dependencies.desktop, dependencies.revision)
+    this.preferences = dependencies.preferences
+  }
+
+  protected override onStart(): void {
+    const { desktop } = this.dependencies
+    this.endWithView(this.projects.start(), this.preferences.observe(), onChangeNotice(desktop, this.requestRead))
+    void this.read()
+  }
+
+  refresh(): Promise<void> {
+    this.set({ refreshing: true })
+    this.projects.catalog.invalidate()
+    return this.read()
+  }
+
+  request(wish: Omit<WorkspaceRequest, 'id'>): void {
+    void this.dependencies.navigate('/workspace', { state: { workspaceRequest: { id: newId(), ...wish } } })
+  }
+
+  open({ key }: SidebarProjectEntry, destination: ProjectDestination): void {
+    this.request({ projectKey: key, ...destination })
+  }
+
+  async saveProject({ id }: SidebarProjectEntry, fields: ProjectFields): Promise<boolean> {
+    const save = () => this.dependencies.desktop.workbench({ kind: 'projectUpdate', id, ...fields })
+    const result = await askDesktop(save, '保存失败，请重试。')
+    if (!result.ok) throw new DesktopError(result.code, result.message)
+    this.projects.show(result.value.projects)
+    return true
+  }
+
+  private readUnlessReading(): void {
+    if (this.reading) this.readAgain = true
+    else void this.read()
+  }
+
+  private read(): Promise<void> {
+    this.reading = true
+    return this.reads.run(
+      () => askDesktop(() => this.dependencies.desktop.workbench({ kind: 'homeSnapshot' }), '项目读取失败'),
+      result => {
+        if (result.ok) this.projects.show(result.value.projects)
+        this.set({ error: result.ok ? '' : result.message, refreshing: false })
+        if (this.readAgain) this.requestRead()
+        this.reading = false
+        this.readAgain = false
+      },
+    )
+  }
+}
