@@ -63,6 +63,7 @@ export {
 } from './runtime-errors.ts'
 export { startModelSettings, verifyRuntime } from './start.ts'
 export { startAgentHost, startImageReferences } from './start-host.ts'
+export { AgentSymbolTable, symbolOwnerChanged } from './sub-agents/index.ts'
 export { classifySubmissionFailure, userMessageOf } from './submission-failure.ts'
 export * from './tools/index.ts'
 export { startWebSearch } from './tools/web/start.ts'

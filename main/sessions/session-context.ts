@@ -169,6 +169,8 @@ export class SessionContext implements HomeHost {
     return waitingAttention(this, sessionId)
   }
 
-  /** Connections follow no sub-agents yet. */
-  readonly agentTreeOf: HomeHost['agentTreeOf'] = () => undefined
+  readonly agentTreeOf: HomeHost['agentTreeOf'] = sessionId => {
+    const tree = this.runtimes.get(sessionId)?.agentTree
+    return tree && { nodes: tree.summaries(), error: tree.loadError }
+  }
 }

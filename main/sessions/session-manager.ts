@@ -1,5 +1,6 @@
 import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
 import type { EventSource } from '../../lib/pure/emitter.ts'
+import { messageOf } from '../../lib/pure/message-of.ts'
 import type { AttachmentPreviewOptions } from '../agent/index.ts'
 import { inspectImage, previewAttachment, searchConversation, sharingSnapshot } from './accessors/session-readers.ts'
 import { appsLayout, fileTreeView, viewState } from './accessors/stored-views.ts'
@@ -46,13 +47,20 @@ export class SessionManager {
   async heartbeatHitl(): Promise<void> {
     const { context } = this
     if ((await context.localAuthorize()) !== context.owner) return
-    for (const { hitl } of context.runtimes.values()) hitl.heartbeat()
+    const connections = [...context.runtimes.values()]
+    for (const broker of connections.flatMap(({ brokers }) => brokers)) broker.heartbeat()
+    for (const { agentTree } of connections) {
+      await agentTree?.refreshReceipts().catch(error => {
+        context.report({ kind: 'agent-receipt', code: messageOf(error) || 'AGENT_RECEIPT_UNAVAILABLE' })
+      })
+    }
   }
 
   /** No question that is open now will answer itself. */
   async suspendHitl(): Promise<void> {
     const { runtimes, report } = this.context
-    await Promise.all([...runtimes.values()].map(({ hitl }) => hitl.suspend().catch(report)))
+    const brokers = [...runtimes.values()].flatMap(connection => connection.brokers)
+    await Promise.all(brokers.map(broker => broker.suspend().catch(report)))
   }
 
   executingSessionIds(): string[] {

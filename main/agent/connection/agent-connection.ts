@@ -7,7 +7,6 @@ import {
   type UserMessageRecord,
   type Workspace,
 } from '../../../common/conversation/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
 import type { AttachmentInput } from '../../../common/files/index.ts'
 import type { AgentPolicy, ExecutionPermission } from '../../../common/settings/index.ts'
 import type { EventSource } from '../../../lib/pure/emitter.ts'
@@ -19,6 +18,8 @@ import { searchConversation } from '../reading/search-conversation.ts'
 import { sharingState } from '../reading/sharing-state.ts'
 import { reconcileHitl } from '../reconciliation/index.ts'
 import type { RuntimeClient } from '../runtime-client.ts'
+import type { AgentControlRequest } from '../sub-agents/index.ts'
+import { SubAgents } from './children/sub-agents.ts'
 import { assembleConnection, type ConnectionParts } from './connection-parts.ts'
 import { ConnectionContext } from './context.ts'
 import type { AgentConnectionDependencies } from './dependencies.ts'
@@ -33,10 +34,13 @@ export class AgentConnection {
   readonly executionPolicy: AgentPolicy | undefined
   private readonly context: ConnectionContext
   private readonly parts: ConnectionParts
+  private readonly subAgents: SubAgents
 
   constructor(dependencies: AgentConnectionDependencies) {
     this.context = new ConnectionContext(dependencies, { stop: () => this.stop(), close: () => this.close() })
     this.parts = assembleConnection(this.context)
+    this.subAgents = new SubAgents(this.context, this.parts.stopper)
+    this.context.subAgents = this.subAgents
     this.events = this.context.events
     this.hitl = this.context.hitl
     this.projectId = dependencies.projectId ?? null
@@ -74,6 +78,14 @@ export class AgentConnection {
   }
   get recoveryModelRequests(): GatewayCancelTarget[] {
     return this.parts.route.gateway?.requests ?? []
+  }
+  /** Only while a thread under the multi-agent policy is loaded in a runtime. */
+  get agentTree(): SubAgents['tree'] {
+    return this.subAgents.tree
+  }
+  /** The question brokers of this conversation and of its sub-agents. */
+  get brokers(): HitlBroker[] {
+    return [this.hitl, ...this.subAgents.children.map(({ context }) => context.hitl)]
   }
 
   get permission(): ExecutionPermission {
@@ -135,6 +147,10 @@ export class AgentConnection {
   readonly stop = (confirm?: boolean) => this.parts.stopper.stop(confirm)
   readonly developmentBackgroundBusy = () => this.parts.stopper.developmentBackgroundBusy()
 
+  readonly agentTreeView = () => this.subAgents.view()
+  readonly controlAgent = (request: AgentControlRequest) => this.subAgents.control(request)
+  readonly childService = (threadId: string) => this.guard().then(() => this.subAgents.requestNode(threadId))
+
   readonly inspectImage = (itemId: string) => inspectImage(this.parts.readingHost, itemId)
   readonly sharingState = () => sharingState(this.parts.readingHost)
   readonly searchConversation = (query: string, cursor: string | null) =>
@@ -161,7 +177,6 @@ export class AgentConnection {
   }
 
   async approve(input: ApprovalInput): Promise<ConversationState> {
-    if (this.context.parent) throw new DesktopError('AGENT_ROOT_ONLY', '请通过主对话处理确认。')
     await this.guard()
     this.context.approvals.decide(input)
     return this.state
@@ -180,10 +195,10 @@ export class AgentConnection {
   private async reset(confirm: boolean): Promise<void> {
     const { context } = this
     const { connector, workspace, picker, choice, projection, history } = this.parts
-    if (context.parent) context.interruptInteractions()
-    else await this.stop(confirm)
+    await this.stop(confirm)
     context.epoch++
-    if (context.client && !context.parent) await connector.stopClient(context.client)
+    this.subAgents.dispose()
+    if (context.client) await connector.stopClient(context.client)
     await connector.stopDisconnectedClient()
     Object.assign(context, { client: null, owner: '', userMessages: {}, state: defaultConversationState() })
     context.pending.clear()

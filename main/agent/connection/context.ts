@@ -144,7 +144,8 @@ export class ConnectionContext {
   /** Comes first in every public operation. A connection never passes from one account to the next with its state. */
   async guard(): Promise<string> {
     const { parent } = this
-    if (parent && (parent.context.epoch !== parent.epoch || parent.context.client !== this.client)) {
+    // A child without a runtime must not start one of its own.
+    if (parent && (!this.client || parent.context.epoch !== parent.epoch || parent.context.client !== this.client)) {
       throw new DesktopError('AGENT_CONNECTION_CHANGED', '子任务连接已更新，请重新打开。')
     }
     const accountKey = await this.authorize().catch(async error => {

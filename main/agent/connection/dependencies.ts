@@ -1,3 +1,4 @@
+import type { AgentReadState, SessionInteractions, UserMessageRecord } from '../../../common/conversation/index.ts'
 import type { PreviewFile } from '../../../common/files/index.ts'
 import type { HitlPolicy } from '../../../common/questions/index.ts'
 import type { AgentPolicy, ExecutionPermission } from '../../../common/settings/index.ts'
@@ -8,6 +9,7 @@ import type { ImageFilesSettings, ModelSettings } from '../launch/model-settings
 import type { HttpRequest } from '../model-proxy/http-bodies.ts'
 import type { RuntimeClient } from '../runtime-client.ts'
 import type { RuntimeLaunch } from '../runtime-process.ts'
+import type { AgentSymbolTable } from '../sub-agents/index.ts'
 import type { ToolPorts } from '../tools/index.ts'
 
 export interface ModelSettingsPort {
@@ -71,4 +73,13 @@ export interface AgentConnectionDependencies extends AgentHost {
   hitlPolicy?(): Promise<HitlPolicy>
   hitlPersist?(): Promise<void>
   prepareMemory?(): Promise<unknown>
+  /** Which messages of its sub-agents the user has seen, by their thread ids. Changed in place. */
+  agentReads?: Record<string, AgentReadState>
+  agentReadPersist?(): void
+  agentSymbols?: AgentSymbolTable
+  /** The stored records of a sub-agent's thread, which its connection changes in place. */
+  childRecords?(threadId: string): {
+    interactions: SessionInteractions
+    userMessages: Record<string, UserMessageRecord>
+  }
 }

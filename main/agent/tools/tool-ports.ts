@@ -42,6 +42,8 @@ export interface ApprovalOutcome {
 export interface BrowserCallContext extends Omit<ToolCallContext, 'threadId' | 'check'> {
   /** The thread. */
   taskId: string
+  /** The sub-agent that calls. `taskId` is then its root's thread. */
+  agentThreadId?: string
   callScope: BrowserCallScope
   supportsAutonomousResume: boolean
   workspace: string | undefined

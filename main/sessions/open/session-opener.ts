@@ -1,5 +1,4 @@
 import { basename } from 'node:path'
-import { emptyInteractions } from '../../../common/conversation/index.ts'
 import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import type { Fence } from '../../../common/fence.ts'
 import type { HitlPolicy } from '../../../common/questions/index.ts'
@@ -14,6 +13,7 @@ import { findDraftSession } from '../state/desktop-state.ts'
 import { assertIdle } from './assert-idle.ts'
 import { abandonSteers, ConnectionFollower } from './follow-connection.ts'
 import { leadsThroughPlantedLink } from './planted-link.ts'
+import { lendSubAgentRecords, lendThreadRecords } from './sub-agent-records.ts'
 
 interface Opening {
   sessionId: string
@@ -111,8 +111,9 @@ function newConnection(context: SessionContext, sessionId: string, { projectId }
   const { agentHost } = context.dependencies
   const { owner } = context
   const fence = context.stateFence()
-  return new AgentConnection({
+  const connection: AgentConnection = new AgentConnection({
     ...agentHost,
+    ...lendSubAgentRecords(context, sessionId, () => context.opener.allConnections().has(connection)),
     projectId,
     executionPolicy: validateAgentPolicy(context.data.agentPolicies?.[sessionId]),
     preserveAttachments: true,
@@ -128,6 +129,7 @@ function newConnection(context: SessionContext, sessionId: string, { projectId }
       await context.persist()
     },
   })
+  return connection
 }
 
 /** Settings that couldn't be read let no question answer itself. */
@@ -155,12 +157,8 @@ async function selectFolder(context: SessionContext, connection: AgentConnection
   }
 }
 
-/** The connection works on the state's own objects, so that the next save stores what it changes. */
-function shareRecords({ data, file }: SessionContext, connection: AgentConnection, sessionId: string): void {
-  data.userMessages[sessionId] ??= {}
-  data.interactions[sessionId] ??= emptyInteractions()
-  const [messages, interactions] = [data.userMessages[sessionId], data.interactions[sessionId]]
-  file?.lend(messages, interactions)
+function shareRecords(context: SessionContext, connection: AgentConnection, sessionId: string): void {
+  const { userMessages: messages, interactions } = lendThreadRecords(context, sessionId)
   connection.userMessages = messages
   connection.state.interactions = interactions
 

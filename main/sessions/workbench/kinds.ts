@@ -1,4 +1,5 @@
 import { composerKinds } from '../queue/index.ts'
+import { agentKinds } from './agent-kinds.ts'
 import { archiveKinds } from './archive-kinds.ts'
 import { conversationKinds } from './conversation-kinds.ts'
 import { homeCommands, homeQueries } from './home-kinds.ts'
@@ -12,6 +13,7 @@ import { sessionCommands, sessionQueries } from './session-kinds.ts'
 export const commands: Commands = {
   ...composerKinds,
   ...conversationKinds,
+  ...agentKinds,
   ...projectKinds,
   ...sessionCommands,
   ...archiveKinds,

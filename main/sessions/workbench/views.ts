@@ -24,6 +24,7 @@ export function workbenchView(context: SessionContext): WorkbenchView {
     ),
     pendingSteers: connection ? pendingSteerItems(messages, connection.state) : [],
     executionPolicy: connection?.executionPolicy,
+    agentTree: connection?.agentTreeView(),
     sessionLoadError: context.sessionLoadErrors.get(id),
     composer: sessionId ? composerOf(data, sessionId) : newComposerQueue(),
     hasMoreHistory: Boolean(connection?.historyCursor),

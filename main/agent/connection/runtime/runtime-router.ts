@@ -1,5 +1,4 @@
 import { type RuntimeNotification, rpcErrorCodes, type ServerRequest } from '../../../../common/runtime/index.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
 import type { ModelSettings } from '../../launch/model-settings.ts'
 import { respondIfWanted, type ServerRequestId } from '../../request-host.ts'
 import type { RuntimeClient } from '../../runtime-client.ts'
@@ -74,10 +73,6 @@ export class RuntimeRouter {
   private read(message: RuntimeNotification): void {
     const { context, reader } = this.dependencies
     reader.notification(message)
-    try {
-      context.subAgents?.notification(message)
-    } catch (error) {
-      context.diagnostic({ kind: 'agent-tree', code: messageOf(error) || 'AGENT_SYNC_FAILED' })
-    }
+    context.subAgents?.notification(message)
   }
 }

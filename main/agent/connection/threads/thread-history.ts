@@ -31,7 +31,8 @@ export class ThreadHistory {
 
   /** Shows another thread, or none, with nothing loaded yet. */
   showThread(threadId: string | null): void {
-    const { state } = this.dependencies.context
+    const { state, subAgents } = this.dependencies.context
+    if (threadId !== state.threadId) subAgents?.dispose()
     Object.assign(state, { threadId, turnId: null, status: 'idle', items: [], approvals: [] })
     state.navigation = state.turnTimings = state.deliverablesPendingTurns = state.contextUsage = state.error = undefined
     this.rewind()

@@ -1,0 +1,7 @@
+export { AgentSymbolTable, symbolOwnerChanged } from './agent-symbol-table.ts'
+export { childBrowserAdapter } from './child-browser-adapter.ts'
+export type { RootLink } from './root-link.ts'
+export { SubAgentSummaries } from './summary/sub-agent-summaries.ts'
+export { AgentTree, notInTree } from './tree/agent-tree.ts'
+export { type AgentControlRequest, isOpenReceipt } from './tree/control-receipts.ts'
+export type { ChildAgentDriver } from './tree/tree-entry.ts'
