@@ -23,6 +23,7 @@ function announce({ origin, office, trial }: RunningServer, model: Model): void 
   console.log(`Local services     ${origin}`)
   console.log(`Developers' page   ${origin}/developers`)
   console.log(`Tasks go to        ${model.description}`)
+  if (model.suggestion) console.log(`A task to try      ${model.suggestion}`)
   console.log(`Trial account      ${trial.phone}, password ${isUsual ? usualTrialPassword : 'as you have set it'}`)
 }
 

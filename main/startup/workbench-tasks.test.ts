@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import type { WorkbenchView } from '../../common/workbench/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { deferred } from '../../lib/pure/deferred.ts'
+import { tableReport } from '../../services/model/scripts/table-report/table-report.ts'
 import { processesNaming } from '../../tests/support/processes.ts'
 import { steps } from '../../tests/support/services.ts'
 import { aStartedDesktop } from './signed-in-desktop.fixture.ts'
@@ -16,6 +17,8 @@ const isSaying = (text: string) => (view: WorkbenchView) => view.state?.items.at
 test('a task from the home page leaves its files, and goes on in the same thread after a restart', async () => {
   const { act, until, services, folder, project, projectId, revision, shutdown } = await aWorkbench()
   const text = '请分析示例数据并生成报告'
+  // Left to itself, the scripted model takes no task that comes with an attachment.
+  services.model.script = tableReport
   const files = [{ name: 'notes.txt', bytes: Buffer.from('day 1') }]
   const submission = { key: newId(), revision, projectId, text, files, permission: 'workspace' as const }
   const { homeSubmission } = await act('homeSubmit', submission)

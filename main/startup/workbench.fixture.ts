@@ -59,9 +59,9 @@ export const hasEnded = ({ state, composer }: WorkbenchView) =>
   state?.status === 'completed' && composer.items.length === 0
 
 /** The whole main process, signed in, with a new session in a project. Its runtimes are the built ones. */
-export async function aWorkbench() {
+export async function aWorkbench(options?: Parameters<typeof startServices>[0]) {
   compareEverySave()
-  const services = await startServices()
+  const services = await startServices(options)
   const folder = await temporaryFolder()
   const desktop = await aSignedInDesktop(services, folder)
   const workbench = workbenchOf(desktop)

@@ -10,6 +10,8 @@ export interface ModelEvent {
 /** What stands behind the gateway. */
 export interface Model {
   /** For the console and the developers' page. */
+  /** A task that is sure to work, for a model that can't do just any. */
+  readonly suggestion?: string
   readonly description: string
   readonly entries: ModelEntry[]
   readonly capabilities: Record<string, unknown>

@@ -7,7 +7,7 @@ import { ModelFailure } from './failure.ts'
 import type { Model, ModelEvent } from './model.ts'
 import { defaultModelId, type ModelEntry } from './model-entry.ts'
 import { type ModelRequest, textOf, toolsOf } from './model-request.ts'
-import { defaultScript } from './scripts/default-script.ts'
+import { defaultScript, suggestedTask } from './scripts/default-script.ts'
 import type { Answer, Script, Step, Wait } from './scripts/language.ts'
 import { answerDue } from './scripts/replay.ts'
 
@@ -32,6 +32,7 @@ interface ScriptedModelDependencies {
 /** Answers as it was ordered to, or else by its script. */
 export class ScriptedModel implements Model {
   readonly description = 'the scripted model'
+  readonly suggestion = suggestedTask
   readonly isMetered = true
   entries: ModelEntry[] = [
     { id: defaultModelId, display_name: '演示模型', description: '按脚本演示：读表格、画图、写报告', ...abilities },

@@ -1,31 +1,61 @@
+import { askApproval } from './ask-approval.ts'
+import { askQuestion } from './ask-question.ts'
+import { delegate, findAssignment } from './delegate.ts'
 import { folderOverview } from './folder-overview.ts'
 import { type Answer, type Script, say, type Task, type Work } from './language.ts'
+import { searchWeb } from './search-web.ts'
+import { showFile } from './show-file.ts'
 import { tableReport } from './table-report/table-report.ts'
 import { ToolRefused } from './tools.ts'
 
-const skills: { askedFor: RegExp; script: Script }[] = [
+interface Skill {
+  example: string
+  /** A task must hold one of these, */
+  key: RegExp
+  /** and beside it nothing but these and filler: any other word asks for something that the script doesn't do. */
+  words: RegExp
+  script: Script
+}
+
+export const suggestedTask = '分析项目里的表格，画一张图并写成报告'
+
+const skills: Skill[] = [
   {
-    askedFor: /表格|数据|[画作绘制]图|图表|分析|统计|报告|\.[ct]sv|table|data|plot|figure|chart|report|analy/i,
+    example: suggestedTask,
+    key: /分析|统计|[画作绘](一?张)?图|analy[sz]e|plot/,
+    words: /[\w./-]+\.[ct]sv|表格|示例|数据|写|生?成|份|报告|\b(table|data|write|report)\b/,
     script: tableReport,
   },
-  { askedFor: /文件|目录|folder|file/i, script: folderOverview },
+  { example: '这个文件夹里有什么？', key: /有什么|有哪些|列出/, words: /文件夹?|目录/, script: folderOverview },
+  { example: '问我一个问题', key: /问我|提问/, words: /问题|向我/, script: askQuestion },
+  { example: '运行一条需要我批准的命令', key: /批准|审批/, words: /运行|条|需要我?|命令/, script: askApproval },
+  { example: '联网搜索 RNA-seq 的标准化方法', key: /搜索/, words: /联网|rna-seq|标准化|方法/, script: searchWeb },
+  { example: '让两个子智能体分头查看项目', key: /子智能体/, words: /让|用|两个|分头|查看/, script: delegate },
+  { example: '打开一个文件给我看', key: /打开/, words: /文件|给我看/, script: showFile },
 ]
+
+const filler = /请|帮我|演示|一下|一个?|这个|项目|[里中的并再和]|\b(please|the|an?|and)\b|[\s\p{P}]/u
 
 const introduction = `我是本地服务自带的**演示模型**，只会照脚本做事，读不懂任意的任务。你可以这样试试：
 
-- “分析项目里的表格，画一张图并写成报告”
-- “这个文件夹里有什么？”
+${skills.map(({ example }) => `- “${example}”`).join('\n')}
 
 要让真正的模型来工作，请设置 \`VIRELO_MODEL_URL\`、\`VIRELO_MODEL_KEY\` 和 \`VIRELO_MODEL_NAME\`，再重新启动应用。`
 
 /** What somebody who tries the application out talks to. */
 export function* defaultScript(task: Task): Work<Answer> {
-  const skill = skills.find(({ askedFor }) => askedFor.test(task.text))
-  if (!skill || !task.offers('run_command')) return [say(introduction)]
+  const script = findAssignment(task.text) ?? skills.find(skill => isAskedFor(skill, task.text))?.script
+  if (!script || !task.offers('run_command')) return [say(introduction)]
   try {
-    return yield* skill.script(task)
+    return yield* script(task)
   } catch (error) {
     if (!(error instanceof ToolRefused)) throw error
     return [say(`这一步没有成功，我先停在这里。工具的答复是：\n\n${error.message.replaceAll(/^/gm, '    ')}`)]
   }
+}
+
+function isAskedFor({ key, words }: Skill, text: string): boolean {
+  const known = new RegExp([words, key, filler].map(({ source }) => source).join('|'), 'gu')
+  const task = text.toLowerCase()
+  return key.test(task) && task.replace(known, '') === ''
 }

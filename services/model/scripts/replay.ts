@@ -19,7 +19,7 @@ export function answerDue(script: Script, request: ModelRequest): Answer {
   }
 }
 
-function isUsersOwn(item: InputItem): boolean {
+export function isUsersOwn(item: InputItem): boolean {
   return item.type === 'message' && item.role === 'user' && !textOf(item).startsWith(runtimeNote)
 }
 

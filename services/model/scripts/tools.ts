@@ -1,3 +1,4 @@
+import * as v from 'valibot'
 import { call, type Step, type Task, type Work } from './language.ts'
 
 /** A tool failed or was declined. The message is the tool's own answer. */
@@ -9,8 +10,8 @@ const patchApplied = 'The patch was applied.'
 const commandWaitMs = 60_000
 
 /** Runs a shell command after the given steps, and answers its output. */
-export function* run(command: string, before: Step[] = []): Work<string> {
-  const result = yield* resultOf(call('run_command', { command, wait_ms: commandWaitMs }), before)
+export function* run(command: string, before: Step[] = [], options: object = {}): Work<string> {
+  const result = yield* resultOf(call('run_command', { command, wait_ms: commandWaitMs, ...options }), before)
   if (!commandSucceeded.test(result)) throw new ToolRefused(result)
   const output = result.replace(commandSucceeded, '')
   return output === noOutput ? '' : output
@@ -28,6 +29,24 @@ export function* addFiles(files: Record<string, string>, before: Step[] = []): W
   const patch = ['*** Begin Patch', ...added, '*** End Patch'].join('\n')
   const result = yield* resultOf(call('apply_patch', { patch }), before)
   if (!result.startsWith(patchApplied)) throw new ToolRefused(result)
+}
+
+/** Calls a tool that answers in JSON. An answer of another shape is its refusal. */
+export function* answerOf<Shape>(
+  schema: v.GenericSchema<unknown, Shape>,
+  step: Step,
+  before: Step[] = [],
+): Work<Shape> {
+  const result = yield* resultOf(step, before)
+  const parsed = v.safeParse(v.pipe(v.string(), v.parseJson(), schema), result)
+  if (!parsed.success) throw new ToolRefused(result)
+  return parsed.output
+}
+
+/** The application's own tools are offered only once the model has searched for them. */
+export function* discover(task: Task, names: string[], before: Step[] = []): Work<void> {
+  const result = yield* resultOf(call('discover_tools', { query: names.join(' ') }), before)
+  if (!names.every(name => task.offers(`vrd.${name}`))) throw new ToolRefused(result)
 }
 
 /** The plan with so many of its steps done, where the runtime shows plans. */

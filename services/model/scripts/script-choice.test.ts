@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { homePromptGroups, workflowTemplates } from '../../../renderer/workspace/home/starting-points.ts'
+import { defaultScript } from './default-script.ts'
+import { answerDue } from './replay.ts'
+
+function firstAnswerTo(text: string): string {
+  const input = [{ type: 'message' as const, role: 'user' as const, content: text }]
+  const tools = [{ type: 'function' as const, name: 'run_command', parameters: {} }]
+  return JSON.stringify(answerDue(defaultScript, { model: 'vrd-default', stream: true, input, tools }))
+}
+
+const introduction = firstAnswerTo('你好')
+
+test.each([
+  ...homePromptGroups.flatMap(({ examples }) => Object.values(examples)),
+  ...workflowTemplates.map(({ prompt }) => prompt),
+  '分析 p53 的突变',
+  '搜索铁死亡的文献',
+  '分析\n用户附件 "counts.csv"，本地只读输入副本路径："/copies/counts.csv"',
+])('no script does “%s”, so it gets the introduction', task => {
+  expect(firstAnswerTo(task)).toBe(introduction)
+})
+
+test('each sentence that the introduction offers starts a script of its own', () => {
+  const offered = Array.from(introduction.matchAll(/“(.+?)”/g), ([, sentence = '']) => firstAnswerTo(sentence))
+  expect(new Set([introduction, ...offered]).size).toBe(8)
+})
