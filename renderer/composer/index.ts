@@ -11,9 +11,10 @@ export {
   reasoningEfforts,
 } from './menus/choices.ts'
 export { contextUsagePercent } from './menus/context-usage.ts'
-export { ContextUsageRing, useShowContextUsage } from './menus/context-usage-ring.tsx'
+export { ContextUsageRing } from './menus/context-usage-ring.tsx'
 export { modelDisplayName, systemDefaultModel } from './menus/model-choice.ts'
 export { CloudModelBadge, ModelMenu } from './menus/model-menu.tsx'
+export { HitlAnswerForm } from './questions/hitl-answer-form.tsx'
 export { UserMessageRail } from './rail/user-message-rail.tsx'
 export { SessionComposer } from './session/session-composer.tsx'
 export { useArchivedSession } from './session/use-archived-session.ts'

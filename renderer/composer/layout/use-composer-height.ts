@@ -12,7 +12,7 @@ const leastGutterPx = 12
  * The composer floats over the end of the conversation. This tells the styles how much room to keep free for it,
  * and how wide the scroll bar beside it is. Returns the ref for the composer's host.
  */
-export function useComposerHeight<Anchor>(scroll: ScrollKeeper<Anchor>, present: boolean, active: boolean) {
+export function useComposerHeight<Anchor>(scroll: ScrollKeeper<Anchor>, active: boolean) {
   const host = useRef<HTMLDivElement>(null)
   const { viewport: viewportRef } = scroll
 
@@ -35,9 +35,9 @@ export function useComposerHeight<Anchor>(scroll: ScrollKeeper<Anchor>, present:
     measure(viewport, workspace)
     const observer = new ResizeObserver(() => measure(viewport, workspace))
     observer.observe(viewport, { box: 'border-box' })
-    if (present && host.current) observer.observe(host.current)
+    if (host.current) observer.observe(host.current)
     return () => observer.disconnect()
-  }, [viewportRef, present, active])
+  }, [viewportRef, active])
 
   return host
 }

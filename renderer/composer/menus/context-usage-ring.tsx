@@ -1,18 +1,13 @@
-import { useOwnedStore, useStore } from '../../base/index.ts'
+import { useSettingsSwitch } from '../../base/index.ts'
 import { FloatingMenu } from '../../ui/index.ts'
-import { ContextRingSetting, type ContextUsage, contextUsagePercent } from './context-usage.ts'
+import { type ContextUsage, contextUsagePercent } from './context-usage.ts'
 import './menus.css'
 
 const circle = { cx: 12, cy: 12, r: 9 }
 const circumference = 56.55
 
-export function useShowContextUsage(): boolean {
-  const store = useOwnedStore(() => new ContextRingSetting(window.desktop))
-  return useStore(store, state => state.shown)
-}
-
 export function ContextUsageRing({ usage, stale }: { usage?: ContextUsage; stale?: boolean }) {
-  const shown = useShowContextUsage()
+  const shown = useSettingsSwitch('showContextUsage')
   if (!shown) return null
   const value = contextUsagePercent(usage, stale)
   const label = value ? `${value.stale ? '上次' : ''}上下文已用 ${value.percent}%` : '上下文用量暂不可用'

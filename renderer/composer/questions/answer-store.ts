@@ -23,7 +23,7 @@ interface AnswerState {
 
 const heartbeatMs = 1000
 
-const isSettled = ({ status }: HitlQuestionRecord): boolean => status === 'answered' || status === 'cancelled'
+export const isSettled = ({ status }: HitlQuestionRecord): boolean => status === 'answered' || status === 'cancelled'
 
 /** One question of one session, while its form is shown. */
 export class AnswerStore extends Store<AnswerState> {

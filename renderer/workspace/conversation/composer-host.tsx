@@ -1,20 +1,57 @@
 import { ForkSourceLink, useStore } from '../../base/index.ts'
-import { SessionComposer, useArchivedSession } from '../../composer/index.ts'
+import { SessionComposer, useArchivedSession, useComposerHeight } from '../../composer/index.ts'
+import { composerStatusText, StatusLine, type TimelineScroll } from '../../timeline/index.ts'
+import { Button, IconButton } from '../../ui/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
+import { selectSessionId } from '../workbench/selectors.ts'
+import { TurnProgress } from './turn-progress.tsx'
 
-/** The only view that a key redraws. */
-export function ComposerHost({ page, onFollow }: { page: WorkspaceStore; onFollow: () => void }) {
-  const { workbench, attachments } = page
-  const { view, text, busy, stopping } = useStore(workbench)
-  const { uploading } = useStore(attachments)
-  const archived = useArchivedSession(view)
-  if (!view || !(view.sessionId || view.archived)) return null
-  const sessionId = view.sessionId ?? ''
-  const { revision } = view.composer
+interface ComposerHostProps {
+  page: WorkspaceStore
+  scroll: TimelineScroll
+  visible: boolean
+}
+
+export function ComposerHost({ page, scroll, visible }: ComposerHostProps) {
+  const host = useComposerHeight(scroll, visible)
+  const { atLatest } = useStore(scroll)
+  const sessionId = useStore(page.workbench, selectSessionId) ?? ''
+  const saveError = useStore(page.viewState, ({ errors }) => errors[sessionId])
 
   return (
-    <div className="vrd-file-composer-host">
+    <div ref={host} className="vrd-file-composer-host">
+      {saveError && (
+        <StatusLine>
+          {saveError}
+          <Button variant="ghost" size="sm" onClick={() => page.viewState.retry(sessionId)}>
+            重试保存
+          </Button>
+        </StatusLine>
+      )}
+      {visible && <TurnProgress workbench={page.workbench} />}
+      {!atLatest && (
+        <IconButton className="vrd-jump-latest" icon="ArrowDown" label="回到最新消息" onClick={scroll.jumpToLatest} />
+      )}
+      <Composer page={page} onFollow={scroll.jumpToLatest} />
+    </div>
+  )
+}
+
+/** The only view that a key redraws. */
+function Composer({ page, onFollow }: { page: WorkspaceStore; onFollow: () => void }) {
+  const { workbench, attachments } = page
+  const { view, text, busy, sending, stopping } = useStore(workbench)
+  const { uploading } = useStore(attachments)
+  const archived = useArchivedSession(view)
+  if (!view) return null
+  const sessionId = view.sessionId ?? ''
+  const { revision } = view.composer
+  const status = composerStatusText(view.state, sending)
+
+  return (
+    <>
       {view.forkSource && <ForkSourceLink revision={page.accountRevision} id={sessionId} source={view.forkSource} />}
+      {status && <StatusLine icon="LoaderCircle">{status}</StatusLine>}
       <SessionComposer
         view={view}
         text={text}
@@ -33,6 +70,6 @@ export function ComposerHost({ page, onFollow }: { page: WorkspaceStore; onFollo
         onStop={() => workbench.execute({ kind: 'stop', sessionId })}
         onFollow={onFollow}
       />
-    </div>
+    </>
   )
 }

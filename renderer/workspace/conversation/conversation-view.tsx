@@ -1,40 +1,61 @@
-import { useRef } from 'react'
 import { useStore } from '../../base/index.ts'
+import { UserMessageRail } from '../../composer/index.ts'
+import { MessageScroll, type TimelineScroll } from '../../timeline/index.ts'
 import { EmptyState } from '../../ui/index.ts'
 import { isConversationVisible } from '../page/workspace-layout.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
-import { selectProject, selectSessionId } from '../workbench/selectors.ts'
+import { selectProject } from '../workbench/selectors.ts'
 import type { WorkbenchState } from '../workbench/workbench-store.ts'
+import { AgentsSplit } from './agents-split.tsx'
 import { ComposerHost } from './composer-host.tsx'
-import { ConversationNotices } from './conversation-notices.tsx'
-import { SessionTurns } from './session-turns.tsx'
+import { SessionMessages } from './session-messages.tsx'
+import { jumpToMessage } from './use-conversation-scroll.ts'
 import { useSeenMark } from './use-seen-mark.ts'
 import './conversation.css'
 
-export function ConversationView({ page }: { page: WorkspaceStore }) {
-  const { workbench } = page
+interface ConversationViewProps {
+  page: WorkspaceStore
+  scroll: TimelineScroll
+}
+
+export function ConversationView({ page, scroll }: ConversationViewProps) {
   const visible = useStore(page, isConversationVisible)
-  const screen = useStore(workbench, selectScreen)
-  const sessionId = useStore(workbench, selectSessionId)
-  const viewport = useRef<HTMLDivElement>(null)
+  const screen = useStore(page.workbench, selectScreen)
+  const hasComposer = useStore(page.workbench, ({ view }) => Boolean(view?.sessionId || view?.archived))
+  const shared = { page, scroll, visible }
   useSeenMark(page, visible)
 
   return (
-    <div id="vrd-task-conversation" className="vrd-pane vrd-chat-workspace" hidden={!visible}>
-      <div ref={viewport} className="vrd-message-scroll">
-        <div className="vrd-timeline">
+    <AgentsSplit {...shared}>
+      <div id="vrd-task-conversation" className="vrd-pane vrd-chat-workspace" hidden={!visible}>
+        <MessageScroll scroll={scroll} onNearTop={() => page.history.loadOlder()}>
           {screen === 'start' && (
             <EmptyState icon="FolderOpen" heading="在本地项目中开始">
               <p>选择一个文件夹，Virelo 将在该目录中协助你。</p>
             </EmptyState>
           )}
           {screen === 'project' && <p className="vrd-conversation-hint">选择会话，或新建一个会话。</p>}
-          {sessionId && <SessionTurns key={sessionId} page={page} sessionId={sessionId} />}
-          {sessionId && <ConversationNotices workbench={workbench} />}
-        </div>
+          {screen === 'session' && <SessionMessages page={page} scroll={scroll} />}
+        </MessageScroll>
+        {screen === 'session' && <Rail {...shared} />}
+        {hasComposer && <ComposerHost {...shared} />}
       </div>
-      <ComposerHost page={page} onFollow={() => viewport.current?.scrollTo(0, viewport.current.scrollHeight)} />
-    </div>
+    </AgentsSplit>
+  )
+}
+
+function Rail({ page, scroll, visible }: ConversationViewProps & { visible: boolean }) {
+  const state = useStore(page.workbench, ({ view }) => view?.state)
+  const hasEarlier = useStore(page.workbench, ({ view }) => view?.hasMoreHistory === true)
+  if (!state) return null
+  const { items, navigation, interactions } = state
+  return (
+    <UserMessageRail
+      {...{ items, navigation, interactions, visible, hasEarlier }}
+      viewport={scroll.viewport}
+      content={scroll.content}
+      onJump={id => jumpToMessage(page, scroll, id)}
+    />
   )
 }
 

@@ -1,80 +1,92 @@
-import { memo, useState } from 'react'
-import { type DisplayItem, groupTurns, selectFinalAnswers, type TurnGroup } from '../../../common/conversation/index.ts'
+import { Fragment, useMemo, useState } from 'react'
+import type { ConversationState, RecoveryRecord } from '../../../common/conversation/index.ts'
 import { asyncAnswerMessages } from '../../../common/questions/index.ts'
-import { keepUnchanged, useStore } from '../../base/index.ts'
-import { AnswerBar, StableTimelineItem } from '../../timeline/index.ts'
+import type { WorkbenchView } from '../../../common/workbench/index.ts'
+import { keepUnchanged, useSettingsSwitch, useStore } from '../../base/index.ts'
+import {
+  ConnectionRecoveryBanner,
+  type RenderItem,
+  type ShownTurn,
+  shownTurns,
+  TurnBlock,
+} from '../../timeline/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
-import { selectRunning } from '../workbench/selectors.ts'
-import type { WorkbenchState } from '../workbench/workbench-store.ts'
+import { selectProjectRoot } from '../workbench/selectors.ts'
+import { SessionItem } from './session-item.tsx'
 
-interface OfSession {
+interface SessionTurnsProps {
   page: WorkspaceStore
+  view: WorkbenchView
+  state: ConversationState
   sessionId: string
+  archived: boolean
 }
 
-interface ShownTurn extends TurnGroup {
-  running: boolean
-  /** Without those that are told elsewhere: answers with their question, changed and delivered files at the end. */
-  shownItems: DisplayItem[]
-}
+export function SessionTurns({ page, view, state, sessionId, archived }: SessionTurnsProps) {
+  const turns = useTurns(view, state)
+  const projectRoot = useStore(page.workbench, selectProjectRoot)
+  const showReasoning = useSettingsSwitch('showReasoning')
+  const stored = view.draft.expanded
+  const edited = useStore(page.viewState, ({ flags }) => flags[sessionId])
+  const expanded = useMemo(() => ({ ...stored, ...edited }), [stored, edited])
+  const callbacks = useMemo(() => {
+    const renderItem: RenderItem = shown => <SessionItem {...{ page, sessionId, archived }} {...shown} />
+    return {
+      renderItem,
+      onFile: (path: string) => page.openFile(path),
+      onExpanded: (key: string, open: boolean) => page.viewState.update(sessionId, { [key]: open }),
+    }
+  }, [page, sessionId, archived])
 
-export function SessionTurns({ page, sessionId }: OfSession) {
-  const [selectTurns] = useState(turnSelector)
-  const turns = useStore(page.workbench, selectTurns)
-  const hasMore = useStore(page.workbench, ({ view }) => view?.hasMoreHistory)
-  const loading = useStore(page.history, state => state.loading)
-
-  if (turns.length === 0) return <p className="vrd-conversation-hint">描述希望在当前项目完成的任务。</p>
+  const { recovery } = state
+  const banner = recovery && <Recovery {...{ page, sessionId, recovery }} />
   return (
     <>
-      <p role="status" className="vrd-conversation-note vrd-history-status">
-        {loading ? '正在加载更早记录…' : !hasMore && '已显示全部记录'}
-      </p>
       {turns.map(turn => (
-        <Turn key={turn.id} page={page} sessionId={sessionId} turn={turn} />
+        <Fragment key={turn.id}>
+          <TurnBlock
+            agent="root"
+            threadId={sessionId}
+            {...{ turn, projectRoot, showReasoning, expanded }}
+            {...callbacks}
+          />
+          {recovery?.turnId === turn.id && banner}
+        </Fragment>
       ))}
+      {/* Also for a turn that has left no item: the banner has the only way to go on. */}
+      {!turns.some(({ id }) => id === recovery?.turnId) && banner}
     </>
   )
 }
 
-const Turn = memo(function Turn({ page, sessionId, turn }: OfSession & { turn: ShownTurn }) {
-  const answers = selectFinalAnswers(turn)
-  return (
-    <article className="vrd-turn">
-      {turn.shownItems.map(item => (
-        <StableTimelineItem
-          key={item.id}
-          item={item}
-          streaming={turn.running && item.status !== 'completed'}
-          onFile={path => page.openFile(path)}
-          onWebLink={url => page.openLink(url)}
-          onAttachment={attachmentId => page.openAttachment({ sessionId, itemId: item.id, attachmentId })}
-          onInspectImage={() => page.inspectImage(sessionId, item.id)}
-        />
-      ))}
-      {answers.length > 0 && <AnswerBar text={answers.map(({ text }) => text).join('\n\n')} />}
-    </article>
-  )
-})
-
-/** Groups only when the view has changed, never for a key, and keeps the turns that are as they were. */
-function turnSelector(): (state: WorkbenchState) => ShownTurn[] {
-  let view: WorkbenchState['view'] = null
-  let turns: ShownTurn[] = []
-  return state => {
-    if (state.view !== view) turns = keepUnchanged(turns, turnsOf(state))
-    view = state.view
-    return turns
-  }
+/** A turn that is as it was stays the same object, and so isn't drawn again. */
+function useTurns({ hasMoreHistory, agentTree }: WorkbenchView, state: ConversationState): ShownTurn[] {
+  const [last] = useState({ turns: [] as ShownTurn[] })
+  const summary = agentTree?.summary
+  return useMemo(() => {
+    const answers = asyncAnswerMessages(state.items, state.interactions)
+    const turns = shownTurns(state, { hasMoreHistory, summary, isHidden: ({ id }) => answers.has(id) })
+    last.turns = keepUnchanged(last.turns, turns)
+    return last.turns
+  }, [last, state, hasMoreHistory, summary])
 }
 
-function turnsOf(workbench: WorkbenchState): ShownTurn[] {
-  const { state, hasMoreHistory } = workbench.view ?? {}
-  if (!state) return []
-  const answers = asyncAnswerMessages(state.items, state.interactions)
-  return groupTurns(state, hasMoreHistory).map(turn => ({
-    ...turn,
-    running: selectRunning(workbench) && turn.id === state.turnId,
-    shownItems: turn.items.filter(item => !answers.has(item.id) && item.type !== 'fileChange' && !item.deliverables),
-  }))
+function Recovery({
+  page,
+  sessionId,
+  recovery,
+}: {
+  page: WorkspaceStore
+  sessionId: string
+  recovery: RecoveryRecord
+}) {
+  const { workbench } = page
+  return (
+    <ConnectionRecoveryBanner
+      recovery={recovery}
+      busy={useStore(workbench, ({ busy }) => busy)}
+      onStop={() => workbench.execute({ kind: 'stop', sessionId })}
+      onRetry={() => workbench.execute({ kind: 'taskReconnect', sessionId })}
+    />
+  )
 }

@@ -1,6 +1,7 @@
 import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
 import { SplitConversationLayout } from '../../composer/index.ts'
 import { ConversationView } from '../conversation/conversation-view.tsx'
+import { useConversationScroll } from '../conversation/use-conversation-scroll.ts'
 import { ProjectManager } from '../manager/project-manager.tsx'
 import { ProjectDialogs } from '../projects/project-dialogs.tsx'
 import { ProjectSessionColumn } from '../sidebar/project-session-column.tsx'
@@ -41,6 +42,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
     split: isSplit(state),
     manager: state.manager,
   }))
+  const scroll = useConversationScroll(page)
 
   return (
     <section className="vrd-pane vrd-local-session" hidden={manager !== null}>
@@ -50,7 +52,10 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
         mode={tab === 'chat' ? 'default' : tab}
         split={split}
         contentVisible={tab !== 'chat'}
-        conversation={<ConversationView page={page} />}
+        conversation={<ConversationView page={page} scroll={scroll} />}
+        onResizeStart={scroll.beginResize}
+        onResize={scroll.restore}
+        onResizeEnd={scroll.endResize}
         onAvailableWidth={width => page.setAvailableWidth(width)}
       >
         <FilesHost page={page} />

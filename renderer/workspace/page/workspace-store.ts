@@ -5,6 +5,7 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import { projectPathOf } from '../../../common/files/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { askDesktop, type Navigation, Store } from '../../base/index.ts'
+import { TimelineViewState } from '../../timeline/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
 import { HistoryPaging } from '../conversation/history-paging.ts'
 import { TypedAnswers } from '../conversation/typed-answers.ts'
@@ -50,6 +51,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   readonly attachments: AttachmentIntake
   readonly history: HistoryPaging
   readonly typedAnswers: TypedAnswers
+  readonly viewState: TimelineViewState
   readonly projects: ProjectList
   readonly projectDialogs: ProjectDialogsStore
   private readonly desktop: DesktopApi
@@ -82,6 +84,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.attachments = new AttachmentIntake(this.workbench)
     this.history = new HistoryPaging(this.workbench)
     this.typedAnswers = new TypedAnswers(this.workbench)
+    this.viewState = new TimelineViewState(desktop, accountRevision)
   }
 
   protected override onStart(): void {
@@ -94,6 +97,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       this.attachments.start(),
       this.history.start(),
       this.typedAnswers.start(),
+      this.viewState.start(),
       this.navigation.router.subscribe(() => void this.showHandedOverTask()),
     )
     void this.showHandedOverTask()
@@ -154,8 +158,8 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   }
 
   /** Rejects with the words to show. */
-  async inspectImage(sessionId: string, itemId: string): Promise<InspectedImage> {
-    const result = await askDesktop(() => this.desktop.inspectImage({ sessionId, itemId }))
+  async inspectImage(sessionId: string, itemId: string, agentThreadId?: string): Promise<InspectedImage> {
+    const result = await askDesktop(() => this.desktop.inspectImage({ sessionId, itemId, agentThreadId }))
     if (!result.ok) throw new DesktopError(result.code, result.message)
     return result.value
   }

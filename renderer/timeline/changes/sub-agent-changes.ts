@@ -1,0 +1,44 @@
+import type {
+  DisplayItem,
+  SubAgentSummarySnapshot,
+  SummarySource,
+  TurnFileRecord,
+  TurnGroup,
+} from '../../../common/conversation/index.ts'
+
+/** A change of files. Those that come from the summary of the sub-agents' work say more about themselves. */
+export interface PatchItem extends DisplayItem {
+  summarySource?: SummarySource
+  summaryOriginalPath?: string
+  summaryNeedsReview?: boolean
+  /** The file to open; null when it can't be. */
+  summaryTarget?: string | null
+}
+
+const longestDiff = 200_000
+
+/** Where sub-agents worked, the summary's operations replace the turn's own, which it holds too. */
+export function mergeSubAgentFileChanges(turns: TurnGroup[], summary?: SubAgentSummarySnapshot): TurnGroup[] {
+  return turns.map(turn => {
+    const worked = summary?.turns.find(({ rootTurnId }) => rootTurnId === turn.id)
+    if (!worked?.children.length) return turn
+    return { ...turn, patches: worked.files.flatMap(patchesOf), partial: turn.partial || !worked.complete }
+  })
+}
+
+function patchesOf({ path, target, needsReview, operations }: TurnFileRecord): PatchItem[] {
+  return operations.map(({ source, change, status }, position) => ({
+    id: JSON.stringify([source.threadId, source.turnId, source.itemId, position, path]),
+    type: 'fileChange',
+    text: '',
+    status,
+    fileChange: {
+      changes: [{ ...change, path, diff: change.diff.slice(0, longestDiff) }],
+      truncated: change.diff.length > longestDiff,
+    },
+    summarySource: source,
+    summaryOriginalPath: change.path,
+    summaryNeedsReview: needsReview,
+    summaryTarget: target,
+  }))
+}

@@ -1,0 +1,71 @@
+import { captureTextAnchor, type TextAnchor, textAnchorShift } from '../../base/index.ts'
+
+/** What is being read, and where on the screen it stands. */
+export interface ReadingPlace {
+  element: Element
+  /** Finds the place again when the element has been drawn anew. */
+  itemId?: string
+  /** From the viewport's top edge. */
+  offset: number
+  text?: TextAnchor
+}
+
+const candidates = '[data-timeline-item-id], .vrd-process-group > summary, .vrd-stream-item :is(p, li, pre, img)'
+
+export function captureReadingPlace(viewport: HTMLElement, content: HTMLElement): ReadingPlace | undefined {
+  const { top } = viewport.getBoundingClientRect()
+  const isOnScreen = (element: Element) => {
+    const box = element.getBoundingClientRect()
+    return box.height > 0 && box.bottom > top && box.top < top + viewport.clientHeight
+  }
+  // Only the turns on the screen are looked into: this runs for every token.
+  const shown = [...content.children]
+    .filter(isOnScreen)
+    .flatMap(turn => [...turn.querySelectorAll(candidates)])
+    .flatMap(element => visibleAnchorOf(element, viewport) ?? [])
+    .filter(isOnScreen)
+  const element = shown.find(candidate => candidate.getBoundingClientRect().top >= top) ?? shown.at(-1)
+  if (!element) return undefined
+
+  const text = captureTextAnchor(viewport)
+  return {
+    element,
+    itemId: element.closest<HTMLElement>('[data-timeline-item-id]')?.dataset.timelineItemId,
+    offset: element.getBoundingClientRect().top - top,
+    // That line stays at the top while older turns come in below it.
+    text: text?.range.startContainer.parentElement?.closest('.vrd-history-status') ? undefined : text,
+  }
+}
+
+/** How far the place has moved down. Its text counts before its block, which may have grown above the read line. */
+export function driftOf({ element, itemId, offset, text }: ReadingPlace, viewport: HTMLElement): number {
+  const textDrift = textAnchorShift(viewport, text)
+  if (textDrift !== undefined) return textDrift
+  const target = viewport.contains(element) ? element : itemId && revealTimelineAnchor(viewport, itemId)
+  const shown = target && visibleAnchorOf(target, viewport)
+  return shown ? shown.getBoundingClientRect().top - viewport.getBoundingClientRect().top - offset : 0
+}
+
+/** What stands for the element on the screen: itself, or the summary of the outermost disclosure that hides it. */
+function visibleAnchorOf(element: Element, viewport: Element): Element | undefined {
+  const closed = disclosuresAround(element, viewport).findLast(({ open }) => !open)
+  return closed ? (closed.querySelector(':scope > summary') ?? undefined) : element
+}
+
+/** Opens whatever hides the item, except a process group: only the user opens those. Returns where to scroll to. */
+export function revealTimelineAnchor(root: Element, itemId: string): Element | undefined {
+  const element = root.querySelector(`[data-timeline-item-id="${CSS.escape(itemId)}"]`)
+  if (!element) return undefined
+  const group = element.closest('details[data-manual-expand="true"]:not([open])')
+  if (group) return group.querySelector(':scope > summary') ?? undefined
+  for (const disclosure of [...disclosuresAround(element, root), element.querySelector('details')]) {
+    if (disclosure) disclosure.open = true
+  }
+  return element
+}
+
+/** Innermost first. */
+function disclosuresAround(element: Element, root: Element): HTMLDetailsElement[] {
+  const nearest = element.parentElement?.closest('details')
+  return nearest && root.contains(nearest) ? [nearest, ...disclosuresAround(nearest, root)] : []
+}

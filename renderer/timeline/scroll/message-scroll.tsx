@@ -1,0 +1,37 @@
+import { type ReactNode, type UIEvent, useRef } from 'react'
+import type { TimelineScroll } from './timeline-scroll.ts'
+import './message-scroll.css'
+
+interface MessageScrollProps {
+  scroll: TimelineScroll
+  /** The user is heading for what lies before the first loaded turn. */
+  onNearTop: () => void
+  children: ReactNode
+}
+
+const nearTopPx = 80
+
+export function MessageScroll({ scroll, onNearTop, children }: MessageScrollProps) {
+  const lastTop = useRef(0)
+
+  function onScroll({ currentTarget: { scrollTop } }: UIEvent) {
+    if (scroll.userIntent.current && scrollTop < lastTop.current && scrollTop <= nearTopPx) onNearTop()
+    lastTop.current = scrollTop
+  }
+
+  return (
+    <div
+      ref={scroll.viewport}
+      className="vrd-message-scroll"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: It has to take the focus for the keys to scroll it.
+      tabIndex={0}
+      onScroll={onScroll}
+      // At the very top, or in a short conversation, the wheel scrolls nothing.
+      onWheel={({ deltaY, currentTarget }) => deltaY < 0 && currentTarget.scrollTop <= nearTopPx && onNearTop()}
+    >
+      <div ref={scroll.content} className="vrd-timeline">
+        {children}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,59 @@
+import {
+  type ConversationState,
+  type Deliverable,
+  type DisplayItem,
+  groupTurns,
+  isActiveStatus,
+  type PlanUpdateRecord,
+  type RootTurnSummary,
+  type SubAgentSummarySnapshot,
+  type ToolSearchRecord,
+  type TurnGroup,
+  type TurnTiming,
+} from '../../../common/conversation/index.ts'
+import { mergeSubAgentFileChanges } from '../changes/sub-agent-changes.ts'
+
+/** A turn with all of the conversation that its block draws, so that the other turns' changes don't touch it. */
+export interface ShownTurn extends TurnGroup {
+  running: boolean
+  /** Without the changed and the delivered files, which are told at the turn's end. */
+  shownItems: DisplayItem[]
+  timing?: TurnTiming
+  searches: ToolSearchRecord[]
+  // These three only once it is settled.
+  plan?: PlanUpdateRecord
+  deliverables?: Deliverable[]
+  subTasks?: RootTurnSummary
+}
+
+interface ShownTurnsOptions {
+  hasMoreHistory?: boolean
+  summary?: SubAgentSummarySnapshot
+  isHidden?: (item: DisplayItem) => boolean
+}
+
+export function shownTurns(state: ConversationState, options: ShownTurnsOptions): ShownTurn[] {
+  const { hasMoreHistory, summary, isHidden } = options
+  const searches = Map.groupBy(Object.values(state.interactions?.searches ?? {}), ({ turnId }) => turnId)
+  return mergeSubAgentFileChanges(groupTurns(state, hasMoreHistory), summary).map(turn => ({
+    ...turn,
+    running: isActiveStatus(state.status) && turn.id === state.turnId,
+    shownItems: turn.items.filter(item => item.type !== 'fileChange' && !item.deliverables && !isHidden?.(item)),
+    timing: state.turnTimings?.[turn.id],
+    searches: searches.get(turn.id) ?? [],
+    ...(turn.settled && outcomeOf(turn, state, summary)),
+  }))
+}
+
+function outcomeOf({ id, items }: TurnGroup, state: ConversationState, summary?: SubAgentSummarySnapshot) {
+  return {
+    plan: state.interactions?.plans[id],
+    deliverables: state.deliverablesPendingTurns?.includes(id) ? undefined : turnDeliverablesOf(items),
+    subTasks: summary?.turns.find(turn => turn.rootTurnId === id && (turn.participants.length > 0 || !turn.complete)),
+  }
+}
+
+/** A later report replaces an earlier one, also with nothing. */
+function turnDeliverablesOf(items: readonly DisplayItem[]): Deliverable[] | undefined {
+  return items.findLast(({ deliverables }) => deliverables)?.deliverables
+}

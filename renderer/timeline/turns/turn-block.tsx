@@ -1,0 +1,71 @@
+import { memo, type ReactNode } from 'react'
+import { type DisplayItem, selectFinalAnswers } from '../../../common/conversation/index.ts'
+import type { OpenFile } from '../../ui/index.ts'
+import { AnswerBar } from '../answer/answer-bar.tsx'
+import { TurnChangeSummary } from '../changes/turn-change-summary.tsx'
+import type { TimelineItemProps } from '../items/timeline-item-props.ts'
+import { TurnExecutionSection } from '../outcome/turn-execution-section.tsx'
+import type { Folding } from './folding.tsx'
+import { ProcessGroupedTimeline } from './process-grouped-timeline.tsx'
+import type { ShownTurn } from './shown-turns.ts'
+import { TurnTiming } from './turn-timing.tsx'
+import './turn.css'
+
+export type RenderItem = (props: Pick<TimelineItemProps, 'item' | 'streaming' | 'expanded' | 'onExpanded'>) => ReactNode
+
+interface TurnBlockProps extends Folding {
+  turn: ShownTurn
+  threadId: string
+  /** A sub-agent has no sub-agents and gives the user no answer, so its turns are told more briefly. */
+  agent: 'root' | 'child'
+  projectRoot?: string
+  showReasoning: boolean
+  renderItem: RenderItem
+  onFile: OpenFile
+}
+
+/** Hosts keep their callbacks stable: then a token redraws only its own turn. */
+export const TurnBlock = memo(function TurnBlock(props: TurnBlockProps) {
+  const { turn, expanded, onExpanded, onFile } = props
+  const { running, settled, timing } = turn
+  const isRoot = props.agent === 'root'
+  const folding = { expanded, onExpanded }
+  const answers = isRoot ? selectFinalAnswers(turn) : []
+
+  const render = (item: DisplayItem) =>
+    props.renderItem({
+      item,
+      streaming: running && item.status !== 'completed',
+      expanded: expanded[item.id],
+      onExpanded: open => onExpanded(item.id, open),
+    })
+
+  return (
+    <article className="vrd-turn">
+      <ProcessGroupedTimeline
+        items={turn.shownItems}
+        namespace={`${props.threadId}:${turn.id}`}
+        disabled={isRoot && turn.partial && !settled}
+        subAgentActivities={isRoot}
+        settled={settled}
+        running={running}
+        showReasoning={props.showReasoning}
+        beforeResponse={isRoot && running && <TurnTiming timing={timing} live />}
+        render={render}
+        {...folding}
+      />
+      <TurnExecutionSection turn={turn} onFile={onFile} {...folding} />
+      {settled && turn.patches.length > 0 && (
+        <TurnChangeSummary
+          turn={turn}
+          projectRoot={props.projectRoot}
+          defaultCollapsed={!isRoot}
+          onFile={onFile}
+          {...folding}
+        />
+      )}
+      {answers.length > 0 && <AnswerBar text={answers.map(({ text }) => text).join('\n\n')} />}
+      {(settled || !isRoot) && <TurnTiming timing={timing} live={running} />}
+    </article>
+  )
+})

@@ -1,0 +1,60 @@
+import type { DisplayItem } from '../../../common/conversation/index.ts'
+import { useStore } from '../../base/index.ts'
+import { HitlAnswerForm } from '../../composer/index.ts'
+import { AsyncQuestions, CompactionRow, StableTimelineItem, type TimelineItemProps } from '../../timeline/index.ts'
+import type { WorkspaceStore } from '../page/workspace-store.ts'
+
+interface OfSession {
+  page: WorkspaceStore
+  sessionId: string
+  archived: boolean
+}
+
+export function SessionItem({ page, sessionId, archived, ...shown }: OfSession & TimelineItemProps) {
+  const { item } = shown
+  const { id: itemId, type } = item
+  if (type === 'contextCompaction') return <CompactionRow running={shown.streaming} />
+  if (type === 'hitl') return <BlockingQuestion {...{ page, sessionId, archived, item }} />
+  if (item.delivery === 'async') return <AskedInPassing {...{ page, sessionId, archived, item }} />
+  return (
+    <>
+      {type === 'userMessage' && <RailAnchor id={itemId} />}
+      <StableTimelineItem
+        {...shown}
+        onFile={path => page.openFile(path)}
+        onWebLink={url => page.openLink(url)}
+        onAttachment={attachmentId => page.openAttachment({ sessionId, itemId, attachmentId })}
+        onInspectImage={() => page.inspectImage(sessionId, itemId)}
+      />
+    </>
+  )
+}
+
+function BlockingQuestion({ page: { workbench }, sessionId, archived, item }: OfSession & { item: DisplayItem }) {
+  return (
+    <HitlAnswerForm
+      record={useStore(workbench, ({ view }) => view?.state?.interactions?.hitl?.[item.id])}
+      sessionId={sessionId}
+      disabled={archived}
+      onAction={request => workbench.sessionAction(request)}
+    />
+  )
+}
+
+function AskedInPassing({ page: { workbench }, sessionId, archived, item }: OfSession & { item: DisplayItem }) {
+  const answer = useStore(workbench, ({ view }) => view?.state?.interactions?.answers[item.id])
+  return (
+    <>
+      {answer?.status === 'answered' && <RailAnchor id={`hitl:${item.id}`} />}
+      <AsyncQuestions
+        {...{ item, answer, sessionId }}
+        disabled={archived}
+        onAction={request => workbench.sessionAction(request)}
+      />
+    </>
+  )
+}
+
+function RailAnchor({ id }: { id: string }) {
+  return <span className="vrd-user-message-anchor" aria-hidden="true" data-user-message-id={id} />
+}
