@@ -1,5 +1,6 @@
 import type { PushChannel, PushValues } from '../../common/bridge/index.ts'
 import { atMostEvery } from '../../lib/at-most-every.ts'
+import type { EnterpriseModelStore } from '../agent/index.ts'
 import type { AvatarSync } from '../collaboration/index.ts'
 import type { AppSettings, DesktopCore } from '../core/index.ts'
 import type { DraftStore, SessionManager } from '../sessions/index.ts'
@@ -9,6 +10,7 @@ type PushTable = { [Channel in PushChannel]?: (tell: (...values: PushValues<Chan
 
 interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shutdown' | 'startupTimers'> {
   appSettings: AppSettings
+  enterpriseModels: EnterpriseModelStore
   drafts: DraftStore
   sessionManager: SessionManager
   avatarSync: AvatarSync
@@ -24,6 +26,7 @@ function pushTable(dependencies: PushDependencies): PushTable {
       appSettings.events.on('change', tell)
       appSettings.events.on('reset', () => tell(null))
     },
+    'vrd:enterprise-model-changed': tell => dependencies.enterpriseModels.events.on('change', tell),
     'vrd:workbench-change': tell => sessionManager.events.on('change', atMostEvery(frameMs, startupTimers, tell)),
     'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
     'vrd:local-plan-changed': tell =>

@@ -1,0 +1,32 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { chunk, startModelEndpoint, streaming } from '../../tests/support/model-endpoint.ts'
+import { startServices } from '../../tests/support/services.ts'
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { aStartedDesktop } from './signed-in-desktop.fixture.ts'
+import { hasEnded, workbenchOf } from './workbench.fixture.ts'
+
+vi.hoisted(() => vi.stubGlobal('BUILD_VARIANT', { edition: 'enterprise' }))
+
+test('without an account, a task runs on an endpoint of the user’s own', async () => {
+  const folder = await temporaryFolder()
+  const desktop = await aStartedDesktop(await startServices(), folder)
+  const { ask, shell, paths } = desktop
+  const { addProject, write, until } = workbenchOf(desktop)
+  const { origin, received } = await startModelEndpoint(
+    streaming(chunk({ content: '好' }), chunk({}, 'stop'), '[DONE]'),
+  )
+  expect(await ask('vrd:model-catalog')).toEqual({ ok: true, value: { models: [], defaultModel: null } })
+  await addProject(join(folder, 'cells'))
+
+  const profile = { endpoint: `${origin}/v1`, protocol: 'chat-completions', model: 'bio-7b', apiKey: 'secret' } as const
+  await ask('vrd:enterprise-model', { kind: 'save', value: { ...profile, revision: 0 } })
+  expect(shell.messages.pushes.filter(({ channel }) => channel === 'vrd:enterprise-model-changed')).toHaveLength(1)
+  expect(await ask('vrd:model-catalog')).toMatchObject({ value: { models: [{ label: 'bio-7b' }] } })
+  expect(await readFile(join(paths.userData, 'enterprise-model.encrypted'), 'latin1')).not.toContain('secret')
+
+  await write('qPCR')
+  expect((await until(hasEnded)).state?.items).toMatchObject([{ text: 'qPCR' }, { text: '好' }])
+  expect(received).toMatchObject([{ authorization: 'Bearer secret', body: { model: 'bio-7b' } }])
+})
