@@ -1,8 +1,8 @@
 import type { SkillListing, SkillRecord } from '../runtime/index.ts'
 
 interface SkillsScope {
-  projectId?: string | null
-  sessionId?: string | null
+  projectId?: string
+  sessionId?: string
 }
 
 export type SkillsRequest =

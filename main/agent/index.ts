@@ -28,6 +28,8 @@ export { type ModelSettings, modelAlias } from './launch/model-settings.ts'
 export { multiAgentRuntimeConfig } from './launch/multi-agent-config.ts'
 export { joinLaunchConfigs, type RuntimeLaunchConfig } from './launch/override-lines.ts'
 export { approvalPolicyFor, cloudPermissionPolicy } from './launch/permissions.ts'
+export { registerMemoryChannel } from './memory/channel.ts'
+export { type MemoryContext, MemoryControl } from './memory/memory-control.ts'
 export { attachmentAvailability, attachmentMarker } from './messages/attachment-copies.ts'
 export type { AttachmentPreviewOptions } from './messages/attachment-preview.ts'
 export {
@@ -63,6 +65,8 @@ export {
   RuntimeTransportError,
   wasNotSubmitted,
 } from './runtime-errors.ts'
+export { registerSkillsChannel } from './skills/channel.ts'
+export { type SkillContext, SkillsCatalog } from './skills/skills-catalog.ts'
 export { startModelSettings, verifyRuntime } from './start.ts'
 export { startAgentHost, startImageReferences } from './start-host.ts'
 export { AgentSymbolTable, symbolOwnerChanged } from './sub-agents/index.ts'

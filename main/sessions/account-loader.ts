@@ -75,7 +75,7 @@ export class AccountLoader {
     context.data = data
   }
 
-  private refuseAfterEnd(): void {
+  refuseAfterEnd(): void {
     if (this.hasEnded) throw new DesktopError('SHUTTING_DOWN', '应用正在退出。')
   }
 
@@ -84,7 +84,9 @@ export class AccountLoader {
     const failures: unknown[] = []
     const attempt = (work: Promise<unknown> | undefined) => work?.catch(error => failures.push(error))
     context.closeCount++
-    if (!context.owner) return
+    context.memory.close()
+    const skillsClosed = context.skills.close().catch(context.report)
+    if (!context.owner) return skillsClosed
 
     for (const { coordinator } of context.recoveries.values()) {
       await coordinator.cancel().catch(context.report)
@@ -96,6 +98,7 @@ export class AccountLoader {
     await context.file?.idle()
     for (const connection of context.opener.allConnections()) await attempt(connection.close(confirmStops))
     await attempt(context.catalog?.stop())
+    await skillsClosed
 
     const { file } = context
     this.forget()

@@ -10,9 +10,13 @@ import { KeyedSingleFlight } from '../../lib/pure/single-flight.ts'
 import {
   type AgentConnection,
   type AttachedRecovery,
+  MemoryControl,
   type RuntimeClient,
   RuntimeTransportError,
+  SkillsCatalog,
 } from '../agent/index.ts'
+import { memoryContext } from './accessors/memory-context.ts'
+import { skillContext } from './accessors/skill-context.ts'
 import { AccountFence } from './account-fence.ts'
 import { AccountLoader } from './account-loader.ts'
 import { loadProjects } from './catalog/listings.ts'
@@ -61,12 +65,19 @@ export class SessionContext implements HomeHost {
   readonly loader = new AccountLoader(this)
   readonly opener = new SessionOpener(this)
   readonly activity = new SessionActivity(this)
+  readonly memory: MemoryControl = new MemoryControl(() => memoryContext(this))
+  readonly skills: SkillsCatalog
   readonly sidebarPages
   readonly statusVersions
 
   constructor(readonly dependencies: SessionManagerDependencies) {
     this.clock = dependencies.clock
     this.newId = dependencies.newId
+    this.skills = new SkillsCatalog({
+      readContext: request => skillContext(this, request),
+      newId: this.newId,
+      report: this.report,
+    })
     this.sidebarPages = new SidebarSessionPages(dependencies)
     this.statusVersions = new StatusVersions(dependencies.newId())
   }

@@ -1,7 +1,7 @@
 import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
 import type { EventSource } from '../../lib/pure/emitter.ts'
 import { messageOf } from '../../lib/pure/message-of.ts'
-import type { AttachmentPreviewOptions } from '../agent/index.ts'
+import type { AttachmentPreviewOptions, MemoryControl, SkillsCatalog } from '../agent/index.ts'
 import { inspectImage, previewAttachment, searchConversation, sharingSnapshot } from './accessors/session-readers.ts'
 import { appsLayout, fileTreeView, viewState } from './accessors/stored-views.ts'
 import { planOptions } from './lists/plan-options.ts'
@@ -13,11 +13,15 @@ import { action } from './workbench/action.ts'
 /** Owns the projects and sessions of the signed-in account. It only holds its parts and hands on to them. */
 export class SessionManager {
   readonly events: EventSource<SessionEvents>
+  readonly memory: MemoryControl
+  readonly skills: SkillsCatalog
   private readonly context: SessionContext
 
   constructor(dependencies: SessionManagerDependencies) {
     this.context = new SessionContext(dependencies)
     this.events = this.context.events
+    this.memory = this.context.memory
+    this.skills = this.context.skills
   }
 
   action<Request extends WorkbenchRequest>(request: Request) {

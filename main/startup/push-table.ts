@@ -28,6 +28,7 @@ function pushTable(dependencies: PushDependencies): PushTable {
     },
     'vrd:enterprise-model-changed': tell => dependencies.enterpriseModels.events.on('change', tell),
     'vrd:workbench-change': tell => sessionManager.events.on('change', atMostEvery(frameMs, startupTimers, tell)),
+    'vrd:skills-changed': tell => sessionManager.skills.events.on('change', tell),
     'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
     'vrd:local-plan-changed': tell =>
       shutdown.add(

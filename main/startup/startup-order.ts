@@ -35,6 +35,7 @@ export const startupOrder = [
   'diagnostics',
   'diagnostics-channels',
   'settings-channels',
+  'memory-channel',
   'mcp-channels',
   'science-environment',
   'suspend-and-resume',

@@ -8,10 +8,11 @@ interface SettingsChannelDependencies {
   account: { accountKey(): string; requireLocalSession(check: { allowCached: boolean }): Promise<void> }
   /** `read` fails for a model that the account can't use. */
   modelSettingsAdapter: { read(accountKey: string, selection: string): Promise<unknown> }
+  sessionManager: { memory: { status(): Promise<unknown> } }
 }
 
 export function registerSettingsChannel(dependencies: SettingsChannelDependencies): void {
-  const { registerHandler, appSettings, account, modelSettingsAdapter } = dependencies
+  const { registerHandler, appSettings, account, modelSettingsAdapter, sessionManager } = dependencies
 
   registerHandler('vrd:app-settings', async request => {
     await account.requireLocalSession({ allowCached: true })
@@ -19,6 +20,11 @@ export function registerSettingsChannel(dependencies: SettingsChannelDependencie
     validateSettingsUpdate(request)
     const { defaultModel } = request.patch
     if (defaultModel) await modelSettingsAdapter.read(account.accountKey(), defaultModel)
-    return appSettings.update(request)
+    const result = await appSettings.update(request)
+    if (request.patch.longTermMemoryEnabled === undefined) return result
+    return sessionManager.memory.status().then(
+      () => result,
+      () => ({ ...result, warning: '设置已保存，长期记忆服务暂未完成同步。' }),
+    )
   })
 }

@@ -123,6 +123,7 @@ function newConnection(context: SessionContext, sessionId: string, { projectId }
       return owner
     },
     checkTurnFolder: folder => checkFolder(context, folder),
+    prepareMemory: () => context.memory.status(),
     hitlPolicy: () => hitlPolicy(context),
     async hitlPersist() {
       fence.check()
