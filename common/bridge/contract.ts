@@ -79,6 +79,7 @@ import type {
   AppsLayout,
   AppsLayoutRequest,
   AttentionCounts,
+  BrowserTaskControlRequest,
   FileTreeView,
   FileTreeViewRequest,
   PlanOptions,
@@ -89,6 +90,7 @@ import type {
   WorkbenchResults,
 } from '../workbench/index.ts'
 import { push, request } from './entries.ts'
+import type { BridgeResult } from './result.ts'
 
 type CloudDropRequest =
   | { kind: 'begin'; parentId: string | null }
@@ -262,7 +264,9 @@ export const gatedRequests = {
 
 /** Requests whose owner checks the sender itself and answers in its own way. */
 export const ungatedRequests = {
-  'vrd:browser-task-control': request('browserTaskControl').takes<unknown>().answers<unknown>(),
+  'vrd:browser-task-control': request('browserTaskControl')
+    .takes<BrowserTaskControlRequest>()
+    .answers<BridgeResult<TaskOverview>>(),
   'vrd:browser-frame': request('browserFrame').takes<unknown>().answers<never>(),
 }
 

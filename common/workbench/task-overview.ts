@@ -46,3 +46,15 @@ export function emptyTaskOverview(): TaskOverview {
   const attention = { total: 0, waiting: 0, failed: 0, completed: 0, interrupted: 0 }
   return { identity: '', tasks: [], browsers: [], attention }
 }
+
+/** A tab of the browser, as it was when the user saw it. */
+export type BrowserControlTarget = Pick<
+  BrowserTaskStatusEntry,
+  'taskId' | 'executionTaskId' | 'tabId' | 'ownerEpoch' | 'epoch' | 'operationId'
+>
+
+export type BrowserTaskControlRequest =
+  | { kind: 'state' }
+  | { kind: 'openTask'; identity: string; taskId: string; view: 'web' | 'chat' }
+  | ({ kind: 'open'; identity: string } & BrowserControlTarget)
+  | { kind: 'viewing'; identity: string; taskId: string | null }

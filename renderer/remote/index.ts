@@ -1,2 +1,3 @@
 export { CloudRefreshButton } from './cloud-refresh-button.tsx'
 export { NewProjectDialog } from './new-project/new-project-dialog.tsx'
+export { ConversationSearch } from './search/conversation-search.tsx'

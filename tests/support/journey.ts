@@ -121,6 +121,15 @@ export class Journey {
     await Promise.all([open(), chooser.then(dialog => dialog.setFiles(paths))])
   }
 
+  /** Answers the shell's own folder dialog, which `open` brings up. */
+  async chooseFolder(path: string, open: () => Promise<unknown>): Promise<void> {
+    const [dialog] = await Promise.all([this.page.context().waitForEvent('page'), open()])
+    await dialog.getByLabel('位置').fill(path)
+    const closed = dialog.waitForEvent('close')
+    await dialog.getByRole('button', { name: '选择', exact: true }).click().catch(rethrowUnlessClosed)
+    await closed
+  }
+
   /** Leaves a picture in `out/tour/`, of the window also at its smallest size. */
   async picture(name: string, page = this.page): Promise<void> {
     const path = join('out/tour', basename(expect.getState().testPath ?? '', '.test.ts'), name)

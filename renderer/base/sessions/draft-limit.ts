@@ -17,3 +17,7 @@ export function keepWithinDraftLimit<Value>(entries: Record<string, Value>, rest
   }
   return kept
 }
+
+export function exceedsDraftLimit(record: unknown): boolean {
+  return bytesOf(record) > MiB
+}

@@ -2,11 +2,14 @@ import { type ComponentProps, type Ref, useState } from 'react'
 import { storeLocally, useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { classNames, Icon, type IconName, RowButton } from '../../ui/index.ts'
+import { lazyPage } from '../root/lazy-page.tsx'
 import { AccountEntry } from './account-entry.tsx'
 import { SidebarTogglePortal } from './sidebar-toggle-portal.tsx'
 import { UpdateDot } from './update-dot.tsx'
 import { useUnreadTotal } from './use-unread-total.ts'
 import './rail.css'
+
+const QuickEntries = lazyPage(async () => (await import('../../workspace/index.ts')).SessionQuickEntries)
 
 const collapsedKey = 'vir_sidebar_collapsed_v1'
 
@@ -22,6 +25,7 @@ interface NavigationRailProps {
   nickname?: string
   updateAvailable: boolean
   workspaceAvailable: boolean
+  accountRevision: number
   /** The edition without accounts, where there is nothing to sign in to. */
   localOnly?: boolean
   /** Receives the place for the project and session sidebar. */
@@ -86,6 +90,7 @@ export function NavigationRail(props: NavigationRailProps) {
           item(key, icon, translate(`nav.${key}`), { value: key === 'collaboration' && unreadBadge }),
         )}
       </div>
+      {collapsed && workspaceAvailable && <QuickEntries accountRevision={props.accountRevision} />}
       <div className="vrd-projects" ref={props.workspaceHostRef} hidden={collapsed || !workspaceAvailable} />
       {/* Every start is signed out for a moment, until the account is restored. */}
       <div className={classNames('vrd-rail-footer', !signedIn && 'vrd-when-slow')}>

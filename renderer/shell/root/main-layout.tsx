@@ -40,6 +40,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
     <PageQueryCache revision={revision}>
       <div className="vrd-shell" data-testid="app-shell">
         <NavigationRail
+          accountRevision={revision}
           activeView={railView}
           signedIn={signedIn}
           nickname={account.nickname}

@@ -6,6 +6,7 @@ import { ProjectManager } from '../manager/project-manager.tsx'
 import { ProjectDialogs } from '../projects/project-dialogs.tsx'
 import { ProjectSessionColumn } from '../sidebar/project-session-column.tsx'
 import { FilesHost } from './files-host.tsx'
+import { SeenStatusTracker } from './seen-status-tracker.ts'
 import { useReferenceFocus } from './use-reference-focus.ts'
 import { useWorkspaceShow } from './use-workspace-show.ts'
 import { WorkspaceHeader } from './workspace-header.tsx'
@@ -32,6 +33,7 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
       <LocalSession page={page} />
       <ProjectManager page={page} />
       <ProjectDialogs page={page} />
+      <SeenStatusTracker page={page} />
     </>
   )
 }
