@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { mkdir, rename, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { isInside } from '../../lib/walk-inside.ts'
@@ -33,13 +33,14 @@ export class Bubblewrap {
 
   async wrap(argv: string[], confinement: Confinement, cwd: string): Promise<[string, ...string[]]> {
     const mounts = mountsOf(confinement).filter(({ path }) => !isInside('/dev', path) && !isInside('/proc', path))
-    const writable = mounts.filter(({ access }) => access === 'write').map(({ path }) => path)
-    const checked = await afterMountCheck(writable, argv)
+    // Also the read-only ones: swapped for a link, one of them would show a hidden folder.
+    const bound = mounts.filter(({ access }) => access !== 'none').map(({ path }) => path)
+    const checked = await afterMountCheck(bound, argv)
     const options = [
       ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--die-with-parent', '--cap-drop', 'ALL'],
       confinement.network ? [] : ['--unshare-net'],
       ['--seccomp', '9', '--ro-bind', '/', '/'],
-      ...mounts.map(mountOptionsOf),
+      ...(await Promise.all(mounts.map(mountOptionsOf))),
       // Last, so that not even a writable root of "/" brings back the real ones.
       ['--dev', '/dev', '--proc', '/proc'],
       // Root needs no capability to set /proc/sys/kernel/core_pattern, which names a program that the kernel runs.
@@ -58,7 +59,8 @@ export class Bubblewrap {
   }
 }
 
-function mountOptionsOf({ path, access }: Area): string[] {
-  if (access === 'none') return ['--tmpfs', path, '--remount-ro', path]
-  return [access === 'write' ? '--bind' : '--ro-bind', path, path]
+async function mountOptionsOf({ path, access }: Area): Promise<string[]> {
+  if (access !== 'none') return [access === 'write' ? '--bind' : '--ro-bind', path, path]
+  const isFolder = (await stat(path)).isDirectory()
+  return isFolder ? ['--tmpfs', path, '--remount-ro', path] : ['--ro-bind', '/dev/null', path]
 }

@@ -1,5 +1,6 @@
-import { stat } from 'node:fs/promises'
-import { withPinnedFolder } from '../../lib/pinned-folder.ts'
+import { lstat } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
+import { FolderMovedError, withPinnedFolder } from '../../lib/pinned-folder.ts'
 
 // `command -p` doesn't look in PATH, which may name a folder that a sandboxed command can write to.
 const script = `
@@ -14,17 +15,20 @@ exec "$@"`
 
 /**
  * Bubblewrap mounts by name, a moment after the name was checked, and a command of another thread may swap it for a
- * link in between. So the first thing that runs inside confirms that each of these folders is mounted on itself.
+ * link in between. So the first thing that runs inside confirms that each of these paths is mounted on itself.
  */
-export async function afterMountCheck(folders: string[], argv: string[]): Promise<string[]> {
-  if (folders.length === 0) return argv
-  const expected = await Promise.all(folders.map(async path => [path, asMountPoint(path), await identityOf(path)]))
+export async function afterMountCheck(paths: string[], argv: string[]): Promise<string[]> {
+  if (paths.length === 0) return argv
+  const expected = await Promise.all(paths.map(async path => [path, asMountPoint(path), await identityOf(path)]))
   return ['/bin/sh', '-c', script, 'sandbox', ...expected.flat(), '--', ...argv]
 }
 
 async function identityOf(realPath: string): Promise<string> {
-  const { dev, ino } = await withPinnedFolder(realPath, folder => stat(folder.child('.'), { bigint: true }))
-  return `${dev}:${ino}`
+  // The root of the file system has no name in a folder.
+  const name = basename(realPath) || '.'
+  const status = await withPinnedFolder(dirname(realPath), folder => lstat(folder.child(name), { bigint: true }))
+  if (status.isSymbolicLink()) throw new FolderMovedError(realPath)
+  return `${status.dev}:${status.ino}`
 }
 
 /** As the kernel writes it. */

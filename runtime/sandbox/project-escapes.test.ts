@@ -81,6 +81,10 @@ describe('code for git to run outside the sandbox', () => {
   const monitorIn = (folder: string) => `git config -f ${folder}/config core.fsmonitor 'touch $MARKER #'`
   const copy = (folder: string) => `cp -rL ${folder} own; ${monitorIn('own')}`
   const separate = 'git init -q --separate-git-dir store'
+  const withSubmodule = [
+    'git init -q; git init -q sub; git -C sub -c user.name=a -c user.email=a@example.org commit -q --allow-empty -m a',
+    'git submodule -q add ./sub sub; git submodule -q absorbgitdirs',
+  ].join('; ')
 
   test.each([
     ['a hook', `printf '#!/bin/sh\\ntouch $MARKER' > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit`],
@@ -90,6 +94,16 @@ describe('code for git to run outside the sandbox', () => {
     ['another .git file', `${copy('store')}; echo 'gitdir: own' > new; mv new .git`, separate],
     ['a setting where the .git file leads', monitorIn('store'), separate],
     ['another .git link', `${copy('store')}; ln -sfn own .git`, 'git init -q; mv .git store; ln -s store .git'],
+    [
+      "a submodule's .git file",
+      `${copy('.git/modules/sub')}; git config -f own/config core.worktree ../sub; echo 'gitdir: ../own' > sub/.git`,
+      withSubmodule,
+    ],
+    [
+      'a repository in a submodule that is not checked out',
+      `git init -q sub; ${monitorIn('sub/.git')}`,
+      `${withSubmodule}; rm sub/.git`,
+    ],
   ])('is not planted as %s', async (_, command, init?: string) => {
     const repository = await aRepository(init)
     // With the temporary folder, the project lies inside another root and has no mount of its own.

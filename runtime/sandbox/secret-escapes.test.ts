@@ -18,11 +18,12 @@ async function aHomeAsProject({ cwd = '.' } = {}) {
   await writeFile(join(data, 'settings'), 'precious')
   await writeFile(join(secrets, 'inner/key'), 'sesame\n')
   await sharp({ create: { width: 7, height: 7, channels: 3, background: 'red' } }).toFile(join(secrets, 'tab.png'))
+  await writeFile(join(data, 'lone.key'), 'sesame\n')
   await symlink(secrets, join(folder, 'link'))
   const client = await startRuntime({
     env: { DATA: data },
     lines: [
-      `sandbox.hidden_folders=${JSON.stringify([secrets, join(folder, 'missing')])}`,
+      `sandbox.hidden_folders=${JSON.stringify([secrets, join(data, 'lone.key'), join(folder, 'missing')])}`,
       `sandbox.guarded_folders=${JSON.stringify([data, join(secrets, 'inner')])}`,
     ],
   })
@@ -49,6 +50,35 @@ test.each([
     expect(await callTool(session, tool, input, policy)).toMatch(/No such file|hidden from this task/)
   }
   expect(await callTool(session, tool, input, fullAccess)).toContain(told)
+})
+
+test('a hidden file can be neither read nor moved', async () => {
+  const session = await aHomeAsProject()
+  const line = 'mv $DATA/lone.key mine; cat $DATA/lone.key mine'
+  for (const policy of [readOnly, neverAsking]) {
+    const result = await runCommand(session, line, policy)
+    expect(result).toContain('lone.key: Permission denied')
+    expect(result).not.toContain('sesame')
+  }
+  expect(await runCommand(session, line, fullAccess)).toContain('sesame')
+})
+
+test('a hidden folder is not mounted in the place of a git folder that a command keeps swapping for it', async () => {
+  const session = await aHomeAsProject()
+  const { model, thread } = session
+  // The longer name is mounted after the cover.
+  const store = 'a-folder-for-git-with-a-long-name'
+  const plant = `mkdir ${store}; ln -s config/app/secrets other; echo 'gitdir: ${store}' > .git`
+  model.script([
+    call('run_command', { command: `${plant}; perl -e '${swapScript}' ${store} other`, wait_ms: 200 }),
+    ...Array.from({ length: 200 }, () => call(...command('cat */inner/key'))),
+    call('stop_command', { process_id: 'p1' }),
+  ])
+  await thread.run('Go on.', neverAsking)
+
+  const results = resultsOf(model.lastRequest)
+  expect(results.filter(result => result.includes('sesame'))).toHaveLength(0)
+  expect(results.join(), 'the race was run').toContain('replaced by a link')
 })
 
 test.each([

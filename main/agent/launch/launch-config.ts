@@ -1,5 +1,7 @@
 import { join } from 'node:path'
+import { developmentProfile } from '../../../common/build.ts'
 import { type AgentPolicy, validateAgentPolicy } from '../../../common/settings/index.ts'
+import { developmentKeyPath } from '../../core/index.ts'
 import { mcpLaunchConfig } from './mcp-servers.ts'
 import { memoryRuntimeOverrides } from './memory-overrides.ts'
 import { writeModelCatalog } from './model-catalog.ts'
@@ -44,8 +46,9 @@ async function modelLaunchConfig(settings: ModelSettings, { home, serviceOrigin,
 
 /** Keeps the agent's commands from the storage keys and the browser's cookies, and from changing what we trust. */
 function sandboxLines(userData: string): string[] {
+  const developmentKey = developmentProfile ? [developmentKeyPath(developmentProfile.data)] : []
   return overrideLines({
-    'sandbox.hidden_folders': [join(userData, 'local-secrets'), join(userData, 'chromium')],
+    'sandbox.hidden_folders': [join(userData, 'local-secrets'), join(userData, 'chromium'), ...developmentKey],
     'sandbox.guarded_folders': [userData],
   })
 }

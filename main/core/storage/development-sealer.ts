@@ -7,6 +7,8 @@ import { privateFileMode } from './private-files.ts'
 import { developmentSealedFile, keyBytes } from './sealed-file.ts'
 import { unreadableStorage } from './storage-errors.ts'
 
+export const developmentKeyPath = (folder: string) => join(folder, 'development-storage.key')
+
 /** Has a key and a form of its own, so that a development run can never read or spoil real data. It never waits. */
 export function createDevelopmentSealer(folder: string): BulkSealer {
   const key = loadDevelopmentStorageKey(folder)
@@ -23,7 +25,7 @@ export function createDevelopmentSealer(folder: string): BulkSealer {
 }
 
 function loadDevelopmentStorageKey(folder: string): Buffer {
-  const path = join(folder, 'development-storage.key')
+  const path = developmentKeyPath(folder)
   mkdirSync(folder, { recursive: true })
   try {
     writeFileSync(path, randomBytes(keyBytes), { flag: 'wx', mode: privateFileMode })
