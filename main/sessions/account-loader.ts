@@ -6,6 +6,7 @@ import { startCatalog } from './catalog/catalog-runtime.ts'
 import { loadProjects } from './catalog/listings.ts'
 import { migrate } from './catalog/migrate.ts'
 import { reconcileSessionCatalog } from './catalog/reconcile.ts'
+import { reconcileForkReservations } from './copies/fork-session.ts'
 import type { SessionContext } from './session-context.ts'
 import { emptyDesktopState } from './state/desktop-state.ts'
 import { repairAfterRestart } from './state/restart-repair.ts'
@@ -55,7 +56,10 @@ export class AccountLoader {
     const accountKey = await context.fence().after(context.authorize())
     if (accountKey !== context.owner) await this.load(accountKey)
     const fence = context.fence()
-    if (!context.catalog) await startCatalog(context, fence)
+    if (!context.catalog) {
+      await startCatalog(context, fence)
+      await reconcileForkReservations(context)
+    }
     await loadProjects(context)
     if (!context.data.migrated) await migrate(context)
     if (await reconcileSessionCatalog(context)) await fence.after(context.persist())

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { newId } from '../../lib/pure/clock.ts'
 import { chunk, startModelEndpoint, streaming } from '../../tests/support/model-endpoint.ts'
 import { startServices } from '../../tests/support/services.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
@@ -9,11 +10,11 @@ import { hasEnded, workbenchOf } from './workbench.fixture.ts'
 
 vi.hoisted(() => vi.stubGlobal('BUILD_VARIANT', { edition: 'enterprise' }))
 
-test('without an account, a task runs on an endpoint of the user’s own', async () => {
+test('without an account, a task runs on an endpoint of the user’s own, and goes on in a copy', async () => {
   const folder = await temporaryFolder()
   const desktop = await aStartedDesktop(await startServices(), folder)
   const { ask, shell, paths } = desktop
-  const { addProject, write, until } = workbenchOf(desktop)
+  const { act, addProject, write, until } = workbenchOf(desktop)
   const { origin, received } = await startModelEndpoint(
     streaming(chunk({ content: '好' }), chunk({}, 'stop'), '[DONE]'),
   )
@@ -29,4 +30,13 @@ test('without an account, a task runs on an endpoint of the user’s own', async
   await write('qPCR')
   expect((await until(hasEnded)).state?.items).toMatchObject([{ text: 'qPCR' }, { text: '好' }])
   expect(received).toMatchObject([{ authorization: 'Bearer secret', body: { model: 'bio-7b' } }])
+
+  const { sessionId, projectId } = await act('snapshot', {})
+  const snapshot = await ask('vrd:snapshot')
+  const revision = (snapshot.ok && snapshot.value.account.revision) || 0
+  const copy = { operationId: newId(), sourceSessionId: sessionId ?? '', projectId: projectId ?? '', revision }
+  const { sessionFork } = await act('sessionFork', copy)
+  await act('sessionOpen', { id: sessionFork.sessionId ?? '' })
+  await write('继续')
+  await until(view => hasEnded(view) && view.state?.items.length === 4)
 })

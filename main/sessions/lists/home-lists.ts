@@ -54,7 +54,7 @@ async function* pagesOf(context: SessionContext, projectId: string, revision: nu
   const fence = context.fence('SESSION_CHANGED', '账号已变更。')
   const query = { projectId, archived: false, limit: 50, sortKey: 'updated_at' } as const
   const belongs = (thread: RuntimeThread) =>
-    thread.projectId === projectId && !thread.archived && !isHiddenThread(context.data, thread.id)
+    thread.projectId === projectId && !thread.archived && !isHiddenThread(context.data, thread)
   for await (const threads of threadPages(context, query, { guard: work => fence.after(work), repeatedCursorText })) {
     await context.checkHomeRevision(revision)
     yield await context.activity.rows(threads.filter(belongs))
@@ -62,7 +62,7 @@ async function* pagesOf(context: SessionContext, projectId: string, revision: nu
 }
 
 function localRows(data: DesktopState, projectId: string): SessionRow[] {
-  return data.locals.filter(row => row.projectId === projectId && !row.archived && !isHiddenThread(data, row.id))
+  return data.locals.filter(row => row.projectId === projectId && !row.archived && !isHiddenThread(data, row))
 }
 
 function isWorthCounting(data: DesktopState, id: string): boolean {
@@ -72,7 +72,9 @@ function isWorthCounting(data: DesktopState, id: string): boolean {
 
 function hasEnough(data: DesktopState, rows: SessionRow[]): boolean {
   const pinnedCount = rows.filter(({ id }) => data.pins[id]).length
-  const pins = Object.keys(data.pins).filter(id => data.pins[id] && !isDraftSessionId(id) && !isHiddenThread(data, id))
+  const pins = Object.keys(data.pins).filter(
+    id => data.pins[id] && !isDraftSessionId(id) && !isHiddenThread(data, { id }),
+  )
   return rows.length - pinnedCount >= recentCount && pinnedCount >= Math.min(recentCount, pins.length)
 }
 

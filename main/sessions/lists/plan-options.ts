@@ -20,7 +20,7 @@ export async function planOptions(context: SessionContext, wanted: unknown): Pro
 async function sessionsOf(context: SessionContext, projectId: string): Promise<SessionRow[]> {
   const { data, runtimes } = context
   const page = await listThreads(context, { projectId, archived: false, sortKey: 'updated_at' })
-  const threads = await context.activity.rows(page.data.filter(({ id }) => !isHiddenThread(data, id)))
+  const threads = await context.activity.rows(page.data.filter(thread => !isHiddenThread(data, thread)))
   const locals = data.locals
     .filter(row => row.projectId === projectId && !row.archived)
     .map(row => {

@@ -31,7 +31,7 @@ async function findThreadRow(context: SessionContext, id: string, archived?: boo
     // A runtime that is out of reach says nothing about the session.
     if (!(error instanceof RuntimeRpcError)) throw error
   })
-  if (!thread || thread.parentThreadId || isHiddenThread(data, id)) return undefined
+  if (!thread || thread.parentThreadId || isHiddenThread(data, thread)) return undefined
   const place = (await fence.after(readThreadArchiveStates(home, [id]))).get(id)
   if (place || archived === undefined) return threadRow(data, thread, place?.archived ?? false)
   const isListed = await catalogContainsThread(context, id, thread.projectId, archived)

@@ -12,7 +12,7 @@ export async function listSessions(context: SessionContext, cursor?: string): Pr
   const query = { projectId, archived, limit: 50, cursor, searchTerm: search || undefined }
   const page = await listThreads(context, { ...query, sortKey: 'updated_at' })
   await reconcileSessionCatalog(context)
-  const threads = await context.activity.rows(page.data.filter(({ id }) => !isHiddenThread(data, id)))
+  const threads = await context.activity.rows(page.data.filter(thread => !isHiddenThread(data, thread)))
 
   const rows = threads
     .map(thread => threadRow(data, thread, archived))

@@ -54,13 +54,14 @@ async function headRows(context: SessionContext, scope: Scope): Promise<SessionR
 
 async function rowsOf(context: SessionContext, threads: RuntimeThread[], scope: Scope): Promise<SessionRow[]> {
   const { data } = context
-  return (await context.activity.rows(threads.filter(({ parentThreadId }) => !parentThreadId)))
+  const shown = threads.filter(thread => !thread.parentThreadId && !isHiddenThread(data, thread))
+  return (await context.activity.rows(shown))
     .map(thread => ({ ...threadRow(data, thread, scope.archived), pinned: data.pins[thread.id] === true }))
     .filter(row => passes(context, row, scope))
 }
 
 function passes({ data }: SessionContext, row: SessionRow, { projectId, archived, search }: Scope): boolean {
-  if (row.projectId !== projectId || row.archived !== archived || isHiddenThread(data, row.id)) return false
+  if (row.projectId !== projectId || row.archived !== archived || isHiddenThread(data, row)) return false
   if (!search) return true
   const isFound = `${row.name} ${row.preview}`.toLowerCase().includes(search)
   return isFound && !matchesOnlyInternalControl(data.userMessages[row.id], search, row.name)

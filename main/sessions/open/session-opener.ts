@@ -6,6 +6,8 @@ import { validateAgentPolicy } from '../../../common/settings/index.ts'
 import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
 import { AgentConnection } from '../../agent/index.ts'
 import { readThread } from '../catalog/listings.ts'
+import { isIncompleteFork } from '../copies/fork-records.ts'
+import { restoreForkTools } from '../copies/tool-registrations.ts'
 import { composerOf, reconcileAnswer, startRecovery } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { unsentAttachments } from '../state/attachments.ts'
@@ -93,7 +95,11 @@ async function locate(context: SessionContext, { sessionId, allowOtherProject, m
     const folder = context.findProject(draft.projectId)?.roots[0]?.path ?? ''
     return { projectId: draft.projectId, folder, isDraft: true }
   }
-  const { parentThreadId, projectId, cwd, status, activeTurnId } = await readThread(context, sessionId)
+  const thread = await readThread(context, sessionId)
+  const { parentThreadId, projectId, cwd, status, activeTurnId } = thread
+  if (isIncompleteFork(context.data, thread)) {
+    throw new DesktopError('FORK_PENDING', '请先完成会话复制结果的核对，再打开副本。')
+  }
   if (parentThreadId) throw new DesktopError('INVALID_THREAD', '请从主任务的子智能体面板打开此任务。')
   if (!allowOtherProject && projectId !== context.data.projectId) {
     throw new DesktopError('INVALID_THREAD', '会话不属于当前项目。')
@@ -104,6 +110,7 @@ async function locate(context: SessionContext, { sessionId, allowOtherProject, m
     }
     await assertIdle(context, sessionId)
   }
+  await restoreForkTools(context, thread)
   return { projectId, folder: cwd, isDraft: false }
 }
 

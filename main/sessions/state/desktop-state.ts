@@ -6,9 +6,9 @@ import type {
   BrowserLease,
   ExecutionReceipt,
   FileTreeView,
-  ForkSource,
   SessionRow,
 } from '../../../common/workbench/index.ts'
+import { type ForkState, isIncompleteFork, type ThreadOrigin } from '../copies/fork-records.ts'
 import type { SendingState } from '../queue/index.ts'
 
 type BySession<T> = Record<string, T>
@@ -28,7 +28,7 @@ export interface BrowserTaskRecord {
 }
 
 /** All that is stored for an account beside the runtime's own history. What is optional is created on first use. */
-export interface DesktopState extends SendingState {
+export interface DesktopState extends SendingState, ForkState {
   version: 1
   /** The folders of older versions have become projects. */
   migrated: boolean
@@ -42,7 +42,6 @@ export interface DesktopState extends SendingState {
   /** Each by the sub-agent's thread id. */
   agentReads?: BySession<Record<string, AgentReadState>>
   agentSymbols?: BySession<Record<string, AgentSymbol>>
-  forkSources?: BySession<ForkSource>
   browserTasks: BySession<BrowserTaskRecord>
   browserRecents: unknown[]
   /** By project id. */
@@ -109,6 +108,6 @@ export function currentSessionId({ remoteAliases = {} }: DesktopState, sessionId
 }
 
 /** Whether a thread that the runtime knows is no session of the user's. Every list asks this. */
-export function isHiddenThread(data: DesktopState, threadId: string): boolean {
-  return Object.hasOwn(data.replacedEmptySessions, threadId)
+export function isHiddenThread(data: DesktopState, thread: ThreadOrigin): boolean {
+  return Object.hasOwn(data.replacedEmptySessions, thread.id) || isIncompleteFork(data, thread)
 }

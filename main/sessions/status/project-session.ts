@@ -4,6 +4,7 @@ import {
   type SessionRow,
   type SessionStatusInfo,
 } from '../../../common/workbench/index.ts'
+import { findUnfinishedFork, operationOf } from '../copies/fork-records.ts'
 import { latestActivity } from '../lists/session-activity.ts'
 import type { SessionContext } from '../session-context.ts'
 import { sessionAttention, waitingAttention } from './attention.ts'
@@ -15,9 +16,11 @@ export function projectSession(context: SessionContext, row: SessionRow): Sessio
   const statusInfo = localStatusInfo(context, row)
   const attention = sessionAttention(context, id)
   const tabs = data.browserTasks[id]?.tabs ?? []
+  const fork = findUnfinishedFork(data, id)
   return {
     ...row,
     forkSource: data.forkSources?.[id],
+    forkOperation: fork && operationOf(fork),
     topicFiles: data.topicFiles?.[id],
     updatedAt: latestActivity(context, id, row.updatedAt),
     status: rowStatusOf(statusInfo.kind),

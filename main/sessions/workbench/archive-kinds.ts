@@ -4,6 +4,8 @@ import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import { pauseQueue, pauseReasons } from '../../../common/workbench/index.ts'
 import { readThreadArchiveStates } from '../../agent/index.ts'
 import { catalogContainsThread, readThread } from '../catalog/listings.ts'
+import { deleteSession } from '../deletion/delete-session.ts'
+import { canDeleteEmptySession } from '../deletion/empty-session.ts'
 import { scopedSession } from '../lists/scoped-session.ts'
 import { assertIdle } from '../open/assert-idle.ts'
 import { releaseSession } from '../open/open-sessions.ts'
@@ -31,6 +33,9 @@ export const archiveKinds = {
     if (thread) await assertIdle(context, id)
     const isInBin = thread && archived && (await catalogContainsThread(context, id, thread.projectId, true))
     if (connection) await fence.after(connection.stop(true))
+    if (archived && !isInBin && !draft?.archived && (await canDeleteEmptySession(context, id, thread))) {
+      return deleteSession(context, id, { projectId, force: true })
+    }
 
     if (draft) updateLocalSession(data, id, { archived })
     else {
@@ -41,6 +46,8 @@ export const archiveKinds = {
     recordMove(context, id, archived)
     await context.list()
   },
+
+  sessionDelete: (context, { id, projectId }) => deleteSession(context, id, { projectId }),
 } satisfies Commands
 
 /** The runtime may fail after it has made the move, or because somebody else has. */

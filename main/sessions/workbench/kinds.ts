@@ -7,6 +7,7 @@ import type { Commands, Queries } from './kind-handlers.ts'
 import { listCommands, listQueries } from './list-kinds.ts'
 import { projectKinds } from './project-kinds.ts'
 import { sessionCommands, sessionQueries } from './session-kinds.ts'
+import { topicKinds } from './topic-kinds.ts'
 
 // Every kind of `vrd:workbench` but `hitl`, which never waits in the queue.
 
@@ -17,6 +18,7 @@ export const commands: Commands = {
   ...projectKinds,
   ...sessionCommands,
   ...archiveKinds,
+  ...topicKinds,
   ...listCommands,
   ...homeCommands,
 }

@@ -2,6 +2,7 @@ import { maxMessageLength } from '../../../common/conversation/index.ts'
 import { DesktopError, hasCode, invalidInput } from '../../../common/errors/index.ts'
 import { appendCloudPathReference, emptySessionDraft } from '../../../common/workbench/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
+import { forkSession } from '../copies/fork-session.ts'
 import { newSession } from '../home/index.ts'
 import { scopedSession } from '../lists/scoped-session.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
@@ -54,6 +55,13 @@ export const sessionCommands = {
 } satisfies Commands
 
 export const sessionQueries = {
+  async sessionFork(context, { operationId, sourceSessionId, projectId, revision }) {
+    await context.checkHomeRevision(revision)
+    const sessionFork = await forkSession(context, { operationId, sourceSessionId, projectId })
+    context.events.emit('change')
+    return { ...workbenchView(context), sessionFork }
+  },
+
   async sessionSource(context, { id, projectId, revision }) {
     await context.checkHomeRevision(revision)
     await scopedSession(context, id, projectId)

@@ -1,0 +1,41 @@
+import type { DesktopState } from '../state/desktop-state.ts'
+
+const recordsBySession = [
+  'agentPolicies',
+  'agentReads',
+  'agentSymbols',
+  'attention',
+  'browserTasks',
+  'cloudQueues',
+  'composers',
+  'drafts',
+  'forkSources',
+  'interactions',
+  'pending',
+  'pins',
+  'remoteSessionOptions',
+  'sessionExecutions',
+  'taskDirectory',
+  'taskRecoveries',
+  'topicFiles',
+  'userMessages',
+  'userMessageTimes',
+  'waitingSeen',
+] as const satisfies (keyof DesktopState)[]
+
+/** An attachment stays for as long as another session's history holds it. */
+export function forgetSessions(data: DesktopState, ids: readonly string[]): void {
+  for (const field of recordsBySession) for (const id of ids) delete data[field]?.[id]
+  data.locals = data.locals.filter(({ id }) => !ids.includes(id))
+  if (data.sessionId !== null && ids.includes(data.sessionId)) data.sessionId = null
+
+  for (const [attachmentId, owners] of Object.entries(data.historyAttachmentOwners)) {
+    const remaining = owners.filter(id => !ids.includes(id))
+    if (remaining.length > 0) {
+      data.historyAttachmentOwners[attachmentId] = remaining
+    } else {
+      delete data.historyAttachmentOwners[attachmentId]
+      delete data.historyAttachments[attachmentId]
+    }
+  }
+}
