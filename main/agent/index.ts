@@ -28,6 +28,7 @@ export { type ModelSettings, modelAlias } from './launch/model-settings.ts'
 export { multiAgentRuntimeConfig } from './launch/multi-agent-config.ts'
 export { joinLaunchConfigs, type RuntimeLaunchConfig } from './launch/override-lines.ts'
 export { approvalPolicyFor, cloudPermissionPolicy } from './launch/permissions.ts'
+export { registerMcpConfigChannels } from './mcp/channels.ts'
 export { registerMemoryChannel } from './memory/channel.ts'
 export { type MemoryContext, MemoryControl } from './memory/memory-control.ts'
 export { attachmentAvailability, attachmentMarker } from './messages/attachment-copies.ts'
@@ -65,6 +66,8 @@ export {
   RuntimeTransportError,
   wasNotSubmitted,
 } from './runtime-errors.ts'
+export { registerTaskChannels } from './single-task/channels.ts'
+export { guardSingleTask, startSingleTask } from './single-task/start.ts'
 export { registerSkillsChannel } from './skills/channel.ts'
 export { type SkillContext, SkillsCatalog } from './skills/skills-catalog.ts'
 export { startModelSettings, verifyRuntime } from './start.ts'

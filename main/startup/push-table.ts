@@ -1,6 +1,6 @@
 import type { PushChannel, PushValues } from '../../common/bridge/index.ts'
 import { atMostEvery } from '../../lib/at-most-every.ts'
-import type { EnterpriseModelStore } from '../agent/index.ts'
+import type { AgentConnection, EnterpriseModelStore } from '../agent/index.ts'
 import type { AvatarSync } from '../collaboration/index.ts'
 import type { AppSettings, DesktopCore } from '../core/index.ts'
 import type { DraftStore, SessionManager } from '../sessions/index.ts'
@@ -13,6 +13,7 @@ interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shut
   enterpriseModels: EnterpriseModelStore
   drafts: DraftStore
   sessionManager: SessionManager
+  singleTaskConnection: AgentConnection
   avatarSync: AvatarSync
 }
 
@@ -20,14 +21,16 @@ const frameMs = 16
 
 function pushTable(dependencies: PushDependencies): PushTable {
   const { presence, avatarSync, appSettings, drafts, sessionManager, shutdown, startupTimers } = dependencies
+  const { enterpriseModels, singleTaskConnection: singleTask } = dependencies
   return {
     'vrd:desktop-presence': tell => presence.events.on('change', tell),
     'vrd:app-settings-state': tell => {
       appSettings.events.on('change', tell)
       appSettings.events.on('reset', () => tell(null))
     },
-    'vrd:enterprise-model-changed': tell => dependencies.enterpriseModels.events.on('change', tell),
+    'vrd:enterprise-model-changed': tell => enterpriseModels.events.on('change', tell),
     'vrd:workbench-change': tell => sessionManager.events.on('change', atMostEvery(frameMs, startupTimers, tell)),
+    'vrd:task-state': tell => singleTask.events.on('change', () => tell(singleTask.state)),
     'vrd:skills-changed': tell => sessionManager.skills.events.on('change', tell),
     'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
     'vrd:local-plan-changed': tell =>

@@ -36,6 +36,7 @@ export const startupOrder = [
   'diagnostics-channels',
   'settings-channels',
   'memory-channel',
+  'mcp-config',
   'mcp-channels',
   'science-environment',
   'suspend-and-resume',
