@@ -11,7 +11,8 @@ export function CodeBlock(code: Code) {
         <span className="chat-md-code-lang">{language}</span>
         <CopyCodeButton text={code.text} />
       </div>
-      <pre className="chat-md-pre">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: It has to take the focus for the keys to scroll it. */}
+      <pre className="chat-md-pre" tabIndex={0}>
         <code className={classNames('hljs', language && `language-${language}`)}>{content}</code>
       </pre>
     </div>

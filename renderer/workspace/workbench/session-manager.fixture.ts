@@ -19,6 +19,7 @@ export class FakeSessionManager {
   drafts: Record<string, string> = { s1: '', s2: '', s3: '' }
   selected: string | null = 's1'
   readonly sent: string[] = []
+  readonly requests: WorkbenchRequest[] = []
   /** What every view holds beside drafts and selection. */
   fields: Partial<WorkbenchView> = {}
   private readonly plans: Partial<Record<WorkbenchKind, ((work: () => WorkbenchView) => Promise<WorkbenchView>)[]>> = {}
@@ -26,6 +27,7 @@ export class FakeSessionManager {
   constructor(readonly fake = new FakeDesktop()) {
     fake.answer('vrd:recover-connection', () => null)
     fake.answer('vrd:workbench', request => {
+      this.requests.push(request)
       const work = () => this.carryOut(request)
       return this.plans[request.kind]?.shift()?.(work) ?? work()
     })

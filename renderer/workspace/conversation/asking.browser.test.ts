@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { aConversation, anApproval, anItem, aUserMessage } from '../../../common/conversation/conversation.fixture.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import type { WorkbenchRequest } from '../../../common/workbench/index.ts'
+import { button, workspacePages } from '../page/workspace-page.fixture.ts'
+
+const aWorkspace = workspacePages()
+const ofKind = (requests: WorkbenchRequest[], wanted: string) => requests.filter(({ kind }) => kind === wanted)
+
+test('a refused decision can be made again, and a double click sends it once', async () => {
+  const state = aConversation({ status: 'running', turnId: 't1', items: [aUserMessage()], approvals: [anApproval()] })
+  const { manager, page } = await aWorkspace({ state })
+  manager.fail('approve', new DesktopError('INVALID_INPUT', '审批已失效。'))
+  await button(page, '拒绝').click()
+  await page.getByRole('alert').getByText('审批已失效。').waitFor()
+
+  const arrive = manager.delay('approve')
+  await button(page, '允许本次').dblclick()
+  await page.getByText('正在提交…').waitFor()
+  arrive()
+  expect(ofKind(manager.requests, 'approve')).toMatchObject([
+    { input: { id: 1, decision: 'decline' } },
+    { input: { id: 1, decision: 'accept' } },
+  ])
+})
+
+test('questions are answered by keys, and what was typed stays when sending fails', async () => {
+  const questions = [{ title: '几个重复？', options: ['1', '3'] }, { title: '还有什么要求？' }]
+  const state = aConversation({ items: [aUserMessage(), anItem({ delivery: 'async', questions })] })
+  const { manager, page } = await aWorkspace({ state })
+  const field = page.getByRole('textbox', { name: /自定义答复$/ })
+  await field.pressSequentially('12')
+
+  const input = await page.context().newCDPSession(page)
+  await input.send('Input.imeSetComposition', { text: 'ge', selectionStart: 2, selectionEnd: 2 })
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+  await input.send('Input.insertText', { text: '个' })
+  expect(await field.inputValue()).toBe('12个')
+
+  await field.press('Enter')
+  await page.getByText('1 / 2 已填写').waitFor()
+  await field.press('Enter')
+  await field.pressSequentially('ac')
+  await field.press('ArrowLeft')
+  await field.press('Control+Enter')
+  await page.keyboard.type('b')
+  const answers = ['12个', 'a\nbc']
+  await expect.poll(() => ofKind(manager.requests, 'asyncAnswer').at(-1)).toMatchObject({ operation: 'draft', answers })
+
+  manager.fail('asyncAnswer', new DesktopError('INVALID_INPUT', '答复格式无效。'))
+  await field.press('Enter')
+  await page.getByRole('alert').getByText('答复格式无效。').waitFor()
+  expect(await field.inputValue()).toBe('a\nbc')
+  expect(manager.requests.filter(request => 'operation' in request && request.operation === 'submit')).toMatchObject([
+    { answers },
+  ])
+})

@@ -1,0 +1,76 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { suggestedTask } from '../../services/model/scripts/default-script.ts'
+import { accessibilityProblems } from '../support/accessibility.ts'
+import { tabTo } from '../support/person.ts'
+import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+
+test('a table becomes a report, and after a restart the conversation goes on as it was left', async () => {
+  const { journey, folder } = await aScientist()
+  await startTask(journey, folder, suggestedTask)
+  await untilTurnsEnded(journey, 1)
+  await journey.control('region', '交付文件').getByRole('button', { name: 'figure.svg' }).waitFor()
+  expect(await journey.control('region', '本轮文件修改').innerText()).toMatch(/report\.md\s+\+\d+/)
+  expect(await readFile(join(folder, '演示结果/report.md'), 'utf8')).toContain('| weight | 4 | 25.75 |')
+  expect(await accessibilityProblems(journey.page)).toEqual([])
+  await journey.picture('report')
+
+  await journey.control('navigation', '用户消息导航').getByRole('button').click()
+  await journey.page.locator('.vrd-process-group > summary').first().click()
+  await journey.control('region', '工具调用记录').waitFor()
+  await journey.picture('steps')
+
+  await journey.restart()
+  await journey.control('button', '展开「小鼠体重」的会话').click()
+  await journey.page.getByText(suggestedTask).click()
+  await journey.control('region', '工具调用记录').waitFor()
+  await journey.picture('restarted')
+  await sendMessage(journey, '这个文件夹里有什么？')
+  await untilTurnsEnded(journey, 2)
+  expect(await journey.page.locator('.vrd-turn').last().innerText()).toContain('weights.csv')
+  await journey.picture('follow-up')
+})
+
+test('an approval is refused, one is granted, and a question is answered with the keyboard', async () => {
+  const { journey, folder } = await aScientist()
+  const { page } = journey
+  await startTask(journey, folder, '运行一条需要我批准的命令')
+  await journey.control('button', '拒绝').waitFor()
+  await journey.picture('approval')
+  await journey.control('button', '拒绝').click()
+  await untilTurnsEnded(journey, 1)
+  expect(await page.getByText('命令已运行').count()).toBe(0)
+
+  await sendMessage(journey, '运行一条需要我批准的命令')
+  await journey.control('button', '允许本次').dblclick()
+  await page.getByText('这台电脑的系统是 Linux').waitFor()
+  await untilTurnsEnded(journey, 2)
+
+  await sendMessage(journey, '问我一个问题')
+  const freeAnswer = journey.control('textbox', /自定义答复$/)
+  await freeAnswer.waitFor()
+  expect(await accessibilityProblems(page)).toEqual([])
+  await journey.picture('question')
+  await tabTo(freeAnswer, 'Shift+Tab')
+  await page.keyboard.type('TPM 再取对数')
+  await page.keyboard.press('Enter')
+  await page.getByText('收到的答复是“TPM 再取对数”').waitFor()
+  await page.getByText('已答复 · 1 个问题').waitFor()
+})
+
+test('a sub-agent’s conversation is opened from the timeline, and left', async () => {
+  const { journey, folder } = await aScientist()
+  await startTask(journey, folder, '让两个子智能体分头查看项目')
+  await untilTurnsEnded(journey, 1)
+  await journey.control('button', '启动了 查找表格 子智能体').click()
+  const panel = journey.control('region', '子智能体')
+  await panel.getByRole('article').getByText('找到表格：weights.csv').waitFor()
+  await journey.picture('sub-agent')
+
+  await journey.control('button', '返回子智能体列表').click()
+  await panel.getByText('2 个子任务已完成').waitFor()
+  await journey.picture('sub-agents')
+  await journey.control('button', '关闭子智能体面板').click()
+  await panel.waitFor({ state: 'hidden' })
+})

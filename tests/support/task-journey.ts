@@ -1,0 +1,33 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type Journey, startJourney } from './journey.ts'
+import { signIn } from './person.ts'
+
+const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
+
+/** Signed in on the home page, with a folder that holds one table and isn't a project yet. */
+export async function aScientist(): Promise<{ journey: Journey; folder: string }> {
+  const journey = await startJourney()
+  const folder = join(journey.installation.folder, '小鼠体重')
+  await mkdir(folder)
+  await writeFile(join(folder, 'weights.csv'), table)
+  await signIn(journey.page, journey.services.trial)
+  return { journey, folder }
+}
+
+/** From the home page. */
+export async function startTask(journey: Journey, folder: string, task: string): Promise<void> {
+  await journey.control('textbox', '描述你的科研任务').fill(task)
+  await journey.chooseFolder(folder, () => journey.control('button', '发送任务').click())
+  await journey.page.locator('.vrd-turn').first().waitFor()
+}
+
+export async function sendMessage({ page }: Journey, text: string): Promise<void> {
+  const input = page.locator('.vrd-agent-composer textarea:enabled')
+  await input.fill(text)
+  await input.press('Enter')
+}
+
+export function untilTurnsEnded({ page }: Journey, count: number): Promise<void> {
+  return page.locator(`#vrd-task-conversation .vrd-turn-timing-finished >> nth=${count - 1}`).waitFor()
+}
