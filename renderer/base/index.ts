@@ -23,7 +23,9 @@ export {
   useLocation,
   windowNavigation,
 } from './navigation/window-navigation.ts'
+export { PagedListSentinel } from './paging/paged-list-sentinel.tsx'
 export * from './profile/index.ts'
+export { withReadTimeout } from './read-timeout.ts'
 export * from './reading/index.ts'
 export * from './requests/index.ts'
 export * from './sessions/index.ts'

@@ -1,3 +1,5 @@
+export { UnsupportedFile } from './file-preview.tsx'
+export { FilePreviewHost } from './file-preview-host.tsx'
 export { ImageLightbox, type LightboxImage } from './image/image-lightbox.tsx'
 export { ImageFailure, useImageMenu } from './image/image-menu.tsx'
 export { imageVersionLabel } from './image/image-version.ts'

@@ -1,9 +1,8 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { ResizablePanel, useStoredNumber } from '../../base/index.ts'
+import { ResizablePanel, useMeasuredWidth, useStoredNumber } from '../../base/index.ts'
 import { IconButton } from '../../ui/index.ts'
 import { asStoredWidth, conversationWidthOf, type SplitMode } from './conversation-width.ts'
 import { ReadingPositionKeeper, type ResizeListeners } from './reading-position-keeper.ts'
-import { useMeasuredWidth } from './use-measured-width.ts'
 import './layout.css'
 
 interface SplitConversationLayoutProps extends ResizeListeners {

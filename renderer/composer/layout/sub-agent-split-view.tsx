@@ -1,7 +1,6 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { ResizablePanel, useStoredNumber } from '../../base/index.ts'
+import { ResizablePanel, useMeasuredWidth, useStoredNumber } from '../../base/index.ts'
 import type { ResizeListeners } from './reading-position-keeper.ts'
-import { useMeasuredWidth } from './use-measured-width.ts'
 import './layout.css'
 
 interface SubAgentSplitViewProps extends ResizeListeners {

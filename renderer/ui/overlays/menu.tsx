@@ -18,16 +18,17 @@ export const DropdownMenu = Menu.Root
 export const DropdownMenuTrigger = Menu.Trigger
 export const DropdownMenuRadioGroup = Menu.RadioGroup
 
-type Placement = Pick<Menu.Positioner.Props, 'side' | 'align' | 'sideOffset' | 'collisionPadding'>
+type Placement = Pick<Menu.Positioner.Props, 'anchor' | 'side' | 'align' | 'sideOffset' | 'collisionPadding'>
 
 export function DropdownMenuContent(props: ComponentProps<typeof Menu.Popup> & Placement) {
-  const { side, align = 'start', sideOffset = 6, collisionPadding = 8, ...popup } = props
+  const { anchor, side, align = 'start', sideOffset = 6, collisionPadding = 8, ...popup } = props
   // The trigger names the menu unless the caller does.
   const ownName = popup['aria-label'] ? { 'aria-labelledby': undefined } : {}
   return (
     <Menu.Portal container={usePortalContainer()}>
       <Menu.Positioner
         {...asPopover}
+        anchor={anchor}
         side={side}
         align={align}
         sideOffset={sideOffset}

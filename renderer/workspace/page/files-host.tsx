@@ -1,11 +1,49 @@
+import { lazy, Suspense, useState } from 'react'
+import type { ProjectRecord } from '../../../common/runtime/index.ts'
 import { useStore } from '../../base/index.ts'
+import { useArchivedSession } from '../../composer/index.ts'
 import { selectProject } from '../workbench/selectors.ts'
+import { isSplit } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
-/** The place of the project's file workbench, which opens what `fileRequest` of the page names. */
-export function FilesHost({ page }: { page: WorkspaceStore }) {
-  const project = useStore(page.workbench, selectProject)
-  const selected = useStore(page, ({ tab }) => tab === 'files')
-  if (!project) return null
-  return <section key={project.id} className="vrd-pane vrd-files-host" aria-label="项目文件" hidden={!selected} />
+const FileWorkbench = lazy(async () => ({ default: (await import('../../files/index.ts')).FileWorkbench }))
+
+interface FilesHostProps {
+  page: WorkspaceStore
+  onPreviewChange: (open: boolean) => void
+}
+
+/** The project's file workbench. It also lives while another tab is shown, since it holds unsaved edits. */
+export function FilesHost(props: FilesHostProps) {
+  const project = useStore(props.page.workbench, selectProject)
+  return project ? <ProjectFiles key={project.id} project={project} {...props} /> : null
+}
+
+function ProjectFiles({ page, project, onPreviewChange }: FilesHostProps & { project: ProjectRecord }) {
+  const { workbench } = page
+  const state = useStore(page)
+  const { view, busy } = useStore(workbench, ({ view, busy }) => ({ view, busy }))
+  const archived = useArchivedSession(view)
+  const [earlierProjectsRequest] = useState(state.fileRequest)
+  const sessionId = view?.sessionId
+  const selected = state.tab === 'files'
+
+  return (
+    <section className="vrd-pane vrd-files-host" aria-label="项目文件" hidden={!selected}>
+      <Suspense>
+        <FileWorkbench
+          docked
+          project={project}
+          openPath={state.fileRequest === earlierProjectsRequest ? null : state.fileRequest}
+          visible={selected && !state.manager}
+          split={isSplit(state)}
+          referenceDisabled={busy || !sessionId || Boolean(archived)}
+          onReferenceToAgent={path => sessionId && workbench.execute({ kind: 'agentReference', sessionId, path })}
+          onWebLink={url => page.openLink(url)}
+          onPreviewChange={onPreviewChange}
+          onClose={() => page.selectTab('chat')}
+        />
+      </Suspense>
+    </section>
+  )
 }

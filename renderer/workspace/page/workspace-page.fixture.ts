@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { WorkbenchView } from '../../../common/workbench/index.ts'
 import { headlessWindows } from '../../../tests/support/headless-window.ts'
+import { FakeProjectFolder } from '../../files/project-folder.fixture.ts'
 import { StandingDesktop } from '../../shell/desktop.fixture.ts'
 import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
 
@@ -13,11 +14,12 @@ export function workspacePages() {
     const fake = new StandingDesktop()
     const manager = new FakeSessionManager(fake)
     manager.fields = fields
+    const folder = new FakeProjectFolder(fake)
     const page = await openWindow(fake, { platform })
     await page.locator('.sidebar').waitFor()
     fake.push('vrd:desktop-navigate', 'tasks')
     await page.locator('#vrd-task-conversation').waitFor()
     await page.getByRole('button', { name: '文件', exact: true, disabled: fields.projectId === null }).waitFor()
-    return { fake, manager, page }
+    return { fake, manager, folder, page }
   }
 }

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
 import { SplitConversationLayout } from '../../composer/index.ts'
 import { ConversationView } from '../conversation/conversation-view.tsx'
@@ -39,6 +40,7 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
 }
 
 function LocalSession({ page }: { page: WorkspaceStore }) {
+  const [previewOpen, setPreviewOpen] = useState(false)
   const { tab, split, manager } = useStore(page, state => ({
     tab: state.tab,
     split: isSplit(state),
@@ -53,6 +55,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
       <SplitConversationLayout
         mode={tab === 'chat' ? 'default' : tab}
         split={split}
+        previewOpen={previewOpen}
         contentVisible={tab !== 'chat'}
         conversation={<ConversationView page={page} scroll={scroll} />}
         onResizeStart={scroll.beginResize}
@@ -60,7 +63,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
         onResizeEnd={scroll.endResize}
         onAvailableWidth={width => page.setAvailableWidth(width)}
       >
-        <FilesHost page={page} />
+        <FilesHost page={page} onPreviewChange={setPreviewOpen} />
       </SplitConversationLayout>
     </section>
   )

@@ -6,6 +6,7 @@ import { projectPathOf } from '../../../common/files/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { askDesktop, type Navigation, Store } from '../../base/index.ts'
 import { TimelineViewState } from '../../timeline/index.ts'
+import type { FileOpenRequest } from '../../files/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
 import { HistoryPaging } from '../conversation/history-paging.ts'
 import { TypedAnswers } from '../conversation/typed-answers.ts'
@@ -15,14 +16,6 @@ import { selectProjectRoot } from '../workbench/selectors.ts'
 import { WorkbenchStore } from '../workbench/workbench-store.ts'
 import type { WorkspaceLayout, WorkspaceTab } from './workspace-layout.ts'
 import { WorkspaceMoves } from './workspace-moves.ts'
-
-export interface FileOpenRequest {
-  /** Within the project, or `attachment:<id>`. */
-  path: string
-  /** Differs with each request, so that the same file can be asked for again. */
-  serial: number
-  attachment?: { sessionId: string; itemId: string; attachmentId: string }
-}
 
 interface WorkspaceState extends WorkspaceLayout {
   fileRequest: FileOpenRequest | null

@@ -1,0 +1,142 @@
+import type { ProjectFileEntry } from '../../../common/files/index.ts'
+import { askDesktop, Store } from '../../base/index.ts'
+import type { DocumentStore } from '../documents/document-store.ts'
+import { type FileAccess, valueOrThrow } from '../file-access.ts'
+import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../project-paths.ts'
+import type { FileTreeStore } from '../tree/file-tree-store.ts'
+
+export interface InlineEditor {
+  mode: 'create' | 'rename'
+  /** The directory that gets the new entry, or the entry to rename. */
+  path: string
+  kind: ProjectFileEntry['kind']
+  /** Its name was sent. After a refusal it stays open, and only Escape ends it. */
+  attempted: boolean
+}
+
+export interface OpenMenu {
+  of: 'tree' | 'tab'
+  path: string
+  x: number
+  y: number
+}
+
+interface CommandState {
+  menu: OpenMenu | null
+  /** The workbench's own, never the system's. */
+  clipboard: { path: string; move: boolean } | null
+  inlineEditor: InlineEditor | null
+}
+
+interface CommandDependencies {
+  access: FileAccess
+  tree: FileTreeStore
+  documents: DocumentStore
+}
+
+/** What the menus and the explorer's buttons do to the project's files. */
+export class CommandStore extends Store<CommandState> {
+  constructor(private readonly dependencies: CommandDependencies) {
+    super({ menu: null, clipboard: null, inlineEditor: null })
+  }
+
+  protected override onStart(): void {
+    this.endWithView(this.dependencies.tree.notices.on('vanished', path => this.forget(path)))
+  }
+
+  openMenu(menu: OpenMenu): void {
+    if (menu.of === 'tree') this.dependencies.tree.select(menu.path)
+    else this.dependencies.access.clearError()
+    this.set({ menu })
+  }
+
+  closeMenu(of?: OpenMenu['of']): void {
+    if (!of || this.state.menu?.of === of) this.set({ menu: null })
+  }
+
+  hold(path: string, { move }: { move: boolean }): void {
+    this.set({ clipboard: { path, move } })
+  }
+
+  paste(): Promise<void> {
+    const { access, tree } = this.dependencies
+    const { clipboard } = this.state
+    return this.runAndRefresh(async () => {
+      if (!clipboard) return
+      const target = joinPath(tree.selectedDirectory, nameOf(clipboard.path))
+      await access.requestFileAction(clipboard.move ? 'move' : 'copy', { path: clipboard.path, target })
+      this.set({ clipboard: null })
+    })
+  }
+
+  trash(path: string): Promise<void> {
+    return this.runAndRefresh(() => this.dependencies.access.requestFileAction('trash', { path }))
+  }
+
+  handToSystem(kind: 'reveal' | 'external', path: string): Promise<void> {
+    const { access } = this.dependencies
+    return access.runFileCommand(() => access.requestFileAction(kind, { path }))
+  }
+
+  copyText(text: string): Promise<void> {
+    const { access } = this.dependencies
+    return access.runFileCommand(async () => valueOrThrow(await askDesktop(() => access.desktop.copyText(text))))
+  }
+
+  startCreate(kind: 'file' | 'directory'): void {
+    const { access, tree } = this.dependencies
+    const path = tree.selectedDirectory
+    this.set({ inlineEditor: { mode: 'create', path, kind, attempted: false } })
+    void access.runFileCommand(() => tree.expand(path))
+  }
+
+  startRename(path: string): void {
+    const kind = this.dependencies.tree.listings.kindOf(path) ?? 'file'
+    this.set({ inlineEditor: { mode: 'rename', path, kind, attempted: false } })
+  }
+
+  cancelInlineEdit(): void {
+    this.set({ inlineEditor: null })
+  }
+
+  async commitInlineEdit(typed: string): Promise<void> {
+    const open = this.state.inlineEditor
+    const name = typed.trim()
+    if (!open || open.attempted) return
+    if (!name || (open.mode === 'rename' && name === nameOf(open.path))) return this.cancelInlineEdit()
+    const editor = { ...open, attempted: true }
+    this.set({ inlineEditor: editor })
+    await this.runAndRefresh(async () => {
+      if (editor.mode === 'rename') await this.rename(editor.path, joinPath(directoryOf(editor.path), name))
+      else await this.create(joinPath(editor.path, name), editor.kind === 'directory')
+      // The click that committed this one may have opened the next.
+      if (this.state.inlineEditor === editor) this.cancelInlineEdit()
+    })
+  }
+
+  private async rename(path: string, target: string): Promise<void> {
+    await this.dependencies.access.requestFileAction('rename', { path, target })
+    this.dependencies.documents.followRename(path, target)
+  }
+
+  private async create(path: string, directory: boolean): Promise<void> {
+    const { access, tree, documents } = this.dependencies
+    await access.requestFileAction('create', { path, directory })
+    if (directory) return tree.expand(path)
+    tree.select(path)
+    void documents.openFile(path)
+  }
+
+  private runAndRefresh(task: () => Promise<unknown>): Promise<void> {
+    return this.dependencies.access.runFileCommand(async () => {
+      await task()
+      await this.dependencies.tree.refreshTree()
+    })
+  }
+
+  private forget(gone: string): void {
+    const { clipboard } = this.state
+    if (clipboard && isAtOrBelow(clipboard.path, gone)) this.set({ clipboard: null })
+    this.closeMenu('tree')
+  }
+}

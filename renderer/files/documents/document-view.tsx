@@ -1,0 +1,92 @@
+import { useState } from 'react'
+import { DocumentToolbar, ErrorReportNotice, fileWorkspaceClasses } from '../../base/index.ts'
+import { FilePreviewHost, UnsupportedFile } from '../../previews/index.ts'
+import { Button, EmptyState, type OpenWebLink } from '../../ui/index.ts'
+import { EditControls, EditNotices } from '../editing/edit-controls.tsx'
+import type { FileWorkbenchStore } from '../file-workbench-store.ts'
+import { isProjectPage, type OpenFileTab } from './open-tab.ts'
+
+interface DocumentViewProps {
+  files: FileWorkbenchStore
+  tab: OpenFileTab
+  root: string
+  onWebLink: OpenWebLink
+}
+
+export function DocumentView(props: DocumentViewProps) {
+  const { files, tab } = props
+  const [toolbarSlot, setToolbarSlot] = useState<HTMLElement | null>(null)
+  const slotClass = tab.kind === 'sequence' ? 'vrd-sequence-toolbar-slot' : 'vrd-image-toolbar-slot'
+
+  return (
+    <>
+      <DocumentToolbar>
+        {['image', 'pdf', 'sequence'].includes(tab.kind) && <div ref={setToolbarSlot} className={slotClass} />}
+        {!tab.attachment && (
+          <Button variant="ghost" onClick={() => files.commands.handToSystem('external', tab.path)}>
+            默认应用打开
+          </Button>
+        )}
+        <EditControls files={files} tab={tab} />
+      </DocumentToolbar>
+      {tab.notice && (
+        <ErrorReportNotice flush noticeKey={tab.path}>
+          {tab.notice}
+        </ErrorReportNotice>
+      )}
+      <EditNotices files={files} tab={tab} />
+      <DocumentContent {...props} toolbarSlot={toolbarSlot} />
+    </>
+  )
+}
+
+function DocumentContent(props: DocumentViewProps & { toolbarSlot: HTMLElement | null }) {
+  const { files, tab, root } = props
+  if (tab.requiresLargeFileConfirmation) return <LargeFileConfirmation files={files} tab={tab} />
+  if (tab.mode === 'edit' && (tab.editable || isProjectPage(tab))) {
+    return (
+      <textarea
+        className={fileWorkspaceClasses.editor}
+        aria-label="文件编辑器"
+        spellCheck={false}
+        readOnly={!tab.editable}
+        value={tab.buffer}
+        onChange={event => files.editing.edit(tab.path, event.target.value)}
+      />
+    )
+  }
+  if (isProjectPage(tab)) return <UnsupportedFile />
+  return (
+    <div className="vrd-rendered-file">
+      <FilePreviewHost
+        file={{ ...tab, text: tab.buffer }}
+        imageToolbar={props.toolbarSlot}
+        onFile={link => files.documents.followPreviewLink(link, root)}
+        onWebLink={props.onWebLink}
+      />
+    </div>
+  )
+}
+
+function LargeFileConfirmation({ files, tab }: Pick<DocumentViewProps, 'files' | 'tab'>) {
+  const { path, name, size = 0, fixed, diskStamp } = tab
+  return (
+    <EmptyState
+      className="vrd-large-file-confirmation"
+      aria-label="打开大文件确认"
+      icon="File"
+      heading="确定要打开此文件吗？"
+    >
+      <p>
+        {name} · {(size / 2 ** 20).toFixed(1)} MiB
+      </p>
+      <p>文件超过 20 MiB，打开可能需要较长时间并占用更多内存。</p>
+      <footer>
+        <Button onClick={() => files.editing.closeTab(path)}>取消</Button>
+        <Button variant="primary" onClick={() => files.documents.openFile(path, { fixed, stamp: diskStamp })}>
+          确定打开
+        </Button>
+      </footer>
+    </EmptyState>
+  )
+}

@@ -1,0 +1,35 @@
+import type { DocumentStore } from '../documents/document-store.ts'
+import type { OpenFileTab } from '../documents/open-tab.ts'
+import type { FileAccess } from '../file-access.ts'
+
+/** Brings clean tabs up to what is on disk, and marks those whose file changed under unsaved edits. */
+export async function checkOpenFiles(access: FileAccess, documents: DocumentStore): Promise<void> {
+  for (const tab of documents.state.tabs) {
+    if (!tab.attachment && !access.ended) await checkTab(tab, access, documents)
+  }
+}
+
+async function checkTab(seen: OpenFileTab, access: FileAccess, documents: DocumentStore): Promise<void> {
+  const { path } = seen
+
+  /** A save or a reload in the meantime wins over what this check has found. */
+  function unchangedTab(): OpenFileTab | undefined {
+    const tab = documents.findTab(path)
+    return tab?.version === seen.version && tab.diskStamp === seen.diskStamp ? tab : undefined
+  }
+
+  function mark(flag: 'conflict' | 'refreshError', value: boolean): void {
+    if (unchangedTab()?.[flag] === !value) documents.changeTab(path, { [flag]: value })
+  }
+
+  try {
+    const { diskStamp } = await access.requestFileAction('stat', { path })
+    if (diskStamp === seen.diskStamp) return mark('refreshError', false)
+    if (unchangedTab()?.dirty !== false) return mark('conflict', true)
+    const file = await access.requestFileAction('read', { path })
+    if (unchangedTab()?.dirty === false) documents.replaceContent(path, file)
+    else mark('conflict', true)
+  } catch {
+    mark(unchangedTab()?.dirty ? 'conflict' : 'refreshError', true)
+  }
+}

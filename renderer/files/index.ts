@@ -1,0 +1,2 @@
+export type { FileOpenRequest } from './documents/open-tab.ts'
+export { FileWorkbench } from './file-workbench.tsx'

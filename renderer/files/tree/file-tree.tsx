@@ -1,0 +1,134 @@
+import { type CSSProperties, type MouseEvent, memo, type RefObject, useEffect, useRef } from 'react'
+import type { ProjectFileEntry } from '../../../common/files/index.ts'
+import { FileTreeIcon, fileWorkspaceClasses, PagedListSentinel, TreeDepthGuide, useStore } from '../../base/index.ts'
+import { classNames } from '../../ui/index.ts'
+import { InlineNameEditor } from '../commands/inline-name-editor.tsx'
+import { menuPoint } from '../commands/menu-point.ts'
+import type { FileWorkbenchStore } from '../file-workbench-store.ts'
+import type { FileTreeStore } from './file-tree-store.ts'
+
+interface FileTreeProps {
+  files: FileWorkbenchStore
+  shown: boolean
+}
+
+interface LevelProps extends FileTreeProps {
+  viewport: RefObject<HTMLElement | null>
+  depth: number
+}
+
+export function FileTree({ files, shown }: FileTreeProps) {
+  const viewport = useRef<HTMLDivElement>(null)
+  useScrollRequests(files.tree, viewport, shown)
+
+  function openMenu(event: MouseEvent<HTMLElement>) {
+    if (!(event.target instanceof Element) || event.target.closest('input')) return
+    event.preventDefault()
+    const row = event.target.closest<HTMLElement>('[data-file-path]')
+    const point = menuPoint(event, row ?? event.currentTarget)
+    files.commands.openMenu({ of: 'tree', path: row?.dataset.filePath ?? '', ...point })
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears its rows, and the empty room stands for the root.
+    <div
+      ref={viewport}
+      className={fileWorkspaceClasses.tree}
+      onScroll={event => shown && files.tree.rememberScroll(event.currentTarget.scrollTop)}
+      onContextMenu={openMenu}
+    >
+      <Directory files={files} shown={shown} viewport={viewport} depth={0} path="" />
+    </div>
+  )
+}
+
+function Directory({ path, ...level }: LevelProps & { path: string }) {
+  const { tree, commands, access } = level.files
+  const listing = useStore(tree.listings, ({ listings }) => listings.get(path))
+  const busy = useStore(tree.listings, ({ loading }) => loading.has(path))
+  const editor = useStore(commands, ({ inlineEditor }) => (inlineEditor?.path === path ? inlineEditor : null))
+  const offset = listing?.nextOffset ?? null
+
+  return (
+    <>
+      {editor?.mode === 'create' && (
+        <InlineNameEditor key={editor.kind} commands={commands} editor={editor} depth={level.depth} />
+      )}
+      {listing?.entries.map(entry => (
+        <Entry key={entry.path} entry={entry} {...level} />
+      ))}
+      {offset !== null && (
+        <PagedListSentinel
+          viewport={level.viewport}
+          resource={JSON.stringify([access.projectId, tree.state.showHidden, path])}
+          offset={offset}
+          enabled={level.shown}
+          busy={busy}
+          load={() => tree.listings.loadDirectory(path, offset)}
+        />
+      )}
+    </>
+  )
+}
+
+const Entry = memo(function Entry({ entry, ...level }: LevelProps & { entry: ProjectFileEntry }) {
+  const { tree, documents, commands } = level.files
+  const { path, name, kind } = entry
+  const selected = useStore(tree, state => state.selected === path)
+  const expanded = useStore(tree, state => (kind === 'directory' ? state.expanded.has(path) : undefined))
+  const editor = useStore(commands, ({ inlineEditor }) => (inlineEditor?.path === path ? inlineEditor : null))
+
+  function choose() {
+    tree.select(path)
+    if (kind === 'directory') tree.toggle(path)
+    if (kind === 'file') void documents.openFile(path)
+  }
+
+  return (
+    <>
+      {editor?.mode === 'rename' ? (
+        <InlineNameEditor commands={commands} editor={editor} depth={level.depth} />
+      ) : (
+        <button
+          type="button"
+          className={classNames(fileWorkspaceClasses.row, selected && 'selected')}
+          style={{ '--depth': level.depth } as CSSProperties}
+          title={path}
+          data-file-path={path}
+          aria-current={selected}
+          aria-expanded={expanded}
+          draggable={kind === 'file'}
+          onDragStart={event => event.dataTransfer.setData('application/vrd-file', path)}
+          onClick={choose}
+          onDoubleClick={() => kind === 'file' && documents.openFile(path, { fixed: true })}
+        >
+          <FileTreeIcon kind={kind} name={name} expanded={expanded} />
+          <span className={fileWorkspaceClasses.label}>{name}</span>
+        </button>
+      )}
+      {expanded && (
+        <TreeDepthGuide depth={level.depth}>
+          <Directory {...level} depth={level.depth + 1} path={path} />
+        </TreeDepthGuide>
+      )}
+    </>
+  )
+})
+
+/** A hidden tree can't be scrolled, so a wish waits until it shows. */
+function useScrollRequests(tree: FileTreeStore, viewport: RefObject<HTMLElement | null>, shown: boolean): void {
+  const requestId = useStore(tree, state => state.scrollRequest.id)
+  const handledId = useRef(0)
+
+  useEffect(() => {
+    const element = viewport.current
+    if (!element || !shown) return
+    const frame = requestAnimationFrame(() => {
+      const path = handledId.current === requestId ? undefined : tree.state.scrollRequest.path
+      handledId.current = requestId
+      if (path === undefined) element.scrollTop = tree.scrollTop
+      else element.querySelector(`[data-file-path="${CSS.escape(path)}"]`)?.scrollIntoView({ block: 'nearest' })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [tree, viewport, shown, requestId])
+}

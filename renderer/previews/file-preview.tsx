@@ -1,0 +1,54 @@
+import type { ReactNode } from 'react'
+import type { PreviewFile } from '../../common/files/index.ts'
+import { EmptyState, MessageBody, type OpenFile, type OpenWebLink } from '../ui/index.ts'
+import { chooseViewer } from './choose-viewer.ts'
+import { ImageZoomViewer } from './image/image-zoom-viewer.tsx'
+import { TablePreview } from './table/table-preview.tsx'
+import './file-preview.css'
+
+export interface FilePreviewProps {
+  file: PreviewFile
+  /** The place in the host's toolbar for a viewer's controls. Without it a viewer shows its own toolbar. */
+  imageToolbar?: Element | null
+  onFile?: OpenFile
+  onWebLink?: OpenWebLink
+}
+
+export function FilePreview({ file, imageToolbar, onFile, onWebLink }: FilePreviewProps): NonNullable<ReactNode> {
+  const viewer = chooseViewer(file)
+  switch (viewer) {
+    case 'image':
+      return <ImageZoomViewer key={file.path} file={file} toolbarTarget={imageToolbar} />
+    case 'audio':
+    case 'video':
+      return <MediaPreview Player={viewer} file={file} />
+    case 'pdf':
+    case 'sequence':
+    case 'structure':
+    case 'binary':
+      return <UnsupportedFile />
+    case 'largeText':
+      return <pre className="vrd-large-text">{file.text}</pre>
+    case 'table':
+      return <TablePreview text={file.text} />
+    case 'markdown':
+    case 'text':
+      return (
+        <div className="vrd-text-preview">
+          <MessageBody text={file.text} isMarkdown={viewer === 'markdown'} onFile={onFile} onWebLink={onWebLink} />
+        </div>
+      )
+  }
+}
+
+function MediaPreview({ Player, file }: { Player: 'audio' | 'video'; file: PreviewFile }) {
+  return (
+    <div className="vrd-media-preview">
+      <Player controls src={file.dataURL} aria-label={file.name} />
+    </div>
+  )
+}
+
+export function UnsupportedFile() {
+  return <EmptyState className="vrd-unsupported-file" role="status" icon="File" heading="该类文件暂时不支持显示。" />
+}

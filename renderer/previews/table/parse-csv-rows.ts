@@ -1,0 +1,26 @@
+export const maxCsvRows = 1000
+
+/** Lenient: quotes may open and close anywhere in a field, and one that is never closed takes the rest. */
+export function parseCsvRows(text: string): string[][] {
+  const rows: string[][] = []
+  let row: string[] = []
+  let field = ''
+  let quoted = false
+  for (let at = 0; at < text.length && rows.length < maxCsvRows; at++) {
+    const character = text.charAt(at)
+    if (character === '"') {
+      if (quoted && text[at + 1] === '"') field += text.charAt(++at)
+      else quoted = !quoted
+    } else if (quoted || !',\r\n'.includes(character)) {
+      field += character
+    } else {
+      row.push(field)
+      field = ''
+      if (character === ',') continue
+      if (text.startsWith('\r\n', at)) at++
+      rows.push(row)
+      row = []
+    }
+  }
+  return field || row.length > 0 ? [...rows, [...row, field]] : rows
+}
