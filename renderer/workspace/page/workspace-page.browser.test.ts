@@ -4,6 +4,7 @@ import type { WorkspaceShowRequest } from '../../../common/agent/index.ts'
 import { aConversation, anItem } from '../../../common/conversation/conversation.fixture.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
+import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
 import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
 import { button, workspacePages } from './workspace-page.fixture.ts'
 
@@ -65,7 +66,9 @@ test('on macOS the header stands in the title bar, clear of the window’s butto
 
 describe('the agent’s request for a view', () => {
   async function anAskingAgent() {
-    const { fake, page } = await aWorkspace()
+    const { fake, folder, page } = await aWorkspace()
+    const read = deferred<void>()
+    fake.answerKinds('vrd:file-action', { read: ({ path }) => read.promise.then(() => folder.write(path, 'a')) })
     let requests = 0
     function ask(fields: Partial<WorkspaceShowRequest>) {
       const request = {
@@ -76,11 +79,8 @@ describe('the agent’s request for a view', () => {
       } as const
       fake.push('vrd:workspace-show', { ...request, ...fields })
     }
-    return { page, ask, replies: () => fake.asked('vrd:workspace-show-reply') }
+    return { page, read, ask, replies: () => fake.asked('vrd:workspace-show-reply') }
   }
-
-  const show = (page: Page, html: string) =>
-    page.locator('.vrd-files-host').evaluate((host, added) => host.insertAdjacentHTML('beforeend', added), html)
 
   test('is refused at once when it cannot be met, and the tab stays', async () => {
     const { page, ask, replies } = await anAskingAgent()
@@ -97,16 +97,16 @@ describe('the agent’s request for a view', () => {
   })
 
   const failed = (error: string) => ({ file_status: 'failed', error })
-  test.each<[string, (page: Page) => Promise<unknown>, object]>([
-    ['its preview', page => show(page, '<p data-previewed-path="a.csv">a</p>'), { file_status: 'previewed' }],
-    ['an alert', page => show(page, '<p class="vrd-notice" role="alert">!</p>'), failed('PREVIEW_FAILED')],
-    ['a key', page => page.keyboard.press('Shift'), failed('USER_NAVIGATION')],
+  test.each<[string, (read: Deferred<void>, page: Page) => unknown, object]>([
+    ['its preview', read => read.resolve(), { file_status: 'previewed' }],
+    ['an alert', read => read.reject(new DesktopError('FORMAT', '请选择普通文件。')), failed('PREVIEW_FAILED')],
+    ['a key', (_, page) => page.keyboard.press('Shift'), failed('USER_NAVIGATION')],
   ])('for a file replaces an earlier one, and waits for %s', async (_, end, reply) => {
-    const { page, ask, replies } = await anAskingAgent()
+    const { page, read, ask, replies } = await anAskingAgent()
     ask({ path: 'b.csv' })
     ask({ path: '/projects/rna-seq/a.csv' })
-    await page.locator('.vrd-files-host').waitFor()
-    await end(page)
+    await page.getByText('正在加载文件…').waitFor()
+    await end(read, page)
     await expect.poll(replies).toMatchObject([failed('USER_NAVIGATION'), { view_visible: true, ...reply }])
   })
 
