@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import { pass } from '../../base/page.fixture.ts'
+import { aProject, refusal } from '../file-workbench.fixture.ts'
+import type { FileTreeStore } from './file-tree-store.ts'
+
+const manyFiles = (directory: string) =>
+  Object.fromEntries(Array.from({ length: 450 }, (_, n) => [`${directory}f${n}`, '']))
+const names = (tree: FileTreeStore, path = '') => tree.listings.of(path)?.entries.map(({ name }) => name)
+
+test('a refresh reads again as many pages as were shown, and a page asked for twice comes once', async () => {
+  const { fake, start } = aProject(manyFiles(''))
+  const { tree } = await start()
+  await Promise.all([tree.listings.loadDirectory('', 200), tree.listings.loadDirectory('', 200)])
+  const shown = tree.listings.of('')
+  await pass(3000)
+  expect(fake.askedKind('vrd:file-action', 'list').map(({ offset }) => offset)).toEqual([0, 200, 0, 200])
+  expect(shown?.entries).toHaveLength(400)
+  expect(tree.listings.of('')).toBe(shown)
+})
+
+test('a listing that does not advance is told and keeps the old one, until a refresh succeeds', async () => {
+  const { fake, folder, start } = aProject({ a: '' })
+  const { tree } = await start()
+  fake.answerKinds('vrd:file-action', { list: () => ({ entries: [], nextOffset: 0, total: 1 }) })
+  await pass(3000)
+  expect([tree.state.treeError, names(tree)]).toEqual(['目录分页未前进，请刷新后重试。', ['a']])
+  folder.serve()
+  await pass(3000)
+  expect(tree.state.treeError).toBe('')
+})
+
+test('a deleted directory goes without a word, with its selection and what was cut from it', async () => {
+  const { folder, start } = aProject({ 'a/b/c.txt': '', 'ab/d.txt': '' })
+  const { files, tree } = await start()
+  await tree.expand('ab')
+  await tree.locateInTree('a/b/c.txt')
+  files.commands.hold('a/b/c.txt', { move: true })
+  folder.remove('a')
+  await pass(3000)
+  expect(tree.state).toMatchObject({ expanded: new Set(['', 'ab']), selected: '', treeError: '' })
+  expect([names(tree), files.commands.state.clipboard]).toEqual([['ab'], null])
+})
+
+test('a file that the host asks for is listed as far as its page, hidden or not', async () => {
+  const { start } = aProject(manyFiles('.runs/7/'))
+  const { files, tree } = await start()
+  await files.open({ path: '.runs/7/f250', serial: 1 })
+  await pass()
+  expect(names(tree, '.runs/7')).toHaveLength(400)
+  expect(tree.state).toMatchObject({
+    showHidden: true,
+    selected: '.runs/7/f250',
+    scrollRequest: { path: '.runs/7/f250' },
+  })
+})
+
+test('the view comes back after a restart, and one that could not be read is never written over', async () => {
+  const { fake, start } = aProject({ 'constructor/a': '' })
+  const first = await start()
+  first.tree.toggle('constructor')
+  await pass(400)
+  first.end()
+  const second = await start()
+  expect(names(second.tree, 'constructor')).toEqual(['a'])
+  second.end()
+
+  fake.answer('vrd:file-tree-view', refusal('STORE', '无法读取'))
+  const { tree } = await start()
+  const asked = fake.asked('vrd:file-tree-view').length
+  tree.select('constructor')
+  await pass(1000)
+  expect([tree.state.treeError, fake.asked('vrd:file-tree-view').length]).toEqual(['无法读取', asked])
+})

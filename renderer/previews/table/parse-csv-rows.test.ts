@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { parseCsvRows } from './parse-csv-rows.ts'
+
+test.each<[string, string[][]]>([
+  ['', []],
+  [
+    'a,b\r\n"x,""y""",z\r\n',
+    [
+      ['a', 'b'],
+      ['x,"y"', 'z'],
+    ],
+  ],
+  ['a\n\nb', [['a'], [''], ['b']]],
+  ['a\rb,', [['a'], ['b', '']]],
+  ['a"b,c"d,"open\nto the end', [['ab,cd', 'open\nto the end']]],
+])('%j', (text, rows) => {
+  expect(parseCsvRows(text)).toEqual(rows)
+})
+
+test('it stops after 1,000 rows', () => {
+  expect(parseCsvRows('a,b\n'.repeat(1500))).toHaveLength(1000)
+})
