@@ -1,5 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { WorkbenchView } from '../../common/workbench/index.ts'
 import type { Script } from '../../services/model/scripts/language.ts'
@@ -70,6 +71,27 @@ test("a child's file can be handed over only after the root has read the summary
     children: [{ scope: 'child', files: [path], deliverables: [{ path }], verification: 'registered_by_root' }],
     files: [{ target: path, needsReview: false }],
   })
+})
+
+test('a picture that a child has looked at opens from its conversation', async () => {
+  const { act, write, until, project, services, shell } = await aWorkbench()
+  await sharp({ create: { width: 2, height: 2, channels: 3, background: 'gray' } }).toFile(join(project, 'gel.png'))
+  services.model.script = function* ({ text }) {
+    yield text === 'child' ? [call('view_image', { path: 'gel.png' })] : [spawn]
+    if (text !== 'child') yield [call('collaboration.wait')]
+    return [say('看过了')]
+  } satisfies Script
+  await write('root')
+  const { sessionId, agentTree } = await until(
+    ({ agentTree }) => agentTree?.nodes[0]?.status === 'completed' && agentTree.treeStatus === 'completed',
+  )
+  const agentThreadId = agentTree?.nodes[0]?.threadId ?? ''
+  const opened = await act('agentView', { sessionId: sessionId ?? '', threadId: agentThreadId, observed: true })
+  const itemId = opened.agentTree?.selectedState?.items.find(({ imageView }) => imageView)?.id
+
+  const inspect = (where: object) => shell.messages.invoke('vrd:inspect-image', { sessionId, itemId, ...where })
+  expect(await inspect({ agentThreadId })).toMatchObject({ ok: true })
+  expect(await inspect({})).toMatchObject({ code: 'IMAGE_UNAVAILABLE' })
 })
 
 test('a stop ends the child too, and the next turn finds it again', async () => {

@@ -30,11 +30,16 @@ export async function sharingSnapshot(context: SessionContext): Promise<Workbenc
 }
 
 export async function inspectImage(context: SessionContext, request: unknown): Promise<InspectedImage> {
-  const { sessionId, itemId } = fieldsOf(request)
+  const { sessionId, itemId, agentThreadId } = fieldsOf(request)
+  const changedText = '账号或会话已切换，请重新打开图像。'
   await context.ready()
-  return read(context, selectedSession(context, sessionId), '账号或会话已切换，请重新打开图像。', connection =>
-    connection.inspectImage(String(itemId)),
-  )
+  return read(context, selectedSession(context, sessionId), changedText, async connection => {
+    if (!agentThreadId) return connection.inspectImage(String(itemId))
+    const child = await connection.childService(String(agentThreadId))
+    const image = await child.inspectImage(String(itemId))
+    if (!connection.agentTree?.drivers.includes(child)) throw new DesktopError('ACCOUNT_CHANGED', changedText)
+    return image
+  })
 }
 
 export async function previewAttachment(

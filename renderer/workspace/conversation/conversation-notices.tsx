@@ -41,6 +41,8 @@ export function ConversationNotices({ workbench }: { workbench: WorkbenchStore }
 
 function selectSubTaskIssues({ view }: WorkbenchState): string[] {
   const summary = view?.agentTree?.summary
+  // Every session that opens is in this state for a moment, and nothing is wrong with it.
+  if (summary?.revision === 0 && summary.syncing) return []
   if (!summary?.turns?.length) return summary?.issues ?? []
   return summary.turns.find(({ rootTurnId }) => rootTurnId === view?.state?.turnId)?.issues ?? []
 }

@@ -4,6 +4,7 @@ import {
   isFinalStatus,
 } from '../../../../common/conversation/index.ts'
 import type { RuntimeNotification, ServerRequest } from '../../../../common/runtime/index.ts'
+import { inspectImage } from '../../reading/inspect-image.ts'
 import { type ChildAgentDriver, childBrowserAdapter, type RootLink } from '../../sub-agents/index.ts'
 import { assembleConnection, type ConnectionParts } from '../connection-parts.ts'
 import { ConnectionContext } from '../context.ts'
@@ -51,6 +52,7 @@ export class ChildConnection implements ChildAgentDriver {
   readonly notification = (message: RuntimeNotification) => this.parts.reader.notification(message)
   readonly request = (request: ServerRequest) => this.parts.router.serve(request)
   readonly moreHistory = () => this.parts.history.moreHistory()
+  readonly inspectImage = (itemId: string) => inspectImage(this.parts.readingHost, itemId)
   readonly cleanAgentResources = (cancelsBrowserWork?: boolean) =>
     this.parts.stopper.cleanAgentResources(cancelsBrowserWork)
   readonly developmentBackgroundBusy = () => this.parts.stopper.developmentBackgroundBusy()

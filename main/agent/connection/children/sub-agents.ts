@@ -81,7 +81,8 @@ export class SubAgents implements SubAgentsPort {
     const tree = this.newTree(link)
     const summaries = new SubAgentSummaries({ ...link, directory: state.workspace?.path ?? '' })
     this.followed = { rootThreadId: state.threadId, connectionEpoch: epoch, tree, summaries }
-    await tree.sync().finally(() => summaries.invalidate())
+    summaries.invalidate()
+    await tree.sync()
   }
 
   dispose(): void {
