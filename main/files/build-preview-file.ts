@@ -68,6 +68,8 @@ function mediaOf(extension: string, bytes: Uint8Array): { kind: PreviewKind; typ
 
 const isPdf = (bytes: Uint8Array) => String.fromCharCode(...bytes.subarray(0, 5)) === '%PDF-'
 
+export const hasUtf16Mark = (bytes: Uint8Array) => encodingOf(bytes.subarray(0, 2))?.startsWith('utf-16') === true
+
 function encodingOf(bytes: Uint8Array): string | undefined {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le'
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be'

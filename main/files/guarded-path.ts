@@ -11,6 +11,9 @@ export interface GuardedPath {
 }
 
 const linkError = () => new DesktopError('LINK', '请直接选择真实目录中的文件。')
+export const notRegularFileError = () => new DesktopError('FORMAT', '请选择普通文件。')
+export const rootUnavailableError = () =>
+  new DesktopError('PROJECT_ROOT_UNAVAILABLE', '项目根目录不可用，可能已删除、移动或没有访问权限。')
 
 export async function resolveInside(rootName: string, relativePath: string, forCreate: boolean): Promise<GuardedPath> {
   const root = await realpath(rootName)

@@ -1,7 +1,17 @@
 import { lstat } from 'node:fs/promises'
 import { join, posix } from 'node:path'
 import { DesktopError } from '../../common/errors/index.ts'
-import { type GuardedPath, resolveInside, withEntry, withFolder } from './guarded-path.ts'
+import type { FileActionResults } from '../../common/files/index.ts'
+import { ActionOrder } from './actions/action-order.ts'
+import { FileActions, type ProjectFileRequest, type SystemCallbacks } from './actions/file-actions.ts'
+import {
+  type GuardedPath,
+  notRegularFileError,
+  resolveInside,
+  rootUnavailableError,
+  withEntry,
+  withFolder,
+} from './guarded-path.ts'
 import { isProjectPath, isSharingRequest, validateRenameTarget } from './path-rules.ts'
 import { renameByLink } from './rename-by-link.ts'
 
@@ -9,20 +19,31 @@ interface RootedProject {
   roots: readonly { path: string }[]
 }
 
-export interface ProjectFilesDependencies {
+export interface ProjectFilesDependencies extends SystemCallbacks {
   /** Throws `INVALID_PROJECT` for an unknown id. */
   readProject(projectId: string): RootedProject | Promise<RootedProject>
 }
 
-/** Turns a project's id and a relative path into a path inside that project, or refuses. See README.md. */
+/** The way to a project's files: the guards that keep a path inside it, and the actions on top of them. See README.md. */
 export class ProjectFiles {
-  constructor(private readonly dependencies: ProjectFilesDependencies) {}
+  private readonly order: ActionOrder
+  private readonly actions: FileActions
+
+  constructor(private readonly dependencies: ProjectFilesDependencies) {
+    this.order = new ActionOrder(() => dependencies.generation?.())
+    this.actions = new FileActions({ ...dependencies, guard: this.path.bind(this) })
+  }
+
+  action<Request extends ProjectFileRequest>(request: Request) {
+    const result = this.order.run(request, fence => this.actions.perform(request, fence))
+    return result as Promise<FileActionResults[Request['kind']]>
+  }
 
   /** With `forCreate` only the parent must exist. */
   async path(projectId: string, relativePath: string, forCreate = false): Promise<GuardedPath> {
     if (!isProjectPath(relativePath)) throw new DesktopError('INVALID_PATH', '无效的项目内路径。')
     const [root] = (await this.dependencies.readProject(projectId)).roots
-    if (!root) throw new DesktopError('PROJECT_ROOT_UNAVAILABLE', '项目根目录不可用，可能已删除、移动或没有访问权限。')
+    if (!root) throw rootUnavailableError()
     return resolveInside(root.path, relativePath, forCreate)
   }
 
@@ -47,7 +68,7 @@ export class ProjectFiles {
     const problem = validateRenameTarget(from, to)
     if (problem) throw new DesktopError('INVALID_PATH', problem)
     const status = await withEntry(await this.sharingPath(projectId, from), path => lstat(path, { bigint: true }))
-    if (!status.isFile()) throw new DesktopError('FORMAT', '请选择普通文件。')
+    if (!status.isFile()) throw notRegularFileError()
     if (from === to) return
     await withFolder(await this.sharingPath(projectId, posix.dirname(from)), folder => {
       const [source, destination] = [folder.child(posix.basename(from)), folder.child(posix.basename(to))]

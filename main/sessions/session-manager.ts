@@ -3,7 +3,7 @@ import type { EventSource } from '../../lib/pure/emitter.ts'
 import { messageOf } from '../../lib/pure/message-of.ts'
 import type { AttachmentPreviewOptions, MemoryControl, SkillsCatalog } from '../agent/index.ts'
 import { inspectImage, previewAttachment, searchConversation, sharingSnapshot } from './accessors/session-readers.ts'
-import { appsLayout, fileTreeView, viewState } from './accessors/stored-views.ts'
+import { appsLayout, editRecovery, fileTreeView, viewState } from './accessors/stored-views.ts'
 import { planOptions } from './lists/plan-options.ts'
 import { isExecuting } from './open/assert-idle.ts'
 import { SessionContext } from './session-context.ts'
@@ -30,6 +30,7 @@ export class SessionManager {
 
   readonly viewState = (request: unknown) => viewState(this.context, request)
   readonly fileTreeView = (request: unknown) => fileTreeView(this.context, request)
+  readonly recovery = (projectId: unknown, documents: unknown) => editRecovery(this.context, projectId, documents)
   readonly appsLayout = (request: unknown) => this.context.queue.run(() => appsLayout(this.context, request))
   readonly searchConversation = (request: unknown) => searchConversation(this.context, request)
   readonly sharingSnapshot = () => sharingSnapshot(this.context)

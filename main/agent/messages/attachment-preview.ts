@@ -1,8 +1,7 @@
-import { extname } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { MessageAttachment, PreviewFile, VersionedPreviewFile } from '../../../common/files/index.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import { buildPreviewFile, readFileBounded } from '../../files/index.ts'
+import { buildPreviewFile, officeFormatOf, readFileBounded } from '../../files/index.ts'
 import { attachmentCopyPath, usableSize } from './attachment-copies.ts'
 
 export interface AttachmentPreviewOptions {
@@ -11,12 +10,6 @@ export interface AttachmentPreviewOptions {
   /** Returns nothing for a file that holds no sequences. */
   previewSequence?(path: string, name: string, displayPath: string): Promise<PreviewFile | undefined>
 }
-
-const officeFormats = new Set([
-  ...['DOC', 'DOCX', 'DOCM', 'DOT', 'DOTX', 'RTF', 'ODT', 'OTT'],
-  ...['PPT', 'PPTX', 'PPTM', 'PPS', 'PPSX', 'ODP', 'POT', 'POTX'],
-  ...['XLS', 'XLSX', 'XLSM', 'ODS', 'XLSB'],
-])
 
 export async function previewAttachmentCopy(
   root: string,
@@ -32,8 +25,8 @@ export async function previewAttachmentCopy(
 
   const bytes = await readFileBounded(path).catch(throwUnavailable)
   const copy = { size: bytes.length, version: sha256Hex(bytes), editable: false }
-  const format = extname(name).slice(1).toUpperCase()
-  if (!officeFormats.has(format)) return { ...buildPreviewFile(name, bytes, displayPath), ...copy }
+  const format = officeFormatOf(name)
+  if (!format) return { ...buildPreviewFile(name, bytes, displayPath), ...copy }
   if (!convertOffice) throw new DesktopError('OFFICE_UNAVAILABLE', '本地 Office 预览组件尚未就绪。')
   return { ...buildPreviewFile(name, await convertOffice(name, bytes), displayPath), ...copy, format }
 }

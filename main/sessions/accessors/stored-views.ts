@@ -1,5 +1,6 @@
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
+import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
 import {
   type AppsLayout,
   appsLayoutApps,
@@ -11,6 +12,7 @@ import type { SessionContext } from '../session-context.ts'
 
 const reservedKeys = ['__proto__', 'constructor', 'prototype']
 const maxFileTreeViewLength = 200_000
+const maxEditRecoveryLength = 8 * 1024 * 1024
 
 export async function viewState(context: SessionContext, request: unknown): Promise<ViewStatePatch> {
   const { revision, sessionId, patch } = fieldsOf(request)
@@ -76,4 +78,22 @@ export async function fileTreeView(context: SessionContext, request: unknown): P
     await context.fence().after(context.persist())
   }
   return fileViews[id] ?? { expanded: { '': true }, selected: '', scrollTop: 0, hidden: false }
+}
+
+export async function editRecovery(
+  context: SessionContext,
+  projectId: unknown,
+  documents: unknown,
+): Promise<EditRecoveryDocuments> {
+  await context.ready()
+  const { id } = context.readProject(projectId)
+  const { recovery } = context.data
+  if (isRecord(documents)) {
+    if (JSON.stringify(documents).length > maxEditRecoveryLength) {
+      throw new DesktopError('DRAFT_LIMIT', '编辑恢复内容超过限制，请保存文件。')
+    }
+    recovery[id] = documents as EditRecoveryDocuments
+    await context.fence().after(context.persist())
+  }
+  return recovery[id] ?? {}
 }

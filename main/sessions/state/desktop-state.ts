@@ -1,4 +1,5 @@
 import type { AgentReadState, AgentSymbol } from '../../../common/conversation/index.ts'
+import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
 import type { SidebarPreferences } from '../../../common/projects/index.ts'
 import type {
   AppsLayout,
@@ -47,7 +48,7 @@ export interface DesktopState extends SendingState, ForkState {
   /** By project id. */
   fileViews: Record<string, FileTreeView>
   /** The editor's unsaved documents, by project id. */
-  recovery: Record<string, unknown>
+  recovery: Record<string, EditRecoveryDocuments>
   /** By `no-project` or `project:<id>`. */
   appsLayouts?: Record<string, AppsLayout>
   sidebarPreferences?: SidebarPreferences

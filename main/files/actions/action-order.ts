@@ -1,0 +1,65 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import { Fence } from '../../../common/fence.ts'
+import { KeyedQueue } from '../../../lib/pure/keyed-queue.ts'
+
+interface OrderedRequest {
+  kind: string
+  projectId: string
+}
+
+type Work = (fence: Fence) => Promise<unknown>
+
+interface PendingRead {
+  projectId: string
+  /** Absent once a change has been asked for: a later read must see that change. */
+  key?: string
+  result: Promise<unknown>
+}
+
+const readKinds = ['read', 'list', 'stat']
+const handOverKinds = ['reveal', 'external']
+const maxPendingReads = 32
+
+/** A project's changes run one at a time. All else waits for the changes before it, and holds up nothing. */
+export class ActionOrder {
+  private readonly changes = new KeyedQueue()
+  private readonly reads = new Set<PendingRead>()
+  private readGeneration: unknown
+
+  constructor(private readonly generation: () => unknown) {}
+
+  run(request: OrderedRequest, work: Work): Promise<unknown> {
+    const { kind, projectId } = request
+    const fence = new Fence(() => [this.generation()], 'SESSION_CHANGED', '账户已变更，请重新打开文件。')
+    const fenced = () => {
+      fence.check()
+      return fence.after(work(fence))
+    }
+    // Quoted, so that no project's key is the start of another's.
+    const queueKey = JSON.stringify(String(projectId))
+    const afterChanges = () => this.changes.idle(queueKey).then(fenced)
+
+    if (readKinds.includes(kind)) return this.share(request, afterChanges)
+    if (handOverKinds.includes(kind)) return afterChanges()
+    for (const read of this.reads) if (read.projectId === projectId) read.key = undefined
+    return this.changes.run(queueKey, fenced)
+  }
+
+  private async share(request: OrderedRequest, start: () => Promise<unknown>): Promise<unknown> {
+    const generation = this.generation()
+    if (generation !== this.readGeneration) this.reads.clear()
+    this.readGeneration = generation
+
+    const key = JSON.stringify(request)
+    const same = [...this.reads].find(read => read.key === key)
+    if (same) return same.result
+    if (this.reads.size >= maxPendingReads) throw new DesktopError('READ_BUSY', '文件读取仍在进行，请稍后重试。')
+    const read: PendingRead = {
+      projectId: request.projectId,
+      key,
+      result: start().finally(() => this.reads.delete(read)),
+    }
+    this.reads.add(read)
+    return read.result
+  }
+}

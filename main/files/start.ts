@@ -1,0 +1,49 @@
+import type { DeclaredAnswerOf } from '../../common/bridge/index.ts'
+import { DesktopError } from '../../common/errors/index.ts'
+import type { EditRecoveryDocuments } from '../../common/files/index.ts'
+import { fieldsOf } from '../../lib/pure/records.ts'
+import type { AccountClient } from '../account/index.ts'
+import type { DesktopCore } from '../core/index.ts'
+import type { ProjectFileRequest } from './actions/file-actions.ts'
+import { observeRead } from './observe-read.ts'
+import { ProjectFiles, type ProjectFilesDependencies } from './project-files.ts'
+
+interface StartDependencies extends Pick<DesktopCore, 'shell' | 'registerHandler'> {
+  account: AccountClient
+  sessionManager: {
+    project: ProjectFilesDependencies['readProject']
+    recovery(projectId: unknown, documents: unknown): Promise<EditRecoveryDocuments>
+  }
+}
+
+export function startProjectFiles({ shell, account, sessionManager, registerHandler }: StartDependencies) {
+  const projectFiles = new ProjectFiles({
+    readProject: projectId => sessionManager.project(projectId),
+    generation: () => account.state().revision,
+    reveal: path => shell.system.showInFolder(path),
+    external: path => shell.system.openPath(path),
+    async trash(path, check) {
+      await confirmTrash(shell, path)
+      await check()
+      await shell.system.moveToTrash(path)
+    },
+  })
+
+  function serve(fields: Record<string, unknown>): Promise<unknown> {
+    if (fields.kind === 'recovery') return sessionManager.recovery(fields.projectId, fields.documents)
+    // Each action checks the fields that it uses.
+    const act = () => projectFiles.action(fields as ProjectFileRequest)
+    return fields.kind === 'read' ? observeRead(String(fields.path), act) : act()
+  }
+  registerHandler(
+    'vrd:file-action',
+    payload => serve(fieldsOf(payload)) as Promise<DeclaredAnswerOf<'vrd:file-action'>>,
+  )
+  return { projectFiles }
+}
+
+async function confirmTrash({ dialogs }: DesktopCore['shell'], path: string): Promise<void> {
+  const buttons = ['取消', '移到废纸篓']
+  const pressed = await dialogs.showMessageBox({ type: 'warning', message: '移到系统废纸篓？', detail: path, buttons })
+  if (pressed !== 1) throw new DesktopError('CANCELLED', '已取消。')
+}
