@@ -1,6 +1,7 @@
 import { copyFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { DatabaseSync } from '@photostructure/sqlite'
+import { expect, onTestFinished, test } from 'vitest'
 import { aWorkplace, TestThread } from '../../../tests/support/runtime/index.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { isNeverStartedThread } from './never-started.ts'
@@ -39,6 +40,15 @@ test('a thread counts as never started until its first message, whether its runt
   await rm(join(home, 'thread_history_1.sqlite-wal'), { force: true })
   await writeFile(join(home, 'thread_history_1.sqlite'), 'damaged'.repeat(100))
   expect(await check(unused.id)).toBe(false)
+})
+
+test('a read leaves no lock behind, for which the runtime would wait when it deletes a thread', async () => {
+  const { home, aThread } = await aHome()
+  await readThreadArchiveStates(home, [(await aThread()).id])
+  await aThread()
+  const database = new DatabaseSync(join(home, 'state_5.sqlite'))
+  onTestFinished(() => database.close())
+  expect(database.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()).toMatchObject({ busy: 0 })
 })
 
 test('a thread may be resumed unless it has a retired tool or its tools are unknown', async () => {

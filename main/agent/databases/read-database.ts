@@ -16,6 +16,8 @@ export async function readDatabase<T>(path: string, read: (query: Query) => T): 
     database.exec('BEGIN')
     return read((sql, ...values) => database.prepare(sql).all(...values))
   } finally {
+    // A close only takes effect once the statements are garbage-collected, and until then the read lock would stay.
+    if (database.isTransaction) database.exec('ROLLBACK')
     database.close()
   }
 }
