@@ -1,18 +1,20 @@
 import type { DeclaredAnswerOf } from '../../common/bridge/index.ts'
-import { DesktopError } from '../../common/errors/index.ts'
+import { DesktopError, standardError } from '../../common/errors/index.ts'
 import { ViewSender, type WorkbenchRequest } from '../../common/workbench/index.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
+import type { AccountClient } from '../account/index.ts'
 import type { RegisterHandler } from '../core/index.ts'
 import type { SessionManager } from './session-manager.ts'
 
 interface ChannelDependencies {
   registerHandler: RegisterHandler
   sessionManager: SessionManager
+  account: Pick<AccountClient, 'findAccountKey'>
   chosenProjectFolders: ReadonlySet<unknown>
 }
 
 export function registerSessionChannels(dependencies: ChannelDependencies): void {
-  const { registerHandler, sessionManager: manager, chosenProjectFolders } = dependencies
+  const { registerHandler, sessionManager: manager, account, chosenProjectFolders } = dependencies
   const views = new ViewSender()
 
   registerHandler('vrd:workbench', async payload => {
@@ -32,5 +34,9 @@ export function registerSessionChannels(dependencies: ChannelDependencies): void
   registerHandler('vrd:conversation-search', request => manager.searchConversation(request))
   registerHandler('vrd:inspect-image', request => manager.inspectImage(request))
   registerHandler('vrd:preview-attachment', request => manager.previewAttachment(request))
+  registerHandler('vrd:agent-attention', () => {
+    if (!account.findAccountKey()) throw standardError('LOGIN_REQUIRED')
+    return manager.agentAttention()
+  })
   registerHandler('vrd:hitl-heartbeat', () => manager.heartbeatHitl().then(() => null))
 }

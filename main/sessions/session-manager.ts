@@ -8,6 +8,7 @@ import { planOptions } from './lists/plan-options.ts'
 import { isExecuting } from './open/assert-idle.ts'
 import { SessionContext } from './session-context.ts'
 import type { SessionEvents, SessionManagerDependencies } from './session-dependencies.ts'
+import { attentionCounts } from './status/attention-counts.ts'
 import { action } from './workbench/action.ts'
 
 /** Owns the projects and sessions of the signed-in account. It only holds its parts and hands on to them. */
@@ -33,6 +34,7 @@ export class SessionManager {
   readonly recovery = (projectId: unknown, documents: unknown) => editRecovery(this.context, projectId, documents)
   readonly appsLayout = (request: unknown) => this.context.queue.run(() => appsLayout(this.context, request))
   readonly searchConversation = (request: unknown) => searchConversation(this.context, request)
+  readonly agentAttention = () => attentionCounts(this.context)
   readonly sharingSnapshot = () => sharingSnapshot(this.context)
   readonly inspectImage = (request: unknown) => inspectImage(this.context, request)
   readonly previewAttachment = (request: unknown, options: AttachmentPreviewOptions = {}) =>

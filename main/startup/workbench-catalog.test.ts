@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AppsLayout, WorkbenchRequest } from '../../common/workbench/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
+import { processesNaming } from '../../tests/support/processes.ts'
+import { steps } from '../../tests/support/services.ts'
 import { aStartedDesktop } from './signed-in-desktop.fixture.ts'
 import { aWorkbench, workbenchOf } from './workbench.fixture.ts'
 
@@ -25,6 +27,52 @@ test('a folder is one project, which can be renamed and moved', async () => {
   expect(await act('projectSelect', { id })).toMatchObject({ sessionId: again.sessionId, state: { status: 'idle' } })
   await act('projectUpdate', { id, archived: true })
   expect(names((await act('homeSnapshot', {})).projects)).toEqual(['mice'])
+})
+
+test('a project is archived only when nothing of it runs or waits to be sent', async () => {
+  const { act, write, until, addProject, services, folder, projectId: id } = await aWorkbench()
+  const archive = (projectId = id) => act('projectUpdate', { id: projectId, archived: true })
+  const busy = (message: string) => ({ code: 'PROJECT_BUSY', message })
+  services.model.next([steps.say('一'), steps.silence()])
+  await write('first')
+  const sessionId = (await until(({ state }) => state?.items.at(-1)?.text === '一')).sessionId ?? ''
+  await write('second')
+  await expect(archive()).rejects.toMatchObject(busy('请先处理项目中的执行或等待输入。'))
+  await archive((await addProject(join(folder, 'mice'))).projectId ?? '')
+
+  await act('stop', { sessionId })
+  await expect(archive()).rejects.toMatchObject(busy('请先处理项目中的待发送内容或等待输入。'))
+  const { composer } = await act('sessionOpen', { id: sessionId, projectId: id })
+  const operation = { type: 'remove' as const, id: composer.items[0]?.id ?? '' }
+  await act('composer', { sessionId, revision: composer.revision, operation })
+  await archive()
+  expect((await act('homeSnapshot', {})).projects).toEqual([])
+})
+
+test('what the user has not seen is counted over all projects, also before the account is loaded', async () => {
+  const { act, ask, view, write, until, finishTask, addProject, ...desktop } = await aWorkbench()
+  const { services, folder, projectId } = desktop
+  const counts = (some: object) => ({ value: { waiting: 0, failed: 0, completed: 0, interrupted: 0, ...some } })
+  const [seen, archived] = [await finishTask('seen'), await finishTask('archived'), await finishTask('unread')]
+  const completionId = (await view()).sessions.find(({ id }) => id === seen)?.completionId ?? ''
+  await act('sessionSeen', { id: seen, completionId })
+  await act('sessionArchive', { id: archived, archived: true, projectId })
+  const mice = (await addProject(join(folder, 'mice'))).projectId ?? ''
+  await finishTask('in another project')
+  await act('sessionNew', {})
+  services.model.next([steps.call('run_command', { command: 'true', outside_sandbox: true })])
+  await write('asks')
+  const sessionId = (await until(({ state }) => state?.approvals.length)).sessionId ?? ''
+  expect(await ask('vrd:agent-attention')).toMatchObject(counts({ total: 3, waiting: 1, completed: 2 }))
+
+  await act('stop', { sessionId })
+  await act('projectUpdate', { id: mice, archived: true })
+  await desktop.shutdown.shutdownServices()
+  const restarted = await aStartedDesktop(services, folder)
+  expect(await restarted.ask('vrd:agent-attention')).toMatchObject(counts({ total: 1, completed: 1 }))
+  expect(await processesNaming(folder)).toEqual([])
+  await restarted.ask('vrd:logout')
+  expect(await restarted.ask('vrd:agent-attention')).toMatchObject({ code: 'LOGIN_REQUIRED', message: '请先登录。' })
 })
 
 test('sessions are pinned, found, archived and restored in every list', async () => {

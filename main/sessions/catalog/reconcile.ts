@@ -19,6 +19,11 @@ export async function reconcileSessionCatalog(context: SessionContext): Promise<
   return changed
 }
 
+/** The same for a state that was read from its file only to be looked at. */
+export async function reconcileStoredState(data: DesktopState, home: string): Promise<void> {
+  alignState(data, await readThreadArchiveStates(home, storedThreadIds(data)))
+}
+
 function storedThreadIds({ locals, taskDirectory, browserTasks, attention }: DesktopState): string[] {
   const started = locals.filter(({ draft }) => !draft).map(({ id }) => id)
   return [...started, ...[taskDirectory ?? {}, browserTasks, attention].flatMap(records => Object.keys(records))]

@@ -21,9 +21,13 @@ export function isExecuting({ runtimes }: SessionContext, sessionId: string): bo
   return state !== undefined && (isBusyStatus(state.status) || state.approvals.length > 0)
 }
 
+export function hasBusySubAgent(context: SessionContext, sessionId: string): boolean {
+  const nodes = context.agentTreeOf(sessionId)?.nodes ?? []
+  return nodes.some(({ status, waitingInput }) => waitingInput || isBusyStatus(status))
+}
+
 async function isBusyHere(context: SessionContext, sessionId: string): Promise<boolean> {
-  const tree = context.agentTreeOf(sessionId)
-  if (isExecuting(context, sessionId) || tree?.error) return true
-  if (tree?.nodes.some(({ status, waitingInput }) => waitingInput || isBusyStatus(status))) return true
+  if (isExecuting(context, sessionId) || hasBusySubAgent(context, sessionId)) return true
+  if (context.agentTreeOf(sessionId)?.error) return true
   return (await context.runtimes.get(sessionId)?.developmentBackgroundBusy()) ?? false
 }

@@ -9,6 +9,7 @@ import { newSession } from '../home/index.ts'
 import { selectOnlySession } from '../lists/session-list.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { SessionContext } from '../session-context.ts'
+import { assertProjectArchivable } from './assert-project-archivable.ts'
 import type { Commands } from './kind-handlers.ts'
 
 export const projectKinds = {
@@ -29,6 +30,7 @@ export const projectKinds = {
 
   async projectUpdate(context, request) {
     const project = context.readProject(request.id)
+    if (request.archived === true) await assertProjectArchivable(context, project.id)
     await context.request('project/update', buildProjectUpdate(project, request))
     await loadProjects(context)
   },

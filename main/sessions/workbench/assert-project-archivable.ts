@@ -1,0 +1,32 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import { isBusyStatus } from '../../../common/workbench/index.ts'
+import { threadPages } from '../catalog/listings.ts'
+import { hasBusySubAgent, isExecuting } from '../open/assert-idle.ts'
+import type { SessionContext } from '../session-context.ts'
+
+/** An archived project is in no list, so nothing of it may be left running or waiting. */
+export async function assertProjectArchivable(context: SessionContext, projectId: string): Promise<void> {
+  const open = [...context.runtimes].flatMap(([id, connection]) => (connection.projectId === projectId ? id : []))
+  if (open.some(id => isAtWork(context, id))) throw projectBusy('请先处理项目中的执行或等待输入。')
+
+  const ids = [...open, ...context.data.locals.flatMap(row => (row.projectId === projectId ? row.id : []))]
+  const paging = { repeatedCursorText: '项目状态分页异常，请重试。' }
+  for await (const threads of threadPages(context, { projectId, archived: false }, paging)) {
+    if (threads.some(({ status }) => isBusyStatus(status.type))) throw projectBusy('项目中仍有运行任务。')
+    ids.push(...threads.map(({ id }) => id))
+  }
+  if (ids.some(id => hasSomethingWaiting(context, id))) throw projectBusy('请先处理项目中的待发送内容或等待输入。')
+}
+
+function isAtWork(context: SessionContext, sessionId: string): boolean {
+  const asksQuestion = context.runtimes.get(sessionId)?.waitingHitl
+  return asksQuestion || isExecuting(context, sessionId) || hasBusySubAgent(context, sessionId)
+}
+
+function hasSomethingWaiting(context: SessionContext, sessionId: string): boolean {
+  const { pending, composers } = context.data
+  const queue = composers[sessionId]
+  return Boolean(pending[sessionId] || queue?.items.length || queue?.editingId || context.waitingAttention(sessionId))
+}
+
+const projectBusy = (message: string) => new DesktopError('PROJECT_BUSY', message)
