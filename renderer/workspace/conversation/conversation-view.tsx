@@ -1,7 +1,7 @@
 import { useStore } from '../../base/index.ts'
 import { UserMessageRail } from '../../composer/index.ts'
 import { MessageScroll, type TimelineScroll } from '../../timeline/index.ts'
-import { EmptyState } from '../../ui/index.ts'
+import { Button, EmptyState } from '../../ui/index.ts'
 import { isConversationVisible } from '../page/workspace-layout.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import { selectProject } from '../workbench/selectors.ts'
@@ -32,6 +32,9 @@ export function ConversationView({ page, scroll }: ConversationViewProps) {
           {screen === 'start' && (
             <EmptyState icon="FolderOpen" heading="在本地项目中开始">
               <p>选择一个文件夹，Virelo 将在该目录中协助你。</p>
+              <Button variant="primary" onClick={() => page.projectDialogs.startNew()}>
+                新建项目
+              </Button>
             </EmptyState>
           )}
           {screen === 'project' && <p className="vrd-conversation-hint">选择会话，或新建一个会话。</p>}

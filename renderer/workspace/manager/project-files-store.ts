@@ -1,16 +1,10 @@
-import * as v from 'valibot'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import { hasCode } from '../../../common/errors/index.ts'
-import { fieldsOf } from '../../../lib/pure/records.ts'
+import type { ProjectFileListPage } from '../../../common/files/index.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
 import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
-const listingSchema = v.object({
-  entries: v.array(v.object({ name: v.string(), path: v.string(), kind: v.string() })),
-  nextOffset: v.nullish(v.number(), null),
-})
-
-type Listing = v.InferOutput<typeof listingSchema>
+type Listing = Pick<ProjectFileListPage, 'entries' | 'nextOffset'>
 
 /** The beginning of each project's top folder, by project id. */
 export type FirstPages = Map<string, Listing>
@@ -63,10 +57,9 @@ export class ProjectFilesStore extends Store<FilesState> {
     return this.listings.run(
       () => askDesktop(() => desktop.fileAction({ kind: 'list', projectId, path, offset }), failure),
       result => {
-        const listing = v.safeParse(listingSchema, result.ok && result.value)
-        if (listing.success) this.show(listing.output, offset)
+        if (result.ok) this.show(result.value, offset)
         else if (hasCode(result, 'CHANNEL_NOT_BUILT')) this.set({ loading: false, available: false })
-        else this.set({ loading: false, error: (!result.ok && result.message) || failure })
+        else this.set({ loading: false, error: result.message || failure })
       },
     )
   }
@@ -77,8 +70,7 @@ export class ProjectFilesStore extends Store<FilesState> {
       () => askDesktop(() => this.desktop.fileAction({ kind: 'read', projectId: this.projectId, path }), failure),
       result => {
         if (!result.ok) return this.set({ preview: null, error: result.message || failure })
-        const { text } = fieldsOf(result.value)
-        this.set({ preview: { path, text: typeof text === 'string' ? text : '此文件请在完整文件视图中打开。' } })
+        this.set({ preview: { path, text: result.value.text ?? '此文件请在完整文件视图中打开。' } })
       },
     )
   }

@@ -3,6 +3,7 @@ import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, Checkbox, NativeSelect, Notice, SearchInput } from '../../ui/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
+import { useGradualList } from '../projects/use-gradual-list.ts'
 import { ManagerListStore, shownProjects } from './manager-list-store.ts'
 
 const columns = ['选择', '项目', '位置', '会话 / 进展', '最近活动', '操作']
@@ -15,7 +16,7 @@ export function ProjectManagerList({ page }: { page: WorkspaceStore }) {
   const organization = useStore(projects.organization)
   const { busy, error } = useStore(workbench, ({ busy, error }) => ({ busy, error }))
   const { filter, batchRunning } = state
-  const shown = shownProjects(entries, state)
+  const shown = useGradualList(shownProjects(entries, state))
   const ticked = shown.filter(({ key }) => state.ticked.includes(key))
   const locked = batchRunning || busy || !organization.ready
   const failure = organization.error || error || state.summariesError

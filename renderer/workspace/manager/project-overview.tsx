@@ -4,7 +4,7 @@ import { useStore } from '../../base/index.ts'
 import { Button, Notice } from '../../ui/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
-import { useSessionPage } from '../projects/use-session-page.ts'
+import { useSessionPage, useWantedPage } from '../projects/use-session-page.ts'
 import { OverviewSessions, OverviewStatistics } from './overview-sessions.tsx'
 import { ProjectFileBrowser } from './project-file-browser.tsx'
 import type { FirstPages } from './project-files-store.ts'
@@ -22,7 +22,9 @@ export function ProjectOverview({ page, project, fileCache }: ProjectOverviewPro
   const { id: projectId, archived } = project
   const { catalog } = page.projects
   const { busy, error } = useStore(workbench, ({ busy, error }) => ({ busy, error }))
-  const sessions = useSessionPage(catalog, { projectId, archived: false, search: '' }, true)
+  const scope = { projectId, archived: false, search: '' }
+  const sessions = useSessionPage(catalog, scope)
+  useWantedPage(catalog, scope, true)
   const [message, setMessage] = useState('')
   const [linking, setLinking] = useState<{ session: SessionRow; paths: string[] }>()
   const failure = error || sessions.error

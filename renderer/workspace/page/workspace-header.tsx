@@ -1,17 +1,23 @@
 import { ConversationHeader, useStore, WorkspaceTabStrip } from '../../base/index.ts'
+import { ConversationSearch } from '../../remote/index.ts'
+import type { TimelineScroll } from '../../timeline/index.ts'
 import { Button } from '../../ui/index.ts'
+import { jumpToMessage } from '../conversation/use-conversation-scroll.ts'
 import { selectProject, selectRunning, selectSession } from '../workbench/selectors.ts'
 import type { WorkbenchState } from '../workbench/workbench-store.ts'
+import { isConversationVisible } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
-export function WorkspaceHeader({ page }: { page: WorkspaceStore }) {
+export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll: TimelineScroll }) {
   const { workbench } = page
   const { tab, manager } = useStore(page, ({ tab, manager }) => ({ tab, manager }))
   const { title, hasProject, sessionId, onlyChildrenRun } = useStore(workbench, selectHeader)
+  const showsConversation = useStore(page, isConversationVisible)
   const showsFiles = tab === 'files'
 
   return (
     <ConversationHeader title={title} active={!manager}>
+      {showsConversation && <ConversationSearch sessionId={sessionId} onJump={id => jumpToMessage(page, scroll, id)} />}
       {sessionId && onlyChildrenRun && (
         <Button onClick={() => workbench.execute({ kind: 'stop', sessionId })}>停止全部</Button>
       )}

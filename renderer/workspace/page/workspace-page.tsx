@@ -50,7 +50,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
 
   return (
     <section className="vrd-pane vrd-local-session" hidden={manager !== null}>
-      <WorkspaceHeader page={page} />
+      <WorkspaceHeader page={page} scroll={scroll} />
       <WorkspaceNotice page={page} />
       <SplitConversationLayout
         mode={tab === 'chat' ? 'default' : tab}

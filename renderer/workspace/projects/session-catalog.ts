@@ -106,7 +106,8 @@ export class SessionCatalog extends Store<{ pages: ReadonlyMap<string, PageState
     slot.wasOvertaken = metChange && !slot.wasOvertaken
     this.change(slot, { ...(!slot.wasOvertaken && outcome), loading: false, stale: false })
     if (metChange) this.requestRefresh()
-    if (slot.page.data) this.memory.set(pageKeyOf(slot.scope), slot.page.data)
+    // One search would push out every list that is worth remembering.
+    if (slot.page.data && !slot.scope.search) this.memory.set(pageKeyOf(slot.scope), slot.page.data)
     dropOldest(this.memory, maxRememberedPages)
   }
 

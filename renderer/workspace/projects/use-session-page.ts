@@ -1,21 +1,26 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect } from 'react'
 import { useStore } from '../../base/index.ts'
 import type { PageScope } from './read-session-page.ts'
 import type { SessionCatalog } from './session-catalog.ts'
 
 export type SessionPage = ReturnType<typeof useSessionPage>
 
-/** One list of the catalog. While it is `wanted`, it is read whenever it is out of date. */
-export function useSessionPage(catalog: SessionCatalog, { projectId, archived, search }: PageScope, wanted: boolean) {
-  const scope = useMemo(() => ({ projectId, archived, search }), [projectId, archived, search])
-  const page = useStore(catalog, () => catalog.page(scope))
-  const { data, error, loading, stale, statusFreshness } = page
-  const isIdle = !loading && !error
-
+/** While a list is `wanted`, it is read whenever it is out of date. That alone redraws nothing. */
+export function useWantedPage(catalog: SessionCatalog, { projectId, archived, search }: PageScope, wanted: boolean) {
   useEffect(() => {
-    if (wanted && stale && isIdle) catalog.read(scope)
-  }, [catalog, scope, wanted, stale, isIdle])
+    if (!wanted) return
+    const scope = { projectId, archived, search }
+    const readIfStale = () => {
+      const { stale, loading, error } = catalog.page(scope)
+      if (stale && !loading && !error) catalog.read(scope)
+    }
+    readIfStale()
+    return catalog.subscribe(readIfStale)
+  }, [catalog, projectId, archived, search, wanted])
+}
 
+export function useSessionPage(catalog: SessionCatalog, scope: PageScope) {
+  const { data, error, loading, stale, statusFreshness } = useStore(catalog, () => catalog.page(scope))
   return {
     data,
     error,
@@ -23,8 +28,20 @@ export function useSessionPage(catalog: SessionCatalog, { projectId, archived, s
     sessions: data?.sessions ?? [],
     hasStaleStatuses: statusFreshness === 'stale',
     hasMore: Boolean(data?.nextCursor),
-    mayReadMore: Boolean(data?.nextCursor) && isIdle && !stale,
+    mayReadMore: Boolean(data?.nextCursor) && !loading && !error && !stale,
     readMore: () => catalog.read(scope, { append: true }),
     retry: () => catalog.read(scope, { force: true }),
   }
+}
+
+/** All that is needed of a list that isn't drawn. It stays empty while it is read again, so that nothing flashes. */
+export function usePageOutline(catalog: SessionCatalog, scope: PageScope) {
+  return useStore(catalog, () => {
+    const { data, error } = catalog.page(scope)
+    return {
+      isKnown: data !== undefined,
+      count: data?.sessions.length ?? 0,
+      isEmpty: data?.sessions.length === 0 && !error,
+    }
+  })
 }

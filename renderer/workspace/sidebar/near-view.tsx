@@ -1,7 +1,7 @@
 import { type ReactNode, startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 
 /** Tells whenever the element that gets the returned ref comes within `marginPx` of the list's view, or leaves it. */
-export function useNearView<Watched extends HTMLElement>(marginPx: number, onChange: (isNear: boolean) => void) {
+function useNearView<Watched extends HTMLElement>(marginPx: number, onChange: (isNear: boolean) => void) {
   const ref = useRef<Watched>(null)
   const changed = useEffectEvent(onChange)
   useEffect(() => {
@@ -18,17 +18,18 @@ export function useNearView<Watched extends HTMLElement>(marginPx: number, onCha
 }
 
 /** Rows have menus and tooltips, which cost too much for thousands. Far from the view only their room is kept. */
-export function RowsNearView({ count, children }: { count: number; children: () => ReactNode }) {
-  const [isDrawn, setDrawn] = useState(false)
-  const ref = useNearView<HTMLDivElement>(300, isNear => {
+export function useRowsNearView<Holder extends HTMLElement>(rowCount: number) {
+  const [isNear, setNear] = useState(false)
+  const ref = useNearView<Holder>(200, comesNear => {
     const hasFocus = ref.current?.matches(':focus-within') ?? false
-    startTransition(() => setDrawn(isNear || hasFocus))
+    startTransition(() => setNear(comesNear || hasFocus))
   })
-  return (
-    <div ref={ref} style={{ height: `calc(${count} * var(--vrd-sidebar-row-pitch))` }}>
-      {isDrawn && children()}
-    </div>
-  )
+  return { isNear, holder: { ref, style: { minHeight: `calc(${rowCount} * var(--vrd-sidebar-row-pitch))` } } }
+}
+
+function RowsNearView({ count, children }: { count: number; children: () => ReactNode }) {
+  const { isNear, holder } = useRowsNearView<HTMLDivElement>(count)
+  return <div {...holder}>{isNear && children()}</div>
 }
 
 const rowsPerBlock = 10

@@ -1,12 +1,13 @@
-import { memo, useState } from 'react'
+import { memo } from 'react'
 import { type SessionRow, withStaleStatus } from '../../../common/workbench/index.ts'
 import { PinnedMark, SessionMenu, useStore } from '../../base/index.ts'
 import { relativeTime } from '../../timeline/index.ts'
 import { Button, Icon, RowButton } from '../../ui/index.ts'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
-import { useSessionPage } from '../projects/use-session-page.ts'
+import type { PageScope } from '../projects/read-session-page.ts'
+import { usePageOutline, useSessionPage, useWantedPage } from '../projects/use-session-page.ts'
 import type { ColumnStore } from './column-store.ts'
-import { ListNearView, RowsNearView, Sentinel, useNearView } from './near-view.tsx'
+import { ListNearView, Sentinel, useRowsNearView } from './near-view.tsx'
 import { RecycleProjectMenu } from './recycle-project-menu.tsx'
 import { SessionEntry, SessionListNote } from './session-entry.tsx'
 import { useFolding } from './use-folding.ts'
@@ -18,72 +19,89 @@ interface OfProject {
 
 const rowsAtFirst = 5
 
+const preferenceKeyOf = ({ key }: SidebarProjectEntry) => `recycle:${key}`
+
 /** A project's archived sessions. */
 export const ProjectRows = memo(function ProjectRows({ column, project, query }: OfProject & { query: string }) {
   const { preferences, projects } = column
-  const key = `recycle:${project.key}`
+  const key = preferenceKeyOf(project)
   const { expanded, toggle } = useFolding(preferences, { key, query, collapsedAtFirst: false })
   const showsAll = useStore(preferences, ({ value }) => value.expanded[key] === true) || query !== ''
   const openId = useStore(column.page.workbench, ({ view }) =>
     view?.archived && view.projectId === project.id ? view.sessionId : null,
   )
-  const [isNear, setNear] = useState(false)
-  const ref = useNearView<HTMLElement>(120, setNear)
   const search = project.name.toLowerCase().includes(query) ? '' : query
-  const isWanted = expanded && (isNear || query !== '' || openId !== null)
-  const page = useSessionPage(projects.catalog, { projectId: project.id, archived: true, search }, isWanted)
-  const { sessions, hasMore } = page
-
-  const heading = () => (
-    <div className="vrd-sidebar-row">
-      <RowButton
-        mark={<Icon name={expanded ? 'FolderOpen' : 'Folder'} />}
-        title={`${project.name} · ${project.subtitle}（点击${expanded ? '收起' : '展开'}）`}
-        aria-expanded={expanded}
-        onClick={toggle}
-      >
-        {project.name}
-      </RowButton>
-      <span className="vrd-sidebar-actions">
-        <RecycleProjectMenu column={column} project={project} sessions={page.data} />
-      </span>
-    </div>
-  )
+  const scope = { projectId: project.id, archived: true, search }
+  const { count, isEmpty } = usePageOutline(projects.catalog, scope)
+  const shownCount = showsAll ? count : Math.min(count, rowsAtFirst)
+  const { isNear, holder } = useRowsNearView<HTMLElement>(1 + (expanded ? shownCount || 1 : 0))
+  useWantedPage(projects.catalog, scope, expanded && (isNear || query !== '' || openId !== null))
 
   return (
-    <section ref={ref} aria-label={`项目 ${project.name}`} hidden={search !== '' && page.data?.sessions.length === 0}>
-      <RowsNearView count={1}>{heading}</RowsNearView>
-      {expanded && (
-        <div className="vrd-project-sessions">
-          <ListNearView items={showsAll ? sessions : sessions.slice(0, rowsAtFirst)}>
-            {session => (
-              <ArchivedSession
-                key={session.id}
-                column={column}
-                project={project}
-                listed={session}
-                stale={page.hasStaleStatuses}
-                current={session.id === openId}
-              />
-            )}
-          </ListNearView>
-          <SessionListNote page={page} emptyText={query ? '未找到匹配会话' : '暂无归档会话'} />
-          {!query && (hasMore || sessions.length > rowsAtFirst) && (
-            <Button size="sm" variant="ghost" onClick={() => preferences.setFlag('expanded', key, !showsAll)}>
-              {showsAll ? '收起' : '展开显示'}
-            </Button>
-          )}
-          {showsAll && hasMore && (
-            <div className="vrd-sidebar-note">
-              {page.loading ? '正在加载…' : '继续滚动加载'}
-              {page.mayReadMore && <Sentinel key={sessions.length} marginPx={40} onNear={page.readMore} />}
-            </div>
-          )}
+    <section {...holder} aria-label={`项目 ${project.name}`} hidden={search !== '' && isEmpty}>
+      {isNear && (
+        <div className="vrd-sidebar-row">
+          <RowButton
+            mark={<Icon name={expanded ? 'FolderOpen' : 'Folder'} />}
+            title={`${project.name} · ${project.subtitle}（点击${expanded ? '收起' : '展开'}）`}
+            aria-expanded={expanded}
+            onClick={toggle}
+          >
+            {project.name}
+          </RowButton>
+          <span className="vrd-sidebar-actions">
+            <RecycleProjectMenu column={column} project={project} scope={scope} />
+          </span>
         </div>
       )}
+      {isNear && expanded && <ArchivedSessions {...{ column, project, query, scope, showsAll, openId }} />}
     </section>
   )
 })
+
+interface ArchivedSessionsProps extends OfProject {
+  query: string
+  scope: PageScope
+  showsAll: boolean
+  openId: string | null
+}
+
+function ArchivedSessions({ column, project, query, scope, showsAll, openId }: ArchivedSessionsProps) {
+  const page = useSessionPage(column.projects.catalog, scope)
+  const { sessions, hasMore } = page
+  return (
+    <div className="vrd-project-sessions">
+      <ListNearView items={showsAll ? sessions : sessions.slice(0, rowsAtFirst)}>
+        {session => (
+          <ArchivedSession
+            key={session.id}
+            column={column}
+            project={project}
+            listed={session}
+            stale={page.hasStaleStatuses}
+            current={session.id === openId}
+          />
+        )}
+      </ListNearView>
+      <SessionListNote page={page} emptyText={query ? '未找到匹配会话' : '暂无归档会话'} />
+      {!query && (hasMore || sessions.length > rowsAtFirst) && (
+        <Button
+          size="sm"
+          variant="ghost"
+          onClick={() => column.preferences.setFlag('expanded', preferenceKeyOf(project), !showsAll)}
+        >
+          {showsAll ? '收起' : '展开显示'}
+        </Button>
+      )}
+      {showsAll && hasMore && (
+        <div className="vrd-sidebar-note">
+          {page.loading ? '正在加载…' : '继续滚动加载'}
+          {page.mayReadMore && <Sentinel key={sessions.length} marginPx={40} onNear={page.readMore} />}
+        </div>
+      )}
+    </div>
+  )
+}
 
 const ArchivedSession = memo(function ArchivedSession(
   props: OfProject & { listed: SessionRow; stale: boolean; current: boolean },

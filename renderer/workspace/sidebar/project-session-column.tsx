@@ -1,3 +1,4 @@
+import { useDeferredValue } from 'react'
 import { localProjectKey } from '../../../common/projects/index.ts'
 import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
 import { CloudRefreshButton } from '../../remote/index.ts'
@@ -16,7 +17,10 @@ export function ProjectSessionColumn({ page, host }: { page: WorkspaceStore; hos
     const preferences = sidebarPreferencesOf(page.accountRevision)
     return new ColumnStore({ page, preferences, router: windowNavigation.router })
   })
-  const { view, query } = useStore(column, ({ view, search }) => ({ view, query: search?.query ?? '' }))
+  // Both redraw every project, which must not hold up the next key.
+  const { view, query } = useDeferredValue(
+    useStore(column, ({ view, search }) => ({ view, query: search?.query ?? '' })),
+  )
   return (
     <SidebarFrame host={host}>
       <ColumnHeader column={column} />

@@ -11,8 +11,9 @@ import {
   RowButton,
 } from '../../ui/index.ts'
 import { matchesProject, type SidebarProjectEntry } from '../projects/project-entries.ts'
-import { useSessionPage } from '../projects/use-session-page.ts'
-import { ListNearView, RowsNearView, Sentinel } from './near-view.tsx'
+import type { PageScope } from '../projects/read-session-page.ts'
+import { usePageOutline, useSessionPage, useWantedPage } from '../projects/use-session-page.ts'
+import { ListNearView, Sentinel, useRowsNearView } from './near-view.tsx'
 import { SessionEntry, SessionListNote, sessionNameOf } from './session-entry.tsx'
 import type { Sidebar } from './sidebar.ts'
 import { useFolding } from './use-folding.ts'
@@ -37,45 +38,51 @@ export const ProjectTreeSessions = memo(function ProjectTreeSessions(props: Grou
   const { expanded, toggle } = useFolding(preferences, { key: project.key, query, collapsedAtFirst: true })
   const search = matchesProject(project, query) ? '' : query
   const scope = { projectId: project.id, archived: false, search }
-  const page = useSessionPage(projects.catalog, scope, ready && (expanded || query !== ''))
-  const { data, sessions, mayReadMore } = page
+  const { isKnown, count, isEmpty } = usePageOutline(projects.catalog, scope)
+  const { isNear, holder } = useRowsNearView<HTMLElement>(1 + (expanded ? count || 1 : 0))
+  const isDrawn = isNear || activeSessionId !== undefined
+  // Out of sight a list is read once, for its length. Otherwise each change would read hundreds of them.
+  useWantedPage(projects.catalog, scope, ready && (query !== '' || (expanded && (isDrawn || !isKnown))))
 
-  const lacksActive = activeSessionId !== undefined && !sessions.some(({ id }) => id === activeSessionId)
-  const seeksActive = lacksActive && expanded && !query && mayReadMore
-  useEffect(() => {
-    if (seeksActive) page.readMore()
-  })
-
-  // It stays away while it is read again, or each change would make every project flash up during a search.
-  if (search && data && sessions.length === 0 && !page.error) return null
   return (
-    <section aria-label={`项目 ${project.name}`}>
-      <RowsNearView count={1}>{() => <Heading {...props} expanded={expanded} onToggle={toggle} />}</RowsNearView>
-      {expanded && (
-        <div className="vrd-project-sessions">
-          <ListNearView items={sessions}>
-            {session => (
-              <TreeSession
-                key={session.id}
-                sidebar={sidebar}
-                project={project}
-                session={session}
-                stale={page.hasStaleStatuses}
-                current={session.id === activeSessionId}
-              />
-            )}
-          </ListNearView>
-          <SessionListNote page={page} emptyText={query ? '没有匹配的会话' : '暂无会话'} />
-          {page.hasMore && (
-            <div role="status" aria-label="滚动加载更多会话">
-              {mayReadMore && <Sentinel key={sessions.length} marginPx={100} onNear={page.readMore} />}
-            </div>
-          )}
-        </div>
-      )}
+    <section {...holder} aria-label={`项目 ${project.name}`} hidden={search !== '' && isEmpty}>
+      {isDrawn && <Heading {...props} expanded={expanded} onToggle={toggle} />}
+      {isDrawn && expanded && <Sessions {...props} scope={scope} />}
     </section>
   )
 })
+
+function Sessions({ sidebar, project, query, activeSessionId, scope }: GroupProps & { scope: PageScope }) {
+  const page = useSessionPage(sidebar.projects.catalog, scope)
+  const { sessions, mayReadMore } = page
+  const lacksActive = activeSessionId !== undefined && !sessions.some(({ id }) => id === activeSessionId)
+  useEffect(() => {
+    if (lacksActive && !query && mayReadMore) page.readMore()
+  })
+
+  return (
+    <div className="vrd-project-sessions">
+      <ListNearView items={sessions}>
+        {session => (
+          <TreeSession
+            key={session.id}
+            sidebar={sidebar}
+            project={project}
+            session={session}
+            stale={page.hasStaleStatuses}
+            current={session.id === activeSessionId}
+          />
+        )}
+      </ListNearView>
+      <SessionListNote page={page} emptyText={query ? '没有匹配的会话' : '暂无会话'} />
+      {page.hasMore && (
+        <div role="status" aria-label="滚动加载更多会话">
+          {mayReadMore && <Sentinel key={sessions.length} marginPx={100} onNear={page.readMore} />}
+        </div>
+      )}
+    </div>
+  )
+}
 
 function Heading(props: GroupProps & { expanded: boolean; onToggle: () => void }) {
   const { sidebar, project, selected, expanded, onToggle, onEdit } = props

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { EditProjectDialog } from '../projects/edit-project-dialog.tsx'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
+import { useGradualList } from '../projects/use-gradual-list.ts'
 import { ProjectTreeSessions } from './project-tree-sessions.tsx'
 import type { Sidebar } from './sidebar.ts'
 
@@ -17,7 +18,7 @@ interface ProjectTreeProps {
 
 export function ProjectTree({ sidebar, projects, query, selected, active }: ProjectTreeProps) {
   const [edited, setEdited] = useState<SidebarProjectEntry>()
-  const shown = projects.filter(project => !project.archived)
+  const shown = useGradualList(projects.filter(project => !project.archived))
   return (
     <section aria-label="项目列表">
       {shown.length === 0 && <p className="vrd-sidebar-note">暂无项目</p>}

@@ -1,12 +1,13 @@
 import { useStore } from '../../base/index.ts'
 import { Icon, IconButton } from '../../ui/index.ts'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
+import { useGradualList } from '../projects/use-gradual-list.ts'
 import type { ColumnStore } from './column-store.ts'
 import { ProjectRows } from './project-rows.tsx'
 
 /** The archived projects, then the archived sessions of every other project. */
 export function RecycleBin({ column, query }: { column: ColumnStore; query: string }) {
-  const { entries } = useStore(column.projects)
+  const entries = useGradualList(useStore(column.projects).entries)
   const ready = useStore(column.preferences, state => state.ready)
   const scopeKey = useStore(column, ({ search }) => search?.scope?.key)
   const hasView = useStore(column.page.workbench, ({ view }) => view !== null)

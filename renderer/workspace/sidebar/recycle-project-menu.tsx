@@ -1,17 +1,19 @@
-import type { SidebarPage } from '../../../common/workbench/index.ts'
 import { useStore } from '../../base/index.ts'
 import { FloatingMenu, Icon, IconButton } from '../../ui/index.ts'
 import { type SidebarProjectEntry, sessionCountOf } from '../projects/project-entries.ts'
+import type { PageScope } from '../projects/read-session-page.ts'
+import { useSessionPage } from '../projects/use-session-page.ts'
 import type { ColumnStore } from './column-store.ts'
 
 interface RecycleProjectMenuProps {
   column: ColumnStore
   project: SidebarProjectEntry
-  sessions: SidebarPage | undefined
+  scope: PageScope
 }
 
-export function RecycleProjectMenu({ column, project, sessions }: RecycleProjectMenuProps) {
+export function RecycleProjectMenu({ column, project, scope }: RecycleProjectMenuProps) {
   const { id, name, pinned, local } = project
+  const { data: sessions } = useSessionPage(column.projects.catalog, scope)
   const busy = useStore(column.page.workbench, state => state.busy)
   const item = (label: string, action: () => unknown, disabled = busy) => (
     <button type="button" className="vrd-menu-item" disabled={disabled} onClick={action}>

@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import {
+  emptyProjectOrganization,
+  emptySidebarPreferences,
+  localProjectKey,
+  type SidebarPreferences,
+} from '../../../common/projects/index.ts'
+import { emptyTaskOverview, newComposerQueue, type TaskStatusEntry } from '../../../common/workbench/index.ts'
+import { aHomeView, aProject, aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
+import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { headlessWindows } from '../../../tests/support/headless-window.ts'
+import { StandingDesktop } from '../../shell/desktop.fixture.ts'
+import { button } from '../page/workspace-page.fixture.ts'
+import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
+
+const openWindow = headlessWindows()
+
+/** Every project is unfolded. */
+async function aSidebar(projectCount: number, sessionsEach: number, stored: Partial<SidebarPreferences> = {}) {
+  const fake = new StandingDesktop()
+  const manager = new FakeSessionManager(fake)
+  const projects = Array.from({ length: projectCount }, (_, at) =>
+    aProject({ id: `p${at}`, name: `课题 ${at}`, position: at }),
+  )
+  const collapsed = Object.fromEntries(projects.map(({ id }) => [localProjectKey(id), false]))
+  manager.fields = { projects, projectId: 'p0' }
+  fake.answer('vrd:project-organization', emptyProjectOrganization)
+  fake.answerKinds('vrd:business-draft', { read: () => null, write: () => null })
+  fake.answerKinds('vrd:workbench', {
+    homeSnapshot: () => ({ ...aHomeView({ projects }), composer: newComposerQueue() }),
+    sidebarPreferences: () => ({
+      ...aHomeView(),
+      sidebarPreferences: { ...emptySidebarPreferences(), collapsed, ...stored },
+    }),
+    sidebarSessions({ projectId, archived, search = '', cursor, limit = 0 }) {
+      const ids = Array.from({ length: sessionsEach }, (_, at) => `${projectId}-${at}`)
+      const all = ids
+        .map(id => aSessionRow({ id, projectId, name: `分析 ${id}` }))
+        .filter(({ name }) => name.includes(search))
+      const from = Number(cursor ?? 0)
+      const nextCursor = from + limit < all.length ? String(from + limit) : null
+      return {
+        ...aHomeView(),
+        sidebarPage: { projectId, archived, search, sessions: all.slice(from, from + limit), nextCursor },
+      }
+    },
+  })
+  const page = await openWindow(fake)
+  return { fake, manager, page, list: page.locator('.vrd-projects-scroll') }
+}
+
+test('of 200 projects with 2,000 sessions only those near the view are drawn, and a search finds any', async () => {
+  const { fake, page, list } = await aSidebar(200, 10)
+  await button(page, '分析 p0-9 · 就绪').waitFor()
+  const lastRead = () =>
+    fake.askedKind('vrd:workbench', 'sidebarSessions').some(({ projectId }) => projectId === 'p199')
+  await expect.poll(lastRead, { timeout: 30_000 }).toBe(true)
+  expect(await list.locator('.vrd-sidebar-row').count()).toBeLessThan(80)
+
+  await button(page, '搜索项目').click()
+  await page.keyboard.insertText('P187-8')
+  await button(page, '分析 p187-8 · 就绪').waitFor()
+  await expect.poll(() => list.getByRole('region', { name: /^项目 / }).count(), { timeout: 15_000 }).toBe(1)
+})
+
+test('the stored position is reached once the list has grown to it, and a search leaves it alone', async () => {
+  const { page, list } = await aSidebar(20, 5, { scroll: { projects: 2000, recycle: 0 } })
+  const top = () => list.evaluate(element => element.scrollTop)
+  await expect.poll(top, { timeout: 15_000 }).toBe(2000)
+  await button(page, '搜索项目').click()
+  await page.keyboard.insertText('p3-1')
+  await expect.poll(top, { timeout: 15_000 }).toBe(0)
+  await page.keyboard.press('Escape')
+  await expect.poll(top, { timeout: 15_000 }).toBe(2000)
+  expect(await button(page, '搜索项目').evaluate(element => element === document.activeElement)).toBe(true)
+})
+
+test('the list is read on until it holds the open session, without any scrolling', async () => {
+  const { fake, manager, page } = await aSidebar(1, 200)
+  await button(page, '分析 p0-0 · 就绪').waitFor()
+  manager.selected = 'p0-100'
+  fake.push('vrd:desktop-navigate', 'tasks')
+  const cursors = () => fake.askedKind('vrd:workbench', 'sidebarSessions').map(({ cursor }) => Number(cursor ?? 0))
+  await expect.poll(() => Math.max(...cursors()), { timeout: 15_000 }).toBe(85)
+})
+
+test('a task behind the counter of the collapsed rail can be pinned and opened', async () => {
+  const { fake, page } = await aSidebar(1, 1)
+  const lists = { reasons: [], matterIds: [], browserTasks: [] }
+  const tasks = [...'abcdef'].map((taskId): TaskStatusEntry => {
+    return {
+      ...lists,
+      taskId,
+      title: `任务 ${taskId}`,
+      projectId: 'p0',
+      projectName: '课题 0',
+      status: 'running',
+      unread: false,
+    }
+  })
+  fake.answer('vrd:browser-task-control', () => ({
+    ok: true as const,
+    value: { ...emptyTaskOverview(), identity: 'me', tasks },
+  }))
+  await button(page, '收起导航').click()
+  await button(page, '查看其余 2 个会话状态').click()
+  expect(await accessibilityProblems(page)).toEqual([])
+  await page.getByRole('button', { name: /^任务 f/ }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: '固定到折叠栏' }).click()
+  await button(page, '打开会话：任务 f · 本地 · 正在运行').click()
+  await expect
+    .poll(() => fake.asked('vrd:browser-task-control'))
+    .toContainEqual({ kind: 'openTask', identity: 'me', taskId: 'f', view: 'chat' })
+})
