@@ -5,6 +5,7 @@ import { defaultAppSettings } from '../../common/settings/index.ts'
 import { FakeDesktop } from '../support/fake-desktop.ts'
 import { ComposerMenus } from './composer-menus.tsx'
 import { Buttons, Fields } from './controls.tsx'
+import { ConversationPage } from './conversation/conversation-page.tsx'
 import { Failures, Lists, Marks, Notices, Reading } from './display.tsx'
 import { FileWorkspace } from './file-workspace.tsx'
 import { Foundations } from './foundations.tsx'
@@ -51,6 +52,7 @@ const kit = (
 const pages = [
   { search: '', title: '组件', content: kit },
   { search: '?items', title: '对话记录', content: <ItemsPage /> },
+  { search: '?conversation', title: '完整对话', content: <ConversationPage /> },
 ]
 const page = pages.find(({ search }) => search === location.search) ?? pages[0]
 

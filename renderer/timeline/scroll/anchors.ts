@@ -1,4 +1,5 @@
 import { captureTextAnchor, type TextAnchor, textAnchorShift } from '../../base/index.ts'
+import { waitingTurnOf } from './near-turns.ts'
 
 /** What is being read, and where on the screen it stands. */
 export interface ReadingPlace {
@@ -21,7 +22,7 @@ export function captureReadingPlace(viewport: HTMLElement, content: HTMLElement)
   // Only the turns on the screen are looked into: this runs for every token.
   const shown = [...content.children]
     .filter(isOnScreen)
-    .flatMap(turn => [...turn.querySelectorAll(candidates)])
+    .flatMap(turn => waitingTurnOf(turn) ?? [...turn.querySelectorAll(candidates)])
     .flatMap(element => visibleAnchorOf(element, viewport) ?? [])
     .filter(isOnScreen)
   const element = shown.find(candidate => candidate.getBoundingClientRect().top >= top) ?? shown.at(-1)
@@ -56,6 +57,8 @@ function visibleAnchorOf(element: Element, viewport: Element): Element | undefin
 export function revealTimelineAnchor(root: Element, itemId: string): Element | undefined {
   const element = root.querySelector(`[data-timeline-item-id="${CSS.escape(itemId)}"]`)
   if (!element) return undefined
+  const waitingTurn = waitingTurnOf(element)
+  if (waitingTurn) return waitingTurn
   const group = element.closest('details[data-manual-expand="true"]:not([open])')
   if (group) return group.querySelector(':scope > summary') ?? undefined
   for (const disclosure of [...disclosuresAround(element, root), element.querySelector('details')]) {

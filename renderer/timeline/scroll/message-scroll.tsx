@@ -1,4 +1,5 @@
 import { type ReactNode, type UIEvent, useRef } from 'react'
+import { NearTurnsContext } from './near-turns.ts'
 import type { TimelineScroll } from './timeline-scroll.ts'
 import './message-scroll.css'
 
@@ -30,7 +31,7 @@ export function MessageScroll({ scroll, onNearTop, children }: MessageScrollProp
       onWheel={({ deltaY, currentTarget }) => deltaY < 0 && currentTarget.scrollTop <= nearTopPx && onNearTop()}
     >
       <div ref={scroll.content} className="vrd-timeline">
-        {children}
+        <NearTurnsContext value={scroll.nearTurns}>{children}</NearTurnsContext>
       </div>
     </div>
   )

@@ -3,7 +3,7 @@ export function beginsSelection({ button, target }: PointerEvent, element: HTMLE
   return !target.closest('button, input, textarea, select')
 }
 
-export function isSelectingText(element: HTMLElement | null): boolean {
+export function isSelectingText(element: Element | null): boolean {
   const selection = element && document.getSelection()
   if (!element || !selection) return false
   // The page's selection can outlast the user's move into a field.

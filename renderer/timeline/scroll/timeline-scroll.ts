@@ -1,6 +1,7 @@
 import { createRef, useLayoutEffect } from 'react'
 import { Store, useOwnedStore } from '../../base/index.ts'
 import { captureReadingPlace, driftOf, type ReadingPlace, revealTimelineAnchor } from './anchors.ts'
+import { NearTurns, waitingTurnOf } from './near-turns.ts'
 import { listenForGestures } from './scroll-gestures.ts'
 import { beginsSelection, isSelectingText } from './text-selection.ts'
 
@@ -20,12 +21,21 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   readonly content = createRef<HTMLDivElement>()
   /** A scroll that the user began is under way. */
   readonly userIntent = { current: false }
+  readonly nearTurns = new NearTurns({
+    viewport: () => this.viewport.current,
+    keepPlace: change => {
+      const anchor = this.capture()
+      change()
+      this.restore(anchor)
+    },
+  })
   private key?: string
   private following = true
   private intent = 0
   private pointerSelecting = false
   /** What we last wrote, to know its scroll event from the user's. */
   private expectedTop?: number
+  private lastTop = 0
   private lastAnchor?: TimelineAnchor
   private resize?: { anchor?: TimelineAnchor }
   /** Of a layout change. It outlasts the late size changes that follow one, until the user does something. */
@@ -50,7 +60,10 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
     document.addEventListener('pointercancel', () => this.onRelease(), { capture: true, signal })
     window.addEventListener('blur', () => this.onRelease(), { signal })
 
-    const sizes = new ResizeObserver(() => this.restore(this.lastAnchor))
+    const sizes = new ResizeObserver(() => {
+      this.restore(this.lastAnchor)
+      this.nearTurns.updateBeforePaint()
+    })
     sizes.observe(viewport)
     sizes.observe(content)
     this.endWithView(
@@ -117,7 +130,10 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
     const distance = target.getBoundingClientRect().top - viewport.getBoundingClientRect().top
     this.scrollTo(viewport, viewport.scrollTop + distance - jumpMarginPx)
     this.stayHere()
-    if (id.startsWith('hitl:')) flash(target.closest('[data-timeline-item-id]') ?? target)
+    const waitingTurn = waitingTurnOf(target)
+    // Callers jump from their layout effects, where nothing can be drawn at once.
+    if (waitingTurn) queueMicrotask(() => this.finishJump(waitingTurn, id))
+    else if (id.startsWith('hitl:')) flash(target.closest('[data-timeline-item-id]') ?? target)
     return true
   }
 
@@ -155,6 +171,11 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
     })
   }
 
+  private finishJump(turn: Element, id: string): void {
+    this.nearTurns.draw(turn)
+    if (!waitingTurnOf(turn)) this.jumpToMessage(id)
+  }
+
   private onGesture(viewport: HTMLElement, upwards: boolean): void {
     // It moves nothing, so no scroll event would ever switch following on again.
     if (this.following && isAtEnd(viewport) && !(upwards && viewport.scrollTop > 0)) return
@@ -167,10 +188,15 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   private onScroll(viewport: HTMLElement): void {
     const isEcho = this.expectedTop !== undefined && Math.abs(viewport.scrollTop - this.expectedTop) <= echoPx
     this.expectedTop = undefined
-    if (!isEcho && !this.resize && this.userIntent.current) {
-      this.following = isAtEnd(viewport) && !this.isSelecting()
+    // The focus and a footnote scroll without a gesture. The turns that this draws must not pull the view back.
+    const hasLeftEnd = viewport.scrollTop < this.lastTop && !isAtEnd(viewport)
+    this.lastTop = viewport.scrollTop
+    if (!isEcho && !this.resize) {
+      if (this.userIntent.current || hasLeftEnd) this.following = isAtEnd(viewport) && !this.isSelecting()
+      this.pinned = hasLeftEnd ? undefined : this.pinned
       this.remember()
     }
+    this.nearTurns.updateBeforePaint()
     this.set({ atLatest: isAtEnd(viewport) })
   }
 
@@ -209,7 +235,7 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
 
   private scrollTo(viewport: HTMLElement, top: number): void {
     viewport.scrollTop = top
-    this.expectedTop = viewport.scrollTop
+    this.expectedTop = this.lastTop = viewport.scrollTop
     this.set({ atLatest: isAtEnd(viewport) })
   }
 }

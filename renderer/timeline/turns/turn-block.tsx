@@ -8,8 +8,8 @@ import { TurnExecutionSection } from '../outcome/turn-execution-section.tsx'
 import type { Folding } from './folding.tsx'
 import { ProcessGroupedTimeline } from './process-grouped-timeline.tsx'
 import type { ShownTurn } from './shown-turns.ts'
+import { TurnFrame } from './turn-frame.tsx'
 import { TurnTiming } from './turn-timing.tsx'
-import './turn.css'
 
 export type RenderItem = (props: Pick<TimelineItemProps, 'item' | 'streaming' | 'expanded' | 'onExpanded'>) => ReactNode
 
@@ -26,6 +26,14 @@ interface TurnBlockProps extends Folding {
 
 /** Hosts keep their callbacks stable: then a token redraws only its own turn. */
 export const TurnBlock = memo(function TurnBlock(props: TurnBlockProps) {
+  return (
+    <TurnFrame turn={props.turn}>
+      <TurnContents {...props} />
+    </TurnFrame>
+  )
+})
+
+function TurnContents(props: TurnBlockProps) {
   const { turn, expanded, onExpanded, onFile } = props
   const { running, settled, timing } = turn
   const isRoot = props.agent === 'root'
@@ -41,7 +49,7 @@ export const TurnBlock = memo(function TurnBlock(props: TurnBlockProps) {
     })
 
   return (
-    <article className="vrd-turn">
+    <>
       <ProcessGroupedTimeline
         items={turn.shownItems}
         namespace={`${props.threadId}:${turn.id}`}
@@ -66,6 +74,6 @@ export const TurnBlock = memo(function TurnBlock(props: TurnBlockProps) {
       )}
       {answers.length > 0 && <AnswerBar text={answers.map(({ text }) => text).join('\n\n')} />}
       {(settled || !isRoot) && <TurnTiming timing={timing} live={running} />}
-    </article>
+    </>
   )
-})
+}
