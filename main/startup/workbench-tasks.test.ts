@@ -33,7 +33,8 @@ test('a task from the home page leaves its files, and goes on in the same thread
   expect(seen.sessions.find(({ id }) => id === sessionId)?.attentionId).toBeUndefined()
   expect(seen.state?.items[0]).toBe(done.state?.items[0])
   await shutdown.shutdownServices()
-  expect(await processesNaming(folder)).toEqual([])
+  // The host of the commands outlives its runtime by a moment.
+  await expect.poll(() => processesNaming(folder)).toEqual([])
 
   const restarted = await aStartedDesktop(services, folder)
   const next = workbenchOf(restarted)
