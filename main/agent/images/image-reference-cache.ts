@@ -1,3 +1,4 @@
+import { imageReferenceLimits } from '../../../common/image-reference-limits.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { KeyedQueue } from '../../../lib/pure/keyed-queue.ts'
 import {
@@ -38,7 +39,6 @@ type Call = ImageReferenceRequest & ImageReferenceContext & ReferencePlace
 
 const maxEntries = 10_000
 const maxUploads = 2
-const leaseMs = 610_000
 
 /** A reference must outlast the model request that will use it. */
 const leastRemainingMs = 5 * 60_000
@@ -80,7 +80,7 @@ export class ImageReferenceCache {
     const reference = this.entries.get(scope)
     if (reference && reference.expiresAt * 1000 > now + leastRemainingMs) return { status: 'hit', reference }
     if (this.leases.has(scope) || this.leases.size >= maxUploads) return { status: 'wait', retryAfterMs: 250 }
-    const lease = { id: newId(), runtime, expiresAtMs: now + leaseMs }
+    const lease = { id: newId(), runtime, expiresAtMs: now + imageReferenceLimits.leaseMs }
     this.leases.set(scope, lease)
     return { status: 'lease', lease: lease.id, expiresAt: Math.floor(lease.expiresAtMs / 1000) }
   }

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { imageReferenceLimits } from '../../../common/image-reference-limits.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 
-const longestLifeSeconds = 7 * 24 * 60 * 60
 const clockSkewSeconds = 60
 
 const whole = (least: number, most = Number.MAX_SAFE_INTEGER) =>
@@ -47,7 +47,7 @@ export function validateImageReference(upload: unknown, image: ImageDescriptor, 
     v.is(uploadSchema, upload) &&
     upload.createdAt <= soon &&
     upload.expiresAt > soon &&
-    upload.expiresAt - upload.createdAt <= longestLifeSeconds
+    upload.expiresAt - upload.createdAt <= imageReferenceLimits.maxLifetimeSeconds
   if (!isValid) throw new Error('IMAGE_REF_INVALID')
   return { ...upload, ...image }
 }

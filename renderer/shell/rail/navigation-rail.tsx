@@ -2,6 +2,7 @@ import { type ComponentProps, type Ref, useState } from 'react'
 import { storeLocally, useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { classNames, Icon, type IconName, RowButton } from '../../ui/index.ts'
+import { loadQuickEntries } from '../../workspace/index.ts'
 import { lazyPage } from '../root/lazy-page.tsx'
 import { AccountEntry } from './account-entry.tsx'
 import { SidebarTogglePortal } from './sidebar-toggle-portal.tsx'
@@ -9,7 +10,7 @@ import { UpdateDot } from './update-dot.tsx'
 import { useUnreadTotal } from './use-unread-total.ts'
 import './rail.css'
 
-const QuickEntries = lazyPage(async () => (await import('../../workspace/index.ts')).SessionQuickEntries)
+const QuickEntries = lazyPage(loadQuickEntries)
 
 const collapsedKey = 'vir_sidebar_collapsed_v1'
 

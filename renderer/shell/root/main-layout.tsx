@@ -7,6 +7,7 @@ import {
   useLocation,
   useStore,
 } from '../../base/index.ts'
+import { loadHomePage, loadQuickSidebar } from '../../workspace/index.ts'
 import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
 import { LocalDataMigrationProgress } from '../notices/local-data-migration-progress.tsx'
 import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
@@ -18,8 +19,8 @@ import { isWorkspaceAvailable, pageOf, pages } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
 
-const KeptHomePage = lazyPage(async () => (await import('../../workspace/index.ts')).HomePage)
-const QuickSidebar = lazyPage(async () => (await import('../../workspace/index.ts')).ProjectSessionSidebar)
+const KeptHomePage = lazyPage(loadHomePage)
+const QuickSidebar = lazyPage(loadQuickSidebar)
 
 const updateFoundPhases = ['available', 'downloading', 'ready']
 

@@ -6,6 +6,7 @@ import type { PageProps } from '../page-props.ts'
 import { SettingsNavigation } from '../settings/settings-navigation.tsx'
 import { lazyPage } from './lazy-page.tsx'
 import { SandboxPage } from './sandbox-page.tsx'
+import { loadWorkspaceRoute } from './workspace-route.tsx'
 
 interface Page {
   title: string
@@ -50,7 +51,7 @@ const table = {
     access: 'workspace',
     railView: 'agent',
     hasStatus: true,
-    View: lazyPage(async () => (await import('./workspace-route.tsx')).WorkspaceRoute),
+    View: lazyPage(loadWorkspaceRoute),
   },
   library: { title: '云盘', icon: 'FolderOpen', header: 'own', access: 'account', hasStatus: true },
   literature: { title: '文献库', icon: 'Users', header: 'own', access: 'account', hasStatus: true },
