@@ -3,6 +3,7 @@ import type { PreviewFile } from '../../common/files/index.ts'
 import { EmptyState, MessageBody, type OpenFile, type OpenWebLink } from '../ui/index.ts'
 import { chooseViewer } from './choose-viewer.ts'
 import { ImageZoomViewer } from './image/image-zoom-viewer.tsx'
+import { PdfViewer } from './pdf/pdf-viewer.tsx'
 import { TablePreview } from './table/table-preview.tsx'
 import './file-preview.css'
 
@@ -19,10 +20,11 @@ export function FilePreview({ file, imageToolbar, onFile, onWebLink }: FilePrevi
   switch (viewer) {
     case 'image':
       return <ImageZoomViewer key={file.path} file={file} toolbarTarget={imageToolbar} />
+    case 'pdf':
+      return <PdfViewer key={file.path} dataURL={file.dataURL ?? ''} name={file.name} toolbarTarget={imageToolbar} />
     case 'audio':
     case 'video':
       return <MediaPreview Player={viewer} file={file} />
-    case 'pdf':
     case 'sequence':
     case 'structure':
     case 'binary':

@@ -3,6 +3,7 @@ import { build } from 'vite'
 import { unlessDone } from '../stamp.mjs'
 import { artSources, drawArt } from './art.mjs'
 import { sharedConfig } from './bundle.mjs'
+import { copyPdfData } from './pdf-data.mjs'
 
 const drawnArt = 'out/art'
 let drawing
@@ -35,7 +36,9 @@ export async function pageConfig(root, outDir) {
 }
 
 export async function buildRenderer() {
-  return build(await pageConfig('renderer', 'out/renderer'))
+  const result = await build(await pageConfig('renderer', 'out/renderer'))
+  await copyPdfData('out/renderer')
+  return result
 }
 
 export async function buildGallery() {

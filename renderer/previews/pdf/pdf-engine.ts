@@ -1,0 +1,75 @@
+import { GlobalWorkerOptions, getDocument, PasswordResponses, type PDFDocumentProxy, TextLayer } from 'pdfjs-dist'
+import workerUrl from 'pdfjs-dist/build/pdf.worker.mjs?worker&url'
+
+export interface PasswordRequest {
+  wasWrong: boolean
+  answer: (password: string) => void
+}
+
+export interface DrawnPage {
+  /** Height by width. */
+  aspect: number
+  /** The picture, and the selectable text to lay over it. */
+  layers: HTMLElement[]
+}
+
+export interface PdfDocument {
+  pageCount: number
+  drawPage(number: number, width: number, options: { signal: AbortSignal }): Promise<DrawnPage>
+}
+
+interface OpenOptions {
+  onPassword: (request: PasswordRequest) => void
+  /** Closes the document and ends its worker. */
+  signal: AbortSignal
+}
+
+/** A poster at full zoom on a dense screen would otherwise take hundreds of megabytes. */
+const maxCanvasPixels = 2 ** 25
+
+/** The build copies these folders beside the window's files. Without the character maps Chinese text is blank. */
+const dataFolder = (name: string) => new URL(`/pdf/${name}/`, location.href).href
+
+export async function openPdf(dataURL: string, { onPassword, signal }: OpenOptions): Promise<PdfDocument> {
+  const data = await (await fetch(dataURL, { signal })).arrayBuffer()
+  signal.throwIfAborted()
+  GlobalWorkerOptions.workerSrc = workerUrl
+  const task = getDocument({
+    data,
+    cMapUrl: dataFolder('cmaps'),
+    standardFontDataUrl: dataFolder('standard_fonts'),
+    wasmUrl: dataFolder('wasm'),
+    iccUrl: dataFolder('iccs'),
+    isEvalSupported: false,
+  })
+  task.onPassword = (answer: PasswordRequest['answer'], reason: number) =>
+    onPassword({ answer, wasWrong: reason === PasswordResponses.INCORRECT_PASSWORD })
+  signal.addEventListener('abort', () => task.destroy())
+  const pdf = await task.promise
+  return { pageCount: pdf.numPages, drawPage: (number, width, options) => drawPage(pdf, number, width, options.signal) }
+}
+
+async function drawPage(pdf: PDFDocumentProxy, number: number, width: number, signal: AbortSignal): Promise<DrawnPage> {
+  const page = await pdf.getPage(number)
+  signal.throwIfAborted()
+  const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
+  const density = Math.min(devicePixelRatio, Math.sqrt(maxCanvasPixels / (viewport.width * viewport.height)))
+
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.round(viewport.width * density)
+  canvas.height = Math.round(viewport.height * density)
+  const picture = page.render({ canvas, viewport, transform: [density, 0, 0, density, 0, 0] })
+
+  const container = document.createElement('div')
+  container.className = 'vrd-pdf-text'
+  container.style.setProperty('--total-scale-factor', String(viewport.scale * viewport.userUnit))
+  const text = new TextLayer({ container, viewport, textContentSource: page.streamTextContent() })
+
+  signal.addEventListener('abort', () => {
+    picture.cancel()
+    text.cancel()
+    page.cleanup()
+  })
+  await Promise.all([picture.promise, text.render()])
+  return { aspect: viewport.height / viewport.width, layers: [canvas, container] }
+}

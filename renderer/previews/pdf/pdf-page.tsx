@@ -1,0 +1,66 @@
+import { type RefObject, useEffect, useRef, useState } from 'react'
+import type { PdfDocument } from './pdf-engine.ts'
+
+interface PdfPageProps {
+  pdf: PdfDocument
+  number: number
+  width: number
+  /** The element that scrolls. */
+  root: RefObject<HTMLElement | null>
+  /** A newer version of the document is loading. */
+  outdated: boolean
+}
+
+const paperAspect = 1.414
+
+/** An empty box of the page's size, which is drawn only while it is near the view. */
+export function PdfPage({ pdf, number, width, root, outdated }: PdfPageProps) {
+  const sheet = useRef<HTMLElement>(null)
+  const paper = useRef<HTMLDivElement>(null)
+  const [visible, setVisible] = useState(number === 1)
+  const [aspect, setAspect] = useState(paperAspect)
+  const [phase, setPhase] = useState<'drawing' | 'drawn' | 'failed'>('drawing')
+
+  useEffect(() => {
+    const observer = new IntersectionObserver(changes => setVisible(changes.at(-1)?.isIntersecting ?? false), {
+      root: root.current,
+      rootMargin: '1000px 0px',
+    })
+    if (sheet.current) observer.observe(sheet.current)
+    return () => observer.disconnect()
+  }, [root])
+
+  useEffect(() => {
+    setPhase('drawing')
+    if (!visible) return paper.current?.replaceChildren()
+    const drawing = new AbortController()
+    const { signal } = drawing
+    // The earlier picture stays, stretched, until this one is whole.
+    pdf.drawPage(number, width, { signal }).then(
+      page => {
+        if (signal.aborted) return
+        paper.current?.replaceChildren(...page.layers)
+        setAspect(page.aspect)
+        setPhase('drawn')
+      },
+      () => signal.aborted || setPhase('failed'),
+    )
+    return () => drawing.abort()
+  }, [pdf, number, width, visible])
+
+  const label = `第 ${number} 页`
+  return (
+    <figure
+      ref={sheet}
+      className="vrd-pdf-sheet"
+      style={{ width }}
+      aria-label={label}
+      data-pdf-ready={(visible && phase === 'drawn' && !outdated) || undefined}
+    >
+      <figcaption className="vrd-pdf-page-label">{label}</figcaption>
+      {visible && phase === 'drawing' && <p>正在渲染{label}…</p>}
+      {phase === 'failed' && <p role="alert">无法读取此 PDF。文件可能损坏或受密码保护。</p>}
+      <div ref={paper} className="vrd-pdf-paper" style={{ height: width * aspect }} />
+    </figure>
+  )
+}

@@ -1,0 +1,63 @@
+import { createHash } from 'node:crypto'
+
+const passwordPadding = Buffer.from('28bf4e5e4e758a4164004e56fffa01082e2e00b6d0683e802f0ca9fe6453697a', 'hex')
+
+/** Not embedded, so a reader needs its own character maps. */
+const chineseFont = `<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UCS2-H /DescendantFonts [
+  << /Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light
+  /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >>
+  /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 6 >> >> ] >>`
+
+/** A4 pages with one line each. With a password they are blank, which spares encrypting their content. */
+export function makePdf(lines: string[], { password }: { password?: string } = {}): Buffer {
+  const pages = lines.flatMap((line, index) => {
+    const text = Buffer.from(line, 'utf16le').swap16().toString('hex')
+    const content = password ? '' : `BT /F1 32 Tf 72 740 Td <${text}> Tj ET`
+    return [
+      `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${5 + 2 * index} 0 R >>`,
+      `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
+    ]
+  })
+  const kids = lines.map((_, index) => `${4 + 2 * index} 0 R`).join(' ')
+  const tree = `<< /Type /Pages /MediaBox [0 0 595 842] /Count ${lines.length} /Kids [${kids}] >>`
+  const objects = ['<< /Type /Catalog /Pages 2 0 R >>', tree, chineseFont, ...pages]
+
+  let body = '%PDF-1.4\n'
+  let table = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n`
+  for (const [index, object] of objects.entries()) {
+    table += `${String(body.length).padStart(10, '0')} 00000 n \n`
+    body += `${index + 1} 0 obj\n${object}\nendobj\n`
+  }
+  const trailer = `<< /Size ${objects.length + 1} /Root 1 0 R ${password ? encryptionOf(password) : ''} >>`
+  return Buffer.from(`${body}${table}trailer\n${trailer}\nstartxref\n${body.length}\n%%EOF\n`)
+}
+
+/** The standard security handler, revision 2. */
+function encryptionOf(password: string): string {
+  const padded = Buffer.concat([Buffer.from(password), passwordPadding]).subarray(0, 32)
+  const owner = Buffer.alloc(32, 1)
+  const id = Buffer.alloc(16, 2)
+  const allPermissions = Buffer.alloc(4, 0xff)
+  const key = createHash('md5')
+    .update(Buffer.concat([padded, owner, allPermissions, id]))
+    .digest()
+  const hex = (bytes: Uint8Array) => `<${Buffer.from(bytes).toString('hex')}>`
+  const user = hex(rc4(key.subarray(0, 5), passwordPadding))
+  return `/ID [${hex(id)} ${hex(id)}] /Encrypt << /Filter /Standard /V 1 /R 2 /P -1 /O ${hex(owner)} /U ${user} >>`
+}
+
+function rc4(key: Buffer, data: Buffer): Uint8Array {
+  const box = Buffer.from(Array.from({ length: 256 }, (_, index) => index))
+  const at = (index: number) => box.readUInt8(index % 256)
+  let j = 0
+  function swap(i: number, extra: number) {
+    j = (j + at(i) + extra) % 256
+    ;[box[i], box[j]] = [at(j), at(i)]
+  }
+  for (let i = 0; i < 256; i++) swap(i, key.readUInt8(i % key.length))
+  j = 0
+  return data.map((byte, index) => {
+    swap(index + 1, 0)
+    return byte ^ at(at(index + 1) + at(j))
+  })
+}
