@@ -11,7 +11,8 @@ interface PdfPageProps {
   outdated: boolean
 }
 
-const paperAspect = 1.414
+/** That of the A formats, until the page is known. */
+const paperAspect = Math.SQRT2
 
 /** An empty box of the page's size, which is drawn only while it is near the view. */
 export function PdfPage({ pdf, number, width, root, outdated }: PdfPageProps) {
