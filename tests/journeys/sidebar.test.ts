@@ -1,10 +1,11 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
 import { type Journey, startJourney } from '../support/journey.ts'
 import { signIn } from '../support/person.ts'
 import { steps } from '../support/services.ts'
+import { sendMessage } from '../support/task-journey.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 async function aPerson(): Promise<Journey> {
@@ -19,7 +20,8 @@ const entry = (journey: Journey, name: string) =>
 
 async function createProject(journey: Journey, name: string): Promise<void> {
   const folder = join(await temporaryFolder(), name)
-  await mkdir(folder)
+  await mkdir(join(folder, 'data'), { recursive: true })
+  await writeFile(join(folder, 'data', 'notes.txt'), '对照组六只')
   await sidebar(journey).getByRole('button', { name: '新建项目' }).click()
   await journey.chooseFolder(folder, () => journey.control('button', '选择本地文件夹…').click())
   await journey.page.getByPlaceholder(name).waitFor()
@@ -30,8 +32,7 @@ async function createProject(journey: Journey, name: string): Promise<void> {
 
 async function finishTask(journey: Journey, text: string): Promise<void> {
   journey.services.model.next([steps.say('已比较两组样本。')])
-  await journey.page.locator('#vrd-task-conversation textarea').fill(text)
-  await journey.page.keyboard.press('Enter')
+  await sendMessage(journey, text)
   await journey.page.getByText('已比较两组样本。').waitFor()
 }
 
@@ -94,6 +95,34 @@ test('a session is renamed, found, pinned to the rail, archived and restored', a
   expect(await journey.page.getByRole('alert').count()).toBe(0)
 }, 120_000)
 
+test('a copy leads back to its source, and is deleted from the recycle bin', async () => {
+  const journey = await aPerson()
+  const { page } = journey
+  const menuOfOpenSession = () =>
+    page.locator('.vrd-sidebar-row:has([aria-current])').getByRole('button', { name: /^管理会话/ })
+  await createProject(journey, '小鼠肝脏')
+  await finishTask(journey, '差异表达')
+  await journey.control('button', '差异表达 · 已完成').waitFor()
+  await choose(journey, '管理会话 差异表达', '复制会话')
+  await journey.control('button', '复制自：差异表达').waitFor()
+  await menuOfOpenSession().click()
+  await journey.picture('copy')
+  await journey.control('menuitem', '重命名').click()
+  await journey.control('textbox', '会话名称').fill('另一种方法')
+  await journey.control('button', '保存').click()
+  await journey.control('button', '复制自：差异表达').click()
+  await journey.control('heading', '差异表达').waitFor()
+
+  await choose(journey, '管理会话 另一种方法', '归档会话')
+  await entry(journey, '另一种方法').waitFor({ state: 'detached' })
+  await journey.control('button', '回收站').click()
+  await choose(journey, '管理会话 另一种方法', '彻底删除')
+  await journey.picture('delete')
+  await journey.control('button', '彻底删除').click()
+  await page.getByText('暂无归档会话').waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+}, 120_000)
+
 test('projects are described, reordered, archived and restored', async () => {
   const journey = await aPerson()
   const { page } = journey
@@ -125,9 +154,16 @@ test('projects are described, reordered, archived and restored', async () => {
   await journey.control('textbox', '项目名称').fill('肝脏转录组')
   await journey.control('button', '保存项目信息').click()
   await journey.control('heading', '肝脏转录组').waitFor()
+  await page.getByText('项目信息与设置').click()
   await journey.control('button', '关联文件').click()
+  await journey.control('button', 'data').click()
+  await journey.control('checkbox', '关联 notes.txt').click()
+  await journey.control('button', 'notes.txt').click()
+  await journey.control('region', '项目文件').getByText('对照组六只').waitFor()
   expect(await accessibilityProblems(page)).toEqual([])
   await journey.picture('overview')
+  await journey.control('button', '保存文件关联').click()
+  await journey.control('button', '关联文件 (1)').waitFor()
   await journey.control('button', '恢复项目').click()
   await journey.control('region', '项目 质粒构建').waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)

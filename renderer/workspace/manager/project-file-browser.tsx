@@ -15,8 +15,7 @@ const maxSelected = 100
 
 export function ProjectFileBrowser({ project, cache, selected, onSelected }: ProjectFileBrowserProps) {
   const files = useOwnedStore(() => new ProjectFilesStore(window.desktop, project.id, cache))
-  const { directory, entries, nextOffset, loading, error, preview, available } = useStore(files)
-  if (!available) return null
+  const { directory, entries, nextOffset, loading, error, preview } = useStore(files)
 
   return (
     <section className="vrd-project-file-browser" aria-label="项目文件">

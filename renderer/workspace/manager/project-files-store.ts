@@ -1,5 +1,4 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import { hasCode } from '../../../common/errors/index.ts'
 import type { ProjectFileListPage } from '../../../common/files/index.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
 import { askDesktop, LatestRun, Store } from '../../base/index.ts'
@@ -16,8 +15,6 @@ interface FilesState extends Listing {
   error: string
   /** Without a `text` while it is being read. */
   preview: { path: string; text?: string } | null
-  /** False when the desktop has no file service. */
-  available: boolean
 }
 
 const maxCachedProjects = 50
@@ -33,7 +30,7 @@ export class ProjectFilesStore extends Store<FilesState> {
     private readonly cache: FirstPages,
   ) {
     const listing = cache.get(projectId) ?? { entries: [], nextOffset: null }
-    super({ ...listing, directory: '', loading: true, error: '', preview: null, available: true })
+    super({ ...listing, directory: '', loading: true, error: '', preview: null })
   }
 
   protected override onStart(): void {
@@ -58,7 +55,6 @@ export class ProjectFilesStore extends Store<FilesState> {
       () => askDesktop(() => desktop.fileAction({ kind: 'list', projectId, path, offset }), failure),
       result => {
         if (result.ok) this.show(result.value, offset)
-        else if (hasCode(result, 'CHANNEL_NOT_BUILT')) this.set({ loading: false, available: false })
         else this.set({ loading: false, error: result.message || failure })
       },
     )
