@@ -1,0 +1,77 @@
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { suggestedTask } from '../../services/model/scripts/default-script.ts'
+import { accessibilityProblems } from '../support/accessibility.ts'
+import type { Journey } from '../support/journey.ts'
+import { makePdf } from '../support/make-pdf.ts'
+import { aScientist, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+
+const row = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`)
+const previewOf = ({ page }: Journey, path: string) => page.locator(`[data-previewed-path="${path}"]`)
+
+test('delivered files open from the conversation, and a file that appears later opens from the tree', async () => {
+  const { journey, folder } = await aScientist()
+  await startTask(journey, folder, suggestedTask)
+  await untilTurnsEnded(journey, 1)
+  const delivered = journey.control('region', '交付文件')
+
+  await delivered.getByRole('button', { name: 'report.md' }).click()
+  await previewOf(journey, '演示结果/report.md').getByRole('cell', { name: '25.75' }).waitFor()
+  await journey.picture('report')
+  await delivered.getByRole('button', { name: 'figure.svg' }).click()
+  await previewOf(journey, '演示结果/figure.svg').waitFor()
+  await journey.picture('figure')
+
+  await writeFile(join(folder, 'paper.pdf'), makePdf(['小鼠体重', '方法']))
+  await row(journey, 'paper.pdf').click()
+  await previewOf(journey, 'paper.pdf').getByText('小鼠体重').waitFor()
+  expect(await accessibilityProblems(journey.page)).toEqual([])
+  await journey.picture('pdf')
+})
+
+test('unsaved edits outlast a kill and the loss of their file, which is then renamed and trashed', async () => {
+  const { journey, folder } = await aScientist()
+  const editor = () => journey.control('textbox', '文件编辑器')
+  const onDisk = () => readFile(join(folder, 'notes.md'), 'utf8').catch(() => 'missing')
+  await startTask(journey, folder, '你好')
+  await untilTurnsEnded(journey, 1)
+  await journey.control('button', '文件').click()
+  await journey.control('button', '新建文件').click()
+  await journey.control('textbox', '新建文件名称').fill('notes.md')
+  await journey.page.keyboard.press('Enter')
+  await journey.control('button', '编辑').click()
+  await editor().fill('已保存')
+  await editor().press('Control+s')
+  await expect.poll(onDisk).toBe('已保存')
+
+  await editor().fill('尚未保存')
+  await journey.control('button', '新建任务').click()
+  await journey.control('alertdialog', '保存更改后离开？').waitFor()
+  await journey.picture('leave')
+  await journey.control('button', '取消').click()
+  await journey.page.waitForTimeout(1000)
+  await journey.kill()
+  await rm(join(folder, 'notes.md'))
+
+  await journey.start()
+  await journey.control('button', '展开「小鼠体重」的会话').click()
+  await journey.page.getByText('你好', { exact: true }).click()
+  await journey.control('button', '文件').click()
+  await journey.control('button', '明确覆盖').waitFor()
+  expect(await editor().inputValue()).toBe('尚未保存')
+  await journey.picture('recovered')
+  await journey.control('button', '明确覆盖').click()
+  await journey.control('button', '确定').click()
+  await expect.poll(onDisk).toBe('尚未保存')
+
+  await row(journey, 'notes.md').press('ContextMenu')
+  await journey.control('menuitem', '重命名').press('Enter')
+  await journey.control('textbox', '重命名').pressSequentially('plan')
+  await journey.page.keyboard.press('Enter')
+  await row(journey, 'plan.md').click({ button: 'right' })
+  await journey.control('menuitem', '移到系统废纸篓').click()
+  await (await journey.messageBox()).press('移到废纸篓')
+  await row(journey, 'plan.md').waitFor({ state: 'detached' })
+  expect(await readdir(folder)).toEqual(['weights.csv'])
+})
