@@ -10,6 +10,13 @@ import { aScientist, startTask, untilTurnsEnded } from '../support/task-journey.
 const row = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`)
 const previewOf = ({ page }: Journey, path: string) => page.locator(`[data-previewed-path="${path}"]`)
 
+function storedEdits({ page }: Journey): Promise<string> {
+  return page.locator('.vrd-explorer-content').evaluate(async ({ id }) => {
+    const projectId = id.replace('vrd-file-directory-', '')
+    return JSON.stringify(await window.desktop.fileAction({ kind: 'recovery', projectId }))
+  })
+}
+
 test('delivered files open from the conversation, and a file that appears later opens from the tree', async () => {
   const { journey, folder } = await aScientist()
   await startTask(journey, folder, suggestedTask)
@@ -30,7 +37,7 @@ test('delivered files open from the conversation, and a file that appears later 
   await journey.picture('pdf')
 })
 
-test('unsaved edits outlast a kill and the loss of their file, which is then renamed and trashed', async () => {
+test('unsaved edits outlast a kill and the loss of their file, which is renamed and trashed; quitting asks to save', async () => {
   const { journey, folder } = await aScientist()
   const editor = () => journey.control('textbox', '文件编辑器')
   const onDisk = () => readFile(join(folder, 'notes.md'), 'utf8').catch(() => 'missing')
@@ -50,13 +57,14 @@ test('unsaved edits outlast a kill and the loss of their file, which is then ren
   await journey.control('alertdialog', '保存更改后离开？').waitFor()
   await journey.picture('leave')
   await journey.control('button', '取消').click()
-  await journey.page.waitForTimeout(1000)
+  await expect.poll(() => storedEdits(journey), { timeout: 10_000 }).toContain('尚未保存')
   await journey.kill()
   await rm(join(folder, 'notes.md'))
 
   await journey.start()
   await journey.control('button', '展开「小鼠体重」的会话').click()
   await journey.page.getByText('你好', { exact: true }).click()
+  await untilTurnsEnded(journey, 1)
   await journey.control('button', '文件').click()
   await journey.control('button', '明确覆盖').waitFor()
   expect(await editor().inputValue()).toBe('尚未保存')
@@ -74,4 +82,14 @@ test('unsaved edits outlast a kill and the loss of their file, which is then ren
   await (await journey.messageBox()).press('移到废纸篓')
   await row(journey, 'plan.md').waitFor({ state: 'detached' })
   expect(await readdir(folder)).toEqual(['weights.csv'])
+
+  await row(journey, 'weights.csv').click()
+  await previewOf(journey, 'weights.csv').waitFor()
+  await journey.control('button', '编辑').click()
+  await editor().fill('sample\n')
+  await journey.quit(async () => {
+    await journey.askToQuit()
+    await journey.control('button', '全部保存').click()
+  })
+  expect(await readFile(join(folder, 'weights.csv'), 'utf8')).toBe('sample\n')
 })

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useRef } from 'react'
+import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { fileWorkspaceClasses, OpenFileTabs, useStore, useWheelToHorizontalScroll } from '../../base/index.ts'
 import { Button, EmptyState, type OpenWebLink } from '../../ui/index.ts'
 import { menuPoint } from '../commands/menu-point.ts'
@@ -26,6 +26,12 @@ export function DocumentArea(props: DocumentAreaProps) {
   const area = useRef<HTMLElement>(null)
   const strip = useWheelToHorizontalScroll()
   useScrollMemory(documents, area, props.visible && !hidden)
+
+  // A new tab lands at the end of the strip, which a narrow pane cuts off.
+  useEffect(() => {
+    if (!state.activePath || hidden) return
+    area.current?.querySelector('.vrd-file-tabs > :has([aria-current])')?.scrollIntoView({ block: 'nearest' })
+  }, [state.activePath, hidden])
 
   function openMenu(event: MouseEvent, path: string) {
     event.preventDefault()

@@ -50,7 +50,8 @@ function container(start: Token, children: ReactNode, drawing: Drawing): ReactNo
       return <ol start={Number(start.attrGet('start') ?? 1)}>{children}</ol>
     case 'table_open':
       return (
-        <div className="chat-md-table-wrap">
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: in a narrow pane the keyboard scrolls it.
+        <div className="chat-md-table-wrap" tabIndex={0}>
           <table>{children}</table>
         </div>
       )

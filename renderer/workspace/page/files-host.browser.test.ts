@@ -117,3 +117,31 @@ test('another program changes a file under unsaved edits: compare, then overwrit
   await button(page, '确定').click()
   await expect.poll(() => folder.textOf('notes.txt')).toBe('我的修改')
 })
+
+test('the menu of a tab pins it and refers the agent to it, and a click elsewhere closes the menu', async () => {
+  const { fake, page } = await aFilesTab({ 'a.txt': '甲', 'b.txt': '乙' })
+  const openMenu = () => page.locator('.vrd-file-tabs').getByTitle('a.txt', { exact: true }).click({ button: 'right' })
+  await row(page, 'a.txt').click()
+  await openMenu()
+  await entry(page, '固定到标签栏').click()
+  await openMenu()
+  await entry(page, '取消固定').waitFor()
+  await row(page, 'b.txt').click()
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await expect.poll(() => tabNames(page)).toEqual(['a.txt', 'b.txt'])
+  await openMenu()
+  await entry(page, '引用到智能体').click()
+  await expect.poll(() => fake.askedKind('vrd:workbench', 'agentReference')).toMatchObject([{ path: 'a.txt' }])
+})
+
+test('a large file is read only after the user has agreed to that very file', async () => {
+  const { fake, folder, page } = await aFilesTab({ 'reads.txt': '' })
+  const placeholder = { size: 25 * 2 ** 20, editable: false, requiresLargeFileConfirmation: true }
+  const { diskStamp } = folder.write('reads.txt', '', placeholder)
+  await row(page, 'reads.txt').click()
+  await page.getByRole('region', { name: '打开大文件确认' }).getByText('reads.txt · 25.0 MiB').waitFor()
+  folder.write('reads.txt', 'ACGT', { size: placeholder.size, editable: false, diskStamp })
+  await button(page, '确定打开').click()
+  await page.locator('.vrd-large-text').getByText('ACGT').waitFor()
+  expect(fake.askedKind('vrd:file-action', 'read').at(-1)?.confirmedLargeFileStamp).toBe(diskStamp)
+})
