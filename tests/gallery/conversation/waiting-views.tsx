@@ -62,7 +62,7 @@ export function WaitingViews() {
         </div>
       </Section>
       <Section heading="提问">
-        <div className="gallery-stack">
+        <div className="vrd-turn">
           {asked.map(({ id, questions, answer }) => (
             <AsyncQuestions
               key={id}
