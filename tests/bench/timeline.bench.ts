@@ -99,6 +99,9 @@ async function openWorkspace(browser: Browser): Promise<Workspace> {
   await page.locator('.sidebar').waitFor()
   manager.fake.push('vrd:desktop-navigate', 'tasks')
   await page.locator('.vrd-agent-composer').waitFor()
+  await page.exposeFunction('workbenchAsJson', async (request: unknown) =>
+    JSON.stringify(await manager.fake.link.invoke('vrd:workbench', request)),
+  )
   await page.evaluate(markArrivals)
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
@@ -147,11 +150,13 @@ async function heapBytes({ devtools }: Workspace): Promise<number> {
 
 // These run in the page, so they can use nothing else of this file.
 
+/** Views travel as text: the driver's own way of passing objects would cost the page more than drawing them. */
 function markArrivals(): void {
   const invoke = Reflect.get(window, 'fakeInvoke')
   Reflect.set(window, 'fakeInvoke', async (channel: string, payload?: { kind?: string }) => {
-    const result = await invoke(channel, payload)
-    if (channel === 'vrd:workbench' && payload?.kind === 'snapshot') performance.mark('view')
+    if (channel !== 'vrd:workbench') return invoke(channel, payload)
+    const result = JSON.parse(await Reflect.get(window, 'workbenchAsJson')(payload))
+    if (payload?.kind === 'snapshot') performance.mark('view')
     return result
   })
 }

@@ -7,7 +7,8 @@ test.each([
   { scrollTop: 468, current: 1 },
   { scrollTop: 1496, current: 3 },
 ])('at $scrollTop px message $current is being read', ({ scrollTop, current }) => {
-  expect(findCurrent([100, 500, 1200, 1900], { scrollTop, scrollHeight: 2000, clientHeight: 500 })).toBe(current)
+  const topOf = (index: number) => [100, 500, 1200, 1900][index] ?? 0
+  expect(findCurrent(4, topOf, { scrollTop, scrollHeight: 2000, clientHeight: 500 })).toBe(current)
 })
 
 test.each([

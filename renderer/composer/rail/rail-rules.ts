@@ -15,13 +15,17 @@ export function excerptOf({ kind, text, attachments = [], images = [] }: Transcr
 
 type Scroll = Pick<Element, 'scrollTop' | 'scrollHeight' | 'clientHeight'>
 
-/** The index of the message that is being read. `tops` rise. */
-export function findCurrent(tops: number[], { scrollTop, scrollHeight, clientHeight }: Scroll): number {
-  if (scrollHeight - clientHeight - scrollTop <= 4) return tops.length - 1
-  let [low, high] = [0, tops.length - 1]
+/** The index of the message that is being read. Their tops rise, and only a few are asked for. */
+export function findCurrent(
+  count: number,
+  topOf: (index: number) => number,
+  { scrollTop, scrollHeight, clientHeight }: Scroll,
+): number {
+  if (scrollHeight - clientHeight - scrollTop <= 4) return count - 1
+  let [low, high] = [0, count - 1]
   while (low < high) {
     const middle = Math.ceil((low + high) / 2)
-    if ((tops[middle] ?? 0) <= scrollTop + readingLinePx) low = middle
+    if (topOf(middle) <= scrollTop + readingLinePx) low = middle
     else high = middle - 1
   }
   return low

@@ -3,7 +3,7 @@ import { findCurrent } from './rail-rules.ts'
 
 type ElementRef = RefObject<HTMLElement | null>
 
-/** The message at the reading position. A scroll only searches positions that were measured before. */
+/** The message at the reading position. Turns are drawn and emptied during a scroll, so it measures anew each time. */
 export function useCurrentMessage(
   viewportRef: ElementRef,
   contentRef: ElementRef,
@@ -16,23 +16,18 @@ export function useCurrentMessage(
   useEffect(() => {
     const [viewport, content] = [viewportRef.current, contentRef.current]
     if (!visible || !signature || !viewport || !content) return
-    let anchors: { ids: (string | undefined)[]; tops: number[] } | undefined
     let frame = 0
 
     const update = () => {
       frame = 0
       if (viewport.clientHeight === 0) return
-      if (!anchors) setScrollbarWidth(viewport.offsetWidth - viewport.clientWidth)
-      anchors ??= measureAnchors(viewport, content)
-      setCurrentId(anchors.ids[findCurrent(anchors.tops, viewport)])
+      setScrollbarWidth(viewport.offsetWidth - viewport.clientWidth)
+      setCurrentId(currentIdIn(viewport, content))
     }
     const schedule = () => {
       frame ||= requestAnimationFrame(update)
     }
-    const observer = new ResizeObserver(() => {
-      anchors = undefined
-      schedule()
-    })
+    const observer = new ResizeObserver(schedule)
     observer.observe(viewport)
     observer.observe(content)
     viewport.addEventListener('scroll', schedule, { passive: true })
@@ -46,11 +41,9 @@ export function useCurrentMessage(
   return { currentId, scrollbarWidth }
 }
 
-function measureAnchors(viewport: HTMLElement, content: HTMLElement) {
-  const elements = [...content.querySelectorAll<HTMLElement>('[data-user-message-id]')]
+function currentIdIn(viewport: HTMLElement, content: HTMLElement): string | undefined {
+  const anchors = content.querySelectorAll<HTMLElement>('[data-user-message-id]')
   const origin = viewport.getBoundingClientRect().top - viewport.scrollTop
-  return {
-    ids: elements.map(({ dataset }) => dataset.userMessageId),
-    tops: elements.map(element => element.getBoundingClientRect().top - origin),
-  }
+  const topOf = (index: number) => anchors.item(index).getBoundingClientRect().top - origin
+  return anchors[findCurrent(anchors.length, topOf, viewport)]?.dataset.userMessageId
 }

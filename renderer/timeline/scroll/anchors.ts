@@ -1,4 +1,5 @@
 import { captureTextAnchor, type TextAnchor, textAnchorShift } from '../../base/index.ts'
+import { childrenWithin } from './children-within.ts'
 import { waitingTurnOf } from './near-turns.ts'
 
 /** What is being read, and where on the screen it stands. */
@@ -20,8 +21,7 @@ export function captureReadingPlace(viewport: HTMLElement, content: HTMLElement)
     return box.height > 0 && box.bottom > top && box.top < top + viewport.clientHeight
   }
   // Only the turns on the screen are looked into: this runs for every token.
-  const shown = [...content.children]
-    .filter(isOnScreen)
+  const shown = childrenWithin(content, top, top + viewport.clientHeight)
     .flatMap(turn => waitingTurnOf(turn) ?? [...turn.querySelectorAll(candidates)])
     .flatMap(element => visibleAnchorOf(element, viewport) ?? [])
     .filter(isOnScreen)

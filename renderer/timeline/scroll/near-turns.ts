@@ -1,12 +1,15 @@
-import { createContext } from 'react'
+import { createContext, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
+import { childrenWithin } from './children-within.ts'
 import { isSelectingText } from './text-selection.ts'
 
 /** Empties the turn at this height, or draws its contents when there is none. */
 type SetWaitingHeight = (heightPx: number | undefined) => void
 
 interface NearTurnsDependencies {
-  viewport: () => HTMLElement | null
+  viewport: RefObject<HTMLElement | null>
+  /** The turns are its children. */
+  content: RefObject<HTMLElement | null>
   /** Runs a change of heights without moving what is being read. */
   keepPlace: (change: () => void) => void
 }
@@ -27,16 +30,18 @@ export function waitingTurnOf(element: Element): Element | undefined {
  * intersection observer reports only after the frame is painted, which would show an empty turn after every jump.
  */
 export class NearTurns {
-  private readonly turns = new Map<Element, SetWaitingHeight>()
+  private readonly waiting = new Map<Element, SetWaitingHeight>()
+  private readonly drawn = new Map<Element, SetWaitingHeight>()
   private frame = 0
 
   constructor(private readonly dependencies: NearTurnsDependencies) {}
 
   /** Returns the function that takes it out again. */
-  add(turn: Element, setWaitingHeight: SetWaitingHeight): () => void {
-    this.turns.set(turn, setWaitingHeight)
+  add(turn: Element, waits: boolean, setWaitingHeight: SetWaitingHeight): () => void {
+    const turns = waits ? this.waiting : this.drawn
+    turns.set(turn, setWaitingHeight)
     this.updateBeforePaint()
-    return () => void this.turns.delete(turn)
+    return () => void turns.delete(turn)
   }
 
   updateBeforePaint(): void {
@@ -49,26 +54,27 @@ export class NearTurns {
 
   /** Not while React is drawing. */
   draw(turn: Element): void {
-    flushSync(() => this.turns.get(turn)?.(undefined))
+    flushSync(() => this.waiting.get(turn)?.(undefined))
   }
 
   /** Returns whether it changed a turn. */
   private update(): boolean {
-    const viewport = this.dependencies.viewport()
-    if (!viewport?.clientHeight) return false
-    const screen = viewport.getBoundingClientRect()
-    const changes: (() => void)[] = []
-    for (const [turn, setWaitingHeight] of this.turns) {
-      const { top, bottom, height } = turn.getBoundingClientRect()
-      const distance = Math.max(top - screen.bottom, screen.top - bottom)
-      if (turn.hasAttribute('data-waiting')) {
-        if (distance < drawWithinPx) changes.push(() => setWaitingHeight(undefined))
-      } else if (distance > emptyBeyondPx && !isInUse(turn)) changes.push(() => setWaitingHeight(height))
-    }
-    if (changes.length === 0) return false
+    const viewport = this.dependencies.viewport.current
+    const content = this.dependencies.content.current
+    if (!viewport?.clientHeight || !content) return false
+    const { top, bottom } = viewport.getBoundingClientRect()
+    const toDraw = childrenWithin(content, top - drawWithinPx, bottom + drawWithinPx).filter(turn =>
+      this.waiting.has(turn),
+    )
+    const toEmpty = [...this.drawn]
+      .map(([turn, empty]) => ({ turn, empty, box: turn.getBoundingClientRect() }))
+      .filter(({ turn, box }) => Math.max(box.top - bottom, top - box.bottom) > emptyBeyondPx && !isInUse(turn))
+    if (toDraw.length === 0 && toEmpty.length === 0) return false
+
     this.dependencies.keepPlace(() =>
       flushSync(() => {
-        for (const change of changes) change()
+        for (const turn of toDraw) this.waiting.get(turn)?.(undefined)
+        for (const { empty, box } of toEmpty) empty(box.height)
       }),
     )
     return true

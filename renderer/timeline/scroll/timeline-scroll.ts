@@ -22,7 +22,8 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   /** A scroll that the user began is under way. */
   readonly userIntent = { current: false }
   readonly nearTurns = new NearTurns({
-    viewport: () => this.viewport.current,
+    viewport: this.viewport,
+    content: this.content,
     keepPlace: change => {
       const anchor = this.capture()
       change()

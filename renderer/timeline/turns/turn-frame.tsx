@@ -14,13 +14,13 @@ export function TurnFrame({ turn, children }: { turn: ShownTurn; children: React
   const [waitingHeight, setWaitingHeight] = useState<number | undefined>(guessedHeightPx)
   // A question's form holds typed text and a running clock.
   const mayWait = nearTurns !== undefined && !turn.running && !turn.shownItems.some(isQuestion)
-  if (!mayWait && waitingHeight !== undefined) setWaitingHeight(undefined)
+  const waits = waitingHeight !== undefined
+  if (waits && !mayWait) setWaitingHeight(undefined)
 
   useLayoutEffect(() => {
-    if (mayWait && element.current) return nearTurns.add(element.current, setWaitingHeight)
-  }, [nearTurns, mayWait])
+    if (mayWait && element.current) return nearTurns.add(element.current, waits, setWaitingHeight)
+  }, [nearTurns, mayWait, waits])
 
-  const waits = waitingHeight !== undefined
   return (
     <article ref={element} className="vrd-turn" data-waiting={waits || undefined} style={{ height: waitingHeight }}>
       {waits ? <Marks items={turn.shownItems} /> : children}
@@ -29,12 +29,16 @@ export function TurnFrame({ turn, children }: { turn: ShownTurn; children: React
 }
 
 const Marks = memo(function Marks({ items }: { items: DisplayItem[] }) {
-  return items.map(({ id, type }) =>
-    type === 'userMessage' ? (
-      <span key={id} data-timeline-item-id={id} data-user-message-id={id} />
-    ) : (
-      <span key={id} data-timeline-item-id={id} hidden />
-    ),
+  // The rail measures where the user's messages stand. The other marks cost no layout.
+  return (
+    <>
+      {items.map(({ id, type }) => type === 'userMessage' && <div key={id} data-user-message-id={id} />)}
+      <div hidden>
+        {items.map(({ id }) => (
+          <div key={id} data-timeline-item-id={id} />
+        ))}
+      </div>
+    </>
   )
 })
 
