@@ -21,7 +21,7 @@ onSave(['renderer'], async () => {
   await buildWhatChanged(['renderer'])
   application.send({ type: 'renderer-changed' })
 })
-onSave(['lib', 'common', 'shell', 'main', 'bridge'], restart)
+onSave(['lib', 'common', 'shell', 'main', 'bridge', 'workers'], restart)
 onSave(['runtime'], () => application.send({ type: 'native-changed' }))
 
 async function restart() {

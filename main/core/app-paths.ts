@@ -4,7 +4,7 @@ import { type AppVariant, appDisplayName } from './app-identity.ts'
 
 export interface AppPaths {
   userData: string
-  /** The main process's code, with `build-info.json` and the bridge scripts. */
+  /** The main process's code, with `build-info.json`, the workers and the bridge scripts. */
   code: string
   /** The window's pages. */
   renderer: string

@@ -3,7 +3,7 @@ import { join, posix } from 'node:path'
 import { DesktopError } from '../../common/errors/index.ts'
 import type { FileActionResults } from '../../common/files/index.ts'
 import { ActionOrder } from './actions/action-order.ts'
-import { FileActions, type ProjectFileRequest, type SystemCallbacks } from './actions/file-actions.ts'
+import { type ActionDependencies, FileActions, type ProjectFileRequest } from './actions/file-actions.ts'
 import {
   type GuardedPath,
   notRegularFileError,
@@ -19,7 +19,7 @@ interface RootedProject {
   roots: readonly { path: string }[]
 }
 
-export interface ProjectFilesDependencies extends SystemCallbacks {
+export interface ProjectFilesDependencies extends ActionDependencies {
   /** Throws `INVALID_PROJECT` for an unknown id. */
   readProject(projectId: string): RootedProject | Promise<RootedProject>
 }

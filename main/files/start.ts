@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import type { DeclaredAnswerOf } from '../../common/bridge/index.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import type { EditRecoveryDocuments } from '../../common/files/index.ts'
@@ -8,7 +9,7 @@ import type { ProjectFileRequest } from './actions/file-actions.ts'
 import { observeRead } from './observe-read.ts'
 import { ProjectFiles, type ProjectFilesDependencies } from './project-files.ts'
 
-interface StartDependencies extends Pick<DesktopCore, 'shell' | 'registerHandler'> {
+interface StartDependencies extends Pick<DesktopCore, 'shell' | 'paths' | 'registerHandler'> {
   account: AccountClient
   sessionManager: {
     project: ProjectFilesDependencies['readProject']
@@ -16,10 +17,11 @@ interface StartDependencies extends Pick<DesktopCore, 'shell' | 'registerHandler
   }
 }
 
-export function startProjectFiles({ shell, account, sessionManager, registerHandler }: StartDependencies) {
+export function startProjectFiles({ shell, paths, account, sessionManager, registerHandler }: StartDependencies) {
   const projectFiles = new ProjectFiles({
     readProject: projectId => sessionManager.project(projectId),
     generation: () => account.state().revision,
+    sortWorkerPath: join(paths.code, 'workers/sort-folder.js'),
     reveal: path => shell.system.showInFolder(path),
     external: path => shell.system.openPath(path),
     async trash(path, check) {

@@ -6,7 +6,7 @@ import { buildGallery, buildRenderer } from './renderer.mjs'
 import { buildRuntime } from './runtime/folder.mjs'
 
 const everyTarget = ['package.json', 'package-lock.json', 'tools/build']
-const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge']
+const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge', 'workers']
 const application = [...mainProcess, 'renderer']
 
 const targets = {

@@ -1,17 +1,18 @@
 import { execFileSync } from 'node:child_process'
 import { appendFile, chmod, mkdir, readlink, rm, stat, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FileActionResults } from '../../../common/files/index.ts'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { folderContents } from '../../../tests/support/folder-contents.ts'
+import { bundleProgram } from '../../../tests/support/programs.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { ProjectFiles } from '../project-files.ts'
-import type { ProjectFileRequest, SystemCallbacks } from './file-actions.ts'
+import type { ActionDependencies, ProjectFileRequest } from './file-actions.ts'
 
-async function aProject(contents: Record<string, string | Uint8Array> = {}, callbacks: SystemCallbacks = {}) {
+async function aProject(contents: Record<string, string | Uint8Array> = {}, callbacks: ActionDependencies = {}) {
   const root = await temporaryFolder()
   const at = (name: string) => join(root, name)
   await mkdir(at('docs'))
@@ -38,6 +39,28 @@ test('a folder is listed in pages, folders first and numbers by their value', as
   expect((await act('list', 'docs')).entries).toEqual([{ name: 'x', path: 'docs/x', kind: 'file' }])
 })
 
+test('a large folder is sorted in the worker, and again only when it may have changed', async () => {
+  const names = Array.from({ length: 2100 }, (_, index) => `a${index}`)
+  const sortWorkerPath = await bundleProgram('workers/sort-folder.ts')
+  const { act, at } = await aProject(Object.fromEntries(names.map(name => [name, ''])), { sortWorkerPath })
+  const started = vi.fn()
+  process.on('worker', started)
+  const now = vi.spyOn(Date, 'now').mockReturnValue((await stat(at(''))).ctimeMs)
+  onTestFinished(() => {
+    process.off('worker', started)
+    now.mockRestore()
+  })
+  const lastPage = async () => (await act('list', '', { offset: 2099 })).entries.map(({ name }) => name)
+
+  expect(await lastPage()).toEqual(['a2098', 'a2099'])
+  now.mockReturnValue(Date.now() + 600_000)
+  await lastPage()
+  await lastPage()
+  expect(started).toHaveBeenCalledTimes(2)
+  await rm(at('a2099'))
+  expect(await lastPage()).toEqual(['a2098'])
+})
+
 test('a listing tells a missing folder from a missing project', async () => {
   const { act, at } = await aProject({ a: '' })
   for (const path of ['a', 'gone'])
@@ -59,7 +82,7 @@ test.each([
 
 test('a sequence file is granted and not read', async () => {
   const sequence = { token: 't', version: 'v', format: 'fasta', parserVersion: 'vrd-sequence-1' } as const
-  const previewSequence: SystemCallbacks['previewSequence'] = async (_, name, path) => ({
+  const previewSequence: ActionDependencies['previewSequence'] = async (_, name, path) => ({
     name,
     path,
     kind: 'sequence',

@@ -6,21 +6,21 @@ import { hasErrorCode } from '../../../lib/system-error.ts'
 import { type GuardedPath, rootUnavailableError, withEntry, withFolder } from '../guarded-path.ts'
 import { copyEntry } from './copy-entry.ts'
 import { diskStampOf } from './disk-stamp.ts'
-import { FolderListings } from './folder-listings.ts'
+import { FolderListings, type FolderListingsDependencies } from './folder-listings.ts'
 import { checkTarget, moveEntry } from './move-entry.ts'
 import { PreviewReader, type PreviewReaderDependencies } from './preview-reader.ts'
 import { saveText } from './save-text.ts'
 
 export type ProjectFileRequest = Exclude<FileActionRequest, { kind: 'recovery' }>
 
-export interface SystemCallbacks extends PreviewReaderDependencies {
+export interface ActionDependencies extends PreviewReaderDependencies, FolderListingsDependencies {
   /** Asks the user, and then `check`, before it moves anything. */
   trash?(path: string, check: () => Promise<void>): Promise<void>
   reveal?(path: string): Promise<void>
   external?(path: string): Promise<void>
 }
 
-interface FileActionsDependencies extends SystemCallbacks {
+interface FileActionsDependencies extends ActionDependencies {
   guard(projectId: string, path: string, forCreate?: boolean): Promise<GuardedPath>
 }
 
@@ -28,10 +28,11 @@ const invalidActionError = () => invalidInput('无效操作。')
 
 /** Does one action. Whose turn it is has been settled by `ActionOrder`. */
 export class FileActions {
-  private readonly listings = new FolderListings()
+  private readonly listings: FolderListings
   private readonly reader: PreviewReader
 
   constructor(private readonly dependencies: FileActionsDependencies) {
+    this.listings = new FolderListings(dependencies)
     this.reader = new PreviewReader(dependencies)
   }
 

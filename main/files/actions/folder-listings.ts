@@ -1,9 +1,14 @@
-import type { Dirent } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { once } from 'node:events'
+import { opendir, stat } from 'node:fs/promises'
+import { Worker } from 'node:worker_threads'
 import type { ProjectFileEntry, ProjectFileListPage } from '../../../common/files/index.ts'
+import { readSortedFolder, type SortedFolder } from '../../../lib/sorted-folder.ts'
 import { type GuardedPath, withFolder } from '../guarded-path.ts'
 
-type Entry = Omit<ProjectFileEntry, 'path'>
+export interface FolderListingsDependencies {
+  /** The built `workers/sort-folder.ts`. Without it, every folder is sorted on this thread. */
+  sortWorkerPath?: string
+}
 
 interface ListRequest {
   path: string
@@ -12,32 +17,60 @@ interface ListRequest {
 }
 
 const pageSize = 200
+const smallFolderEntries = 2000
+const keptFolders = 4
+/** Some disks keep times in steps of two seconds, and a second change within one step leaves no trace. */
+const settledAfterMs = 2000
 
+/** Pages of a folder's entries. A large folder is sorted in a worker, and not again while it is unchanged. */
 export class FolderListings {
+  private readonly kept = new Map<string, { stamp: string; sorted: SortedFolder }>()
+
+  constructor(private readonly dependencies: FolderListingsDependencies) {}
+
   async page(guarded: GuardedPath, { path, offset, hidden }: ListRequest): Promise<ProjectFileListPage> {
-    const all = await withFolder(guarded, folder => readSorted(folder.child('.')))
-    const shown = hidden === true ? all : all.filter(({ name }) => !name.startsWith('.'))
+    const sorted = await withFolder(guarded, folder => this.read(guarded.path, folder.child('.')))
+    const shown = hidden === true ? sorted.names : sorted.names.filter(name => !name.startsWith('.'))
     const start = Math.max(0, Math.floor(Number(offset)) || 0)
     const end = start + pageSize
     const entries = shown
       .slice(start, end)
-      .map(({ name, kind }) => ({ name, path: path ? `${path}/${name}` : name, kind }))
+      .map(name => ({ name, path: path ? `${path}/${name}` : name, kind: kindOf(name, sorted) }))
     return { entries, nextOffset: end < shown.length ? end : null, total: shown.length }
+  }
+
+  private async read(realPath: string, pinnedPath: string): Promise<SortedFolder> {
+    const { dev, ino, mtimeMs, ctimeMs } = await stat(pinnedPath)
+    const stamp = [dev, ino, mtimeMs, ctimeMs].join(':')
+    const kept = this.kept.get(realPath)
+    if (kept?.stamp === stamp) return kept.sorted
+    this.kept.delete(realPath)
+
+    const isSettled = Date.now() - ctimeMs > settledAfterMs
+    if (await isSmall(pinnedPath)) return readSortedFolder(pinnedPath)
+    const { sortWorkerPath } = this.dependencies
+    const sorted = await (sortWorkerPath ? sortInWorker(sortWorkerPath, pinnedPath) : readSortedFolder(pinnedPath))
+    if (isSettled) this.kept.set(realPath, { stamp, sorted })
+    for (const oldPath of [...this.kept.keys()].slice(0, -keptFolders)) this.kept.delete(oldPath)
+    return sorted
   }
 }
 
-async function readSorted(path: string): Promise<Entry[]> {
-  const { compare } = new Intl.Collator(undefined, { numeric: true })
-  const entries = (await readdir(path, { withFileTypes: true })).map(entry => ({
-    name: entry.name,
-    kind: kindOf(entry),
-  }))
-  return entries.sort(
-    (a, b) => Number(b.kind === 'directory') - Number(a.kind === 'directory') || compare(a.name, b.name),
-  )
+async function isSmall(path: string): Promise<boolean> {
+  let count = 0
+  for await (const _ of await opendir(path, { bufferSize: smallFolderEntries + 1 })) {
+    if (++count > smallFolderEntries) return false
+  }
+  return true
 }
 
-function kindOf(entry: Dirent): Entry['kind'] {
-  if (entry.isSymbolicLink()) return 'link'
-  return entry.isDirectory() ? 'directory' : 'file'
+/** The worker ends by itself. A failure in it arrives here with its code. */
+async function sortInWorker(workerPath: string, path: string): Promise<SortedFolder> {
+  const [sorted] = await once(new Worker(workerPath, { workerData: path }), 'message')
+  return sorted
+}
+
+function kindOf(name: string, { folders, links }: SortedFolder): ProjectFileEntry['kind'] {
+  if (links.has(name)) return 'link'
+  return folders.has(name) ? 'directory' : 'file'
 }
