@@ -65,6 +65,8 @@ import type {
   FileActionResults,
   ImageMenuRequest,
   ImagePoint,
+  LocalPreviewRequest,
+  LocalPreviewState,
   PreviewFile,
   StagedAttachment,
   VersionedPreviewFile,
@@ -194,7 +196,7 @@ export const gatedRequests = {
   'vrd:business-draft': request('businessDraft').takes<WindowDraftRequest>().answersByKind<DraftAnswers>(),
 
   // Files and previews
-  'vrd:browser-preview': request('browserPreview').takes<unknown>().answers<unknown>(),
+  'vrd:browser-preview': request('browserPreview').takes<LocalPreviewRequest>().answers<null>(),
   'vrd:image-menu': request('imageMenu').takes<ImageMenuRequest>().answers<void>(),
   'vrd:copy-image-at': request('copyImageAt').takes<ImagePoint>().answers<void>(),
   'vrd:file-action': request('fileAction').takes<FileActionRequest>().answersByKind<FileActionResults>(),
@@ -298,7 +300,7 @@ export const pushes = {
   'vrd:workbench-change': push('onWorkbench').carries<[]>(),
 
   // Files and previews
-  'vrd:browser-preview-state': push('onBrowserPreview').carries<[unknown]>(),
+  'vrd:browser-preview-state': push('onBrowserPreview').carries<[LocalPreviewState]>(),
 
   // Research browser
   'vrd:task-navigation-prepare': push('onTaskNavigationPrepare').carries<[{ id: string; taskId: string }]>(),

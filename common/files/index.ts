@@ -1,6 +1,7 @@
 export * from './attachments.ts'
 export * from './file-actions.ts'
 export * from './image-requests.ts'
+export * from './local-preview.ts'
 export * from './preview-file.ts'
 export * from './relative-to-root.ts'
 export * from './sequence-format.ts'

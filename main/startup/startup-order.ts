@@ -64,6 +64,7 @@ export const startupOrder = [
   'app-icon',
   'pushes',
   'main-window',
+  'local-preview',
   'browser',
   'page-load',
   'window-handshake',
