@@ -1,22 +1,23 @@
 import { readdir } from 'node:fs/promises'
 
-/** Lists of names, as these pass between threads much faster than a record for each entry. */
-export interface SortedFolder {
-  /** Folders first, and file2 before file10. */
-  names: string[]
-  folders: Set<string>
-  links: Set<string>
-}
+export const entryKinds = { d: 'directory', f: 'file', l: 'link' } as const
 
-export async function readSortedFolder(path: string): Promise<SortedFolder> {
-  const folders = new Set<string>()
-  const links = new Set<string>()
+/**
+ * Folders first, and file2 before file10. Each entry is a key of `entryKinds` followed by the name: as one joined
+ * text they pass between threads several times faster than as records.
+ */
+export async function readSortedFolder(path: string): Promise<string[]> {
+  const folders: string[] = []
   const others: string[] = []
+  const links = new Set<string>()
   for (const entry of await readdir(path, { withFileTypes: true })) {
-    if (entry.isDirectory()) folders.add(entry.name)
+    if (entry.isDirectory()) folders.push(entry.name)
     else others.push(entry.name)
     if (entry.isSymbolicLink()) links.add(entry.name)
   }
   const { compare } = new Intl.Collator(undefined, { numeric: true })
-  return { names: [...folders].sort(compare).concat(others.sort(compare)), folders, links }
+  return [
+    ...folders.sort(compare).map(name => `d${name}`),
+    ...others.sort(compare).map(name => (links.has(name) ? 'l' : 'f') + name),
+  ]
 }

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { opendir, stat } from 'node:fs/promises'
 import { Worker } from 'node:worker_threads'
 import type { ProjectFileEntry, ProjectFileListPage } from '../../../common/files/index.ts'
-import { readSortedFolder, type SortedFolder } from '../../../lib/sorted-folder.ts'
+import { entryKinds, readSortedFolder } from '../../../lib/sorted-folder.ts'
 import { type GuardedPath, withFolder } from '../guarded-path.ts'
 
 export interface FolderListingsDependencies {
@@ -24,22 +24,20 @@ const settledAfterMs = 2000
 
 /** Pages of a folder's entries. A large folder is sorted in a worker, and not again while it is unchanged. */
 export class FolderListings {
-  private readonly kept = new Map<string, { stamp: string; sorted: SortedFolder }>()
+  private readonly kept = new Map<string, { stamp: string; sorted: string[] }>()
 
   constructor(private readonly dependencies: FolderListingsDependencies) {}
 
   async page(guarded: GuardedPath, { path, offset, hidden }: ListRequest): Promise<ProjectFileListPage> {
     const sorted = await withFolder(guarded, folder => this.read(guarded.path, folder.child('.')))
-    const shown = hidden === true ? sorted.names : sorted.names.filter(name => !name.startsWith('.'))
+    const shown = hidden === true ? sorted : sorted.filter(entry => entry[1] !== '.')
     const start = Math.max(0, Math.floor(Number(offset)) || 0)
     const end = start + pageSize
-    const entries = shown
-      .slice(start, end)
-      .map(name => ({ name, path: path ? `${path}/${name}` : name, kind: kindOf(name, sorted) }))
+    const entries = shown.slice(start, end).map(entry => toEntry(path, entry))
     return { entries, nextOffset: end < shown.length ? end : null, total: shown.length }
   }
 
-  private async read(realPath: string, pinnedPath: string): Promise<SortedFolder> {
+  private async read(realPath: string, pinnedPath: string): Promise<string[]> {
     const { dev, ino, mtimeMs, ctimeMs } = await stat(pinnedPath)
     const stamp = [dev, ino, mtimeMs, ctimeMs].join(':')
     const kept = this.kept.get(realPath)
@@ -65,12 +63,16 @@ async function isSmall(path: string): Promise<boolean> {
 }
 
 /** The worker ends by itself. A failure in it arrives here with its code. */
-async function sortInWorker(workerPath: string, path: string): Promise<SortedFolder> {
-  const [sorted] = await once(new Worker(workerPath, { workerData: path }), 'message')
-  return sorted
+async function sortInWorker(workerPath: string, path: string): Promise<string[]> {
+  const [text] = await once(new Worker(workerPath, { workerData: path }), 'message')
+  return text ? text.split('/') : []
 }
 
-function kindOf(name: string, { folders, links }: SortedFolder): ProjectFileEntry['kind'] {
-  if (links.has(name)) return 'link'
-  return folders.has(name) ? 'directory' : 'file'
+function toEntry(folderPath: string, entry: string): ProjectFileEntry {
+  const name = entry.slice(1)
+  return {
+    name,
+    path: folderPath ? `${folderPath}/${name}` : name,
+    kind: entryKinds[entry[0] as keyof typeof entryKinds],
+  }
 }

@@ -9,7 +9,7 @@ import type {
   SiteRequest,
   SiteResponse,
 } from '../../../shell/index.ts'
-import { checkWebsiteUrl } from './preview-request.ts'
+import { checkWebsiteUrl, findUrlProblem } from './preview-request.ts'
 import { type LocalHtmlPreviewServer, previewScheme } from './preview-server.ts'
 import { captureReadingPositions, restoreReadingPositions } from './reading-position.ts'
 import { describeResourceFailure, ResourceNoticeList } from './resource-notices.ts'
@@ -121,10 +121,9 @@ export class OpenPreview {
     return !(local && resourceType === 'mainFrame') && /^(https?|wss?|data|blob):/.test(url)
   }
 
-  /** A website's address that fails the check throws, which refuses it. */
   private allowNavigation({ url, isMainFrame }: GuestNavigation): boolean {
     const { local, startUrl } = this.dependencies
-    if (!local) return !isMainFrame || Boolean(checkWebsiteUrl(url))
+    if (!local) return !isMainFrame || !findUrlProblem(url)
     if (!isMainFrame) return false
     if (withoutQuery(url) === startUrl) return true
     void this.offerLink(url, local)

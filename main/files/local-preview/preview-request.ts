@@ -2,14 +2,17 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import type { LocalPreviewBounds } from '../../../common/files/index.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
 
-const invalidUrl = (message: string) => new DesktopError('INVALID_URL', message)
+export function findUrlProblem(text: unknown): string | undefined {
+  if (!isTextBetween(text, 0, 8192)) return '网址无效。'
+  if (!URL.canParse(text)) return '请输入完整的 HTTP 或 HTTPS 网址。'
+  const { protocol, username, password } = new URL(text)
+  return /^https?:$/.test(protocol) && !username && !password ? undefined : '仅支持 HTTP 或 HTTPS 网址。'
+}
 
 export function checkWebsiteUrl(text: unknown): string {
-  if (!isTextBetween(text, 0, 8192)) throw invalidUrl('网址无效。')
-  if (!URL.canParse(text)) throw invalidUrl('请输入完整的 HTTP 或 HTTPS 网址。')
-  const { protocol, username, password, href } = new URL(text)
-  if (!/^https?:$/.test(protocol) || username || password) throw invalidUrl('仅支持 HTTP 或 HTTPS 网址。')
-  return href
+  const problem = findUrlProblem(text)
+  if (problem) throw new DesktopError('INVALID_URL', problem)
+  return new URL(String(text)).href
 }
 
 /** Whole pixels, cut to the window. */
