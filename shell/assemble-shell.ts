@@ -21,6 +21,7 @@ import type { Addresses } from './pages/addresses.ts'
 import type { PageServer } from './pages/page-server.ts'
 import type { OperatingSystem } from './systems/operating-system.ts'
 import { ChromiumWindow } from './window/chromium-window.ts'
+import { servePageQuestions } from './window/page-questions.ts'
 import { WindowHolder } from './window/window-holder.ts'
 
 /** What exists before Chromium is started. */
@@ -51,6 +52,7 @@ export function assembleShell(dependencies: ShellDependencies): Shell {
   const focused = () => app.events.emit('window-focus')
   const dialogHost = new DialogHost({ chromium, addresses, system, holder, focused })
   const dialogs = new ShellDialogs({ name: options.name, host: dialogHost, system, holder })
+  servePageQuestions(server, holder)
   const downloadFolder = join(profile.folder, 'taken')
   chromium.forEachRun(browser => savePageDownloads(browser, { folder: downloadFolder, dialogs, holder }))
 

@@ -38,12 +38,14 @@ export class DialogHost {
   inWindow<T>(size: Size, talk: (dialog: DialogWindow) => Promise<T>, signal?: AbortSignal): Promise<T | undefined> {
     return this.modal(async () => {
       if (signal?.aborted) return undefined
-      const dialog = await this.open(size)
+      const { dialog, place } = await this.open(size)
       const close = () => dialog.close()
       signal?.addEventListener('abort', close)
       if (signal?.aborted) close()
       try {
         await dialog.loaded
+        // Chromium opens a window maximised when the application's last one was.
+        if ((await dialog.frame.read()).state !== 'normal') await dialog.frame.setBounds(place)
         this.dependencies.focused()
         return await talk(dialog)
       } catch {
@@ -56,7 +58,7 @@ export class DialogHost {
     })
   }
 
-  private async open(size: Size): Promise<DialogWindow> {
+  private async open(size: Size): Promise<{ dialog: DialogWindow; place: Bounds }> {
     const { chromium, addresses, system } = this.dependencies
     const browser = await chromium.browser()
     const place = (await this.placeOverWindow(size)) ?? (await placeOnScreen(browser, size))
@@ -64,7 +66,7 @@ export class DialogHost {
     const dialog = new DialogWindow(browser, session, system)
     this.stack.add(dialog.frame)
     session.events.on('ended', () => this.stack.remove(dialog.frame))
-    return dialog
+    return { dialog, place }
   }
 
   private async placeOverWindow(size: Size): Promise<Bounds | undefined> {

@@ -1,6 +1,6 @@
 import type { ShellOptions } from '../interface/shell.ts'
 
-const ownFeatures = ['controlled-frame', 'cross-origin-isolated', 'window-management']
+const ownFeatures = ['controlled-frame', 'cross-origin-isolated', 'window-management', 'sync-xhr']
 // A guest page can ask only for what the window may hand on to every origin.
 const guestFeatures = ['geolocation', 'camera', 'microphone', 'clipboard-read', 'clipboard-write', 'fullscreen']
 

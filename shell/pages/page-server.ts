@@ -65,7 +65,11 @@ export class PageServer implements Pages {
     // Only what Chromium fetches for the installed application looks like this; no web page's request does.
     const forApplication = headers['sec-fetch-site'] === 'none' && headers['sec-fetch-mode'] === 'no-cors'
     if (!forApplication || !isSecret(headers.host, this.addresses.serverHost)) return { status: 403, body: 'Forbidden' }
-    return (this.own.get(path) ?? this.handler)({ method, url: this.addresses.ofPath(path), signal })
+    return (this.own.get(path.replace(/\?.*/, '')) ?? this.handler)({
+      method,
+      url: this.addresses.ofPath(path),
+      signal,
+    })
   }
 
   private headersOf({ status, type }: PageResponse): OutgoingHttpHeaders {

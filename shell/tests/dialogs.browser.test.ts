@@ -8,7 +8,8 @@ import { X11Connection } from '../systems/linux/x11-connection.ts'
 import { hasPainted, press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
-const app = sharedShell({ body: '<input type="checkbox" style="position: fixed; inset: auto auto 0 0">' })
+const titleBar = '<div style="height: 40px; app-region: drag"></div>'
+const app = sharedShell({ body: `${titleBar}<input type="checkbox" style="position: fixed; inset: auto auto 0 0">` })
 
 afterEach(() => eventually(async () => expect(await app.windowsOnScreen('Example')).toHaveLength(1)))
 
@@ -99,6 +100,36 @@ describe('a message box', () => {
     const answer = app.inPage(() => confirm('Delete it?'))
     await press(await app.pageAt('/.shell/dialog'), label)
     expect(await answer).toBe(expected)
+  })
+
+  test('is all that confirm() shows, and the page takes no click that was made meanwhile', async () => {
+    const main = await app.pageTitled('Main')
+    const chromiumsOwn: string[] = []
+    main.on('dialog', dialog => chromiumsOwn.push(dialog.type()))
+    await main.getByRole('checkbox').uncheck()
+    await app.pointAt(10, app.window.contentSize().height - 10)
+    const answer = app.inPage(() => confirm('删除？ a&b'))
+    const box = await app.pageAt('/.shell/dialog')
+    await box.getByRole('alertdialog', { name: '删除？ a&b' }).waitFor()
+    await app.xdotool('click', 1)
+    await press(box, '确定')
+
+    expect(await answer).toBe(true)
+    expect(await app.inPage(() => document.querySelector('input')?.checked)).toBe(false)
+    expect(chromiumsOwn).toEqual([])
+  })
+
+  test('keeps its size over a maximised window', async () => {
+    const { width } = app.window.contentSize()
+    await app.pointAt(300, 20)
+    await app.xdotool('click', '--repeat', 2, 1)
+    await eventually(() => expect(app.window.contentSize().width).toBeGreaterThan(width))
+    onTestFinished(() => app.window.setBounds({}))
+    const { answer, page } = await aBox()
+    await page.waitForFunction(() => matchMedia('(resizable: false)').matches)
+    expect(await page.evaluate(() => innerWidth)).toBeLessThan(500)
+    await typeInto(page, 'Return')
+    await answer
   })
 
   test('asks before a page with unsaved work reloads itself', async () => {

@@ -20,6 +20,8 @@ const unresponsiveAfterLooks = 2
 export interface PageQuestion {
   type: 'alert' | 'confirm' | 'reload'
   message: string
+  /** Aborted when the page no longer waits. */
+  signal?: AbortSignal
 }
 
 type Road = 'pipe' | 'socket'
@@ -175,7 +177,7 @@ export class WindowPage {
     this.session.post('Runtime.evaluate', { expression: 'location.reload()' })
   }
 
-  private async ask(question: PageQuestion): Promise<boolean> {
+  async ask(question: PageQuestion): Promise<boolean> {
     this.asking = true
     const agreed = await this.dependencies.ask(question).catch(() => false)
     this.asking = false

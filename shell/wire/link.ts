@@ -4,6 +4,10 @@
 /** The page's pause before it tries a socket or a fetch again that was cut. */
 export const retryAfterMs = 250
 
+/** Where the page asks its `alert` and `confirm`, and the status that means yes. */
+export const questionPath = '/.shell/question'
+export const agreedStatus = 202
+
 export interface LinkSettings {
   /** Holds the secret of this run. */
   socketUrl: string

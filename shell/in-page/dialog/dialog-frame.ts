@@ -1,12 +1,10 @@
 import { element, styleSheet } from '../element.ts'
-import { isMac } from '../platform.ts'
 import css from './dialog.css?inline'
 
 /** Fills a dialog's window with a title bar and `main`'s content. */
 export function drawFrame(title: string, main: HTMLElement, cancel: () => void): void {
   document.title = title
   document.adoptedStyleSheets = [styleSheet(css)]
-  document.body.classList.toggle('mac', isMac)
   main.prepend(element('header', {}, title))
   document.body.replaceChildren(main)
   document.onkeydown = event => {

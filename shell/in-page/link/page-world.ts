@@ -3,6 +3,7 @@
 import type { PageLink } from '../../../lib/pure/page-link.ts'
 import type { LinkSettings } from '../../wire/link.ts'
 import { openLink } from './page-link.ts'
+import { replacePageQuestions } from './page-questions.ts'
 
 declare const trustedTypes: { createPolicy(name: string, rules: Record<string, (text: string) => string>): unknown }
 
@@ -12,5 +13,7 @@ export function preparePage(settings: LinkSettings): PageLink | undefined {
   const pass = (text: string) => text
   trustedTypes.createPolicy('default', { createHTML: pass, createScript: pass, createScriptURL: pass })
   window.open = () => null
-  return window === top ? openLink(settings) : undefined
+  if (window !== top) return undefined
+  replacePageQuestions()
+  return openLink(settings)
 }

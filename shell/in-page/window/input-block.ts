@@ -16,15 +16,16 @@ const blockedEvents = [
  * switch won't do: under it, a page misses that the focus has come back.
  */
 export function createInputBlock(): (blocked: boolean) => void {
-  let isBlocked = false
+  // Input that a busy page couldn't take at once may arrive after the block has ended.
+  let blockedUntil = 0
   const swallow = (event: Event) => {
-    if (!isBlocked || !event.isTrusted) return
+    if (event.timeStamp >= blockedUntil || !event.isTrusted) return
     event.stopImmediatePropagation()
     // Preventing `dragover` would invite the drop.
     if (event.type !== 'dragover') event.preventDefault()
   }
   for (const name of blockedEvents) addEventListener(name, swallow, true)
   return blocked => {
-    isBlocked = blocked
+    blockedUntil = blocked ? Number.POSITIVE_INFINITY : performance.now()
   }
 }
