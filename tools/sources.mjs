@@ -15,7 +15,9 @@ export function listSources() {
 export function findImports(file, text) {
   const found = []
   const add = ({ source }) => {
-    if (typeof source?.value === 'string') found.push(source.value)
+    // Of a template, the text before its first gap says where it leads.
+    const written = source?.quasis?.[0].value.cooked ?? source?.value
+    if (typeof written === 'string') found.push(written)
   }
   new Visitor({
     ImportDeclaration: add,

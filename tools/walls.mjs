@@ -52,6 +52,7 @@ export function findBreaches(file, imports) {
 }
 
 function findReason(from, target) {
+  if (/\.(test|fixture)\.tsx?$/.test(target)) return 'tests and fixtures are no part of the product'
   const to = locate(target)
   if (to?.root !== from.root) {
     const allowed = roots[from.root]

@@ -31,6 +31,7 @@ test.each([
   ['main/sessions/queue.ts', '../core/storage/index.ts', 'main/core is imported only through its index.ts'],
   ['main/core/log.ts', '../../shell/window/main-window.ts', 'main may import only lib, common, shell/index.ts'],
   ['main/core/log.ts', '../../tests/support/random.ts', 'main may import only'],
+  ['main/core/log.ts', './bridge.fixture.ts', 'no part of the product'],
   ['renderer/ui/icon.tsx', '../../lib/write-atomic.ts', 'renderer may import only lib/pure, common'],
   ['lib/pure/codec.ts', '../write-atomic.ts', 'lib/pure may import nothing'],
   ['services/main.ts', '../lib/pure/deferred.ts', 'services may import nothing'],
@@ -50,8 +51,17 @@ test('every form of import is found, and no text that only looks like one', () =
     export { c } from './c.ts'
     export * from './d.ts'
     export type E = import('./e.ts').E
+    await import(\`./g.ts\`)
     // import './comment.ts'
     export const page = () => <Lazy load={() => import('./f.tsx')} title="import './text.ts'" />`
 
-  expect(findImports('page.tsx', text)).toEqual(['./a.ts', './b.css', './c.ts', './d.ts', './e.ts', './f.tsx'])
+  expect(findImports('page.tsx', text)).toEqual([
+    './a.ts',
+    './b.css',
+    './c.ts',
+    './d.ts',
+    './e.ts',
+    './g.ts',
+    './f.tsx',
+  ])
 })

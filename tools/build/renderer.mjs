@@ -27,7 +27,8 @@ export async function pageConfig(root, outDir) {
       chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
       rolldownOptions: {
         // React packages mark their files "use client", which means nothing without a server.
-        checks: { moduleLevelDirective: false },
+        // Pages are loaded through their index.ts, so no chunk can be folded: no news for whoever starts the application.
+        checks: { moduleLevelDirective: false, ineffectiveChunkOptimization: false },
         treeshake: { moduleSideEffects: hasSideEffects },
         output: { codeSplitting: { groups: [{ name: 'catalogues', test: /i18n[\\/](zh-CN|en-US)/ }] } },
       },
