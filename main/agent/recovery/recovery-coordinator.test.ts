@@ -98,6 +98,18 @@ test('a stop aborts the attempt, its late success changes nothing, and only the 
   expect(last()).toMatchObject({ phase: 'waiting', generation: 3, cancelPending: false, modelRequests })
 })
 
+test('stopping or quitting after a recovery leaves it recovered, and the next break is recovered too', async () => {
+  const { coordinator, begin, last } = aRecovery()
+  await begin()
+  await pass(60)
+  await coordinator.cancel()
+  expect(last()).toMatchObject({ phase: 'recovered', cancelPending: false })
+
+  await begin({ turnId: 'turn-2' })
+  await pass(2)
+  expect(last()).toMatchObject({ phase: 'recovered', turnId: 'turn-2' })
+})
+
 test('a stop during the first save is not undone by it', async () => {
   const disk = deferred()
   const { coordinator, begin, attemptSeconds } = aRecovery({ save: () => disk.promise })

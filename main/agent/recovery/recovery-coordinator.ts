@@ -62,8 +62,9 @@ export class RecoveryCoordinator {
     await this.finish(record, '恢复记录不完整，已停止自动恢复')
   }
 
+  /** One that has succeeded stays so: as cancelled it would ask for a check, and bar every later automatic one. */
   async cancel(): Promise<void> {
-    if (!this.record) return
+    if (!this.record || this.record.phase === 'recovered') return
     this.end(this.record, 'cancelled')
     await this.publish(this.record)
   }
