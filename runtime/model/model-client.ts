@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Dispatcher } from 'undici'
 import { newId } from '../../lib/pure/clock.ts'
 import { messageOf } from '../../lib/pure/message-of.ts'
@@ -7,6 +8,8 @@ import type { ModelProvider, RuntimeConfig } from '../config/config.ts'
 import { type ModelEvent, readEvents, readOutputItem, textsOf } from './events.ts'
 import { failureOfRefusal, ModelFailure } from './failure.ts'
 import { type Prompt, requestBodyOf } from './request.ts'
+
+const shutdownNoticeMs = 250
 
 const refusalLimitBytes = 64 * KiB
 
@@ -27,6 +30,7 @@ export class ModelClient {
       }
       yield* readEvents(body)
     } catch (error) {
+      if (!(error instanceof ModelFailure)) await waitForShutdown(signal)
       signal.throwIfAborted()
       if (error instanceof ModelFailure) throw error
       throw new ModelFailure(`The model stream broke: ${messageOf(error)}`, 'responseStreamDisconnected')
@@ -62,6 +66,7 @@ export class ModelClient {
       const dispatcher = await this.dispatcher
       return await dispatcher.request({ origin: url.origin, path: url.pathname, method: 'POST', headers, body, signal })
     } catch (error) {
+      await waitForShutdown(signal)
       signal.throwIfAborted()
       throw new ModelFailure(`The model service can't be reached: ${messageOf(error)}`, 'httpConnectionFailed')
     }
@@ -74,4 +79,13 @@ async function createDispatcher({ hostname }: URL, { idleTimeoutMs }: ModelProvi
   const options = { headersTimeout: idleTimeoutMs, bodyTimeout: idleTimeoutMs }
   const isLoopback = /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname)
   return isLoopback ? new Agent(options) : new EnvHttpProxyAgent(options)
+}
+
+/**
+ * The model's proxy lives in the client's process. When that is killed, the connection may break a moment before the
+ * standard input closes, and a turn that was only cut off would be stored as failed.
+ */
+function waitForShutdown(signal: AbortSignal): Promise<void> {
+  // It rejects only for the signal, which the caller looks at next.
+  return delay(shutdownNoticeMs, undefined, { signal }).catch(() => {})
 }
