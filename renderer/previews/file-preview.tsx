@@ -4,6 +4,7 @@ import { EmptyState, MessageBody, type OpenFile, type OpenWebLink } from '../ui/
 import { chooseViewer } from './choose-viewer.ts'
 import { ImageZoomViewer } from './image/image-zoom-viewer.tsx'
 import { PdfViewer } from './pdf/pdf-viewer.tsx'
+import { StructureViewer } from './structure/structure-viewer.tsx'
 import { TablePreview } from './table/table-preview.tsx'
 import './file-preview.css'
 
@@ -25,8 +26,9 @@ export function FilePreview({ file, imageToolbar, onFile, onWebLink }: FilePrevi
     case 'audio':
     case 'video':
       return <MediaPreview Player={viewer} file={file} />
-    case 'sequence':
     case 'structure':
+      return <StructureViewer name={file.name} text={file.text} />
+    case 'sequence':
     case 'binary':
       return <UnsupportedFile />
     case 'largeText':
@@ -51,6 +53,6 @@ function MediaPreview({ Player, file }: { Player: 'audio' | 'video'; file: Previ
   )
 }
 
-export function UnsupportedFile() {
+function UnsupportedFile() {
   return <EmptyState className="vrd-unsupported-file" role="status" icon="File" heading="该类文件暂时不支持显示。" />
 }

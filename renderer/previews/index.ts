@@ -1,6 +1,6 @@
-export { UnsupportedFile } from './file-preview.tsx'
 export { FilePreviewHost } from './file-preview-host.tsx'
 export { ImageLightbox, type LightboxImage } from './image/image-lightbox.tsx'
 export { ImageFailure, useImageMenu } from './image/image-menu.tsx'
 export { imageVersionLabel } from './image/image-version.ts'
 export { ImageZoomViewer } from './image/image-zoom-viewer.tsx'
+export { EmbeddedWebPreview } from './web/embedded-web-preview.tsx'

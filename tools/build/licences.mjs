@@ -4,6 +4,12 @@ import { dirname, join } from 'node:path'
 
 const packageImport = /(?:\bfrom |^import |\bimport\()'((?:@[\w.-]+\/)?\w[\w.:-]*)[^']*'/gm
 
+/** What a package needs only for parts of it that we don't bundle, such as its servers. */
+const leftBehind = {
+  molstar:
+    /^(@types\/.*|argparse|compression|cors|express|h264-mp4-encoder|node-fetch|swagger-ui-dist|util\.promisify)$/,
+}
+
 const manifestOf = folder => JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
 
 export function licenceOf(folder) {
@@ -18,8 +24,10 @@ export function licenceOf(folder) {
 export function writeComponentNotices(path, sourceFolders) {
   const folders = new Set(sourceFolders.flatMap(importedPackages).flatMap(name => findPackage(name, '.')))
   for (const folder of folders) {
-    const { dependencies, optionalDependencies } = manifestOf(folder)
-    const names = Object.keys({ ...dependencies, ...optionalDependencies })
+    const { name: owner, dependencies, optionalDependencies } = manifestOf(folder)
+    const names = Object.keys({ ...dependencies, ...optionalDependencies }).filter(
+      name => !leftBehind[owner]?.test(name),
+    )
     for (const found of names.flatMap(name => findPackage(name, folder))) folders.add(found)
   }
   const notices = new Map([...folders].map(licenceOf).map(licence => [licence.name, noticeOf(licence)]))

@@ -52,7 +52,14 @@ export function DocumentArea(props: DocumentAreaProps) {
       />
       <LoadStatus documents={documents} />
       {tab ? (
-        <DocumentView key={tab.path} files={files} tab={tab} root={props.root} onWebLink={props.onWebLink} />
+        <DocumentView
+          key={tab.path}
+          files={files}
+          tab={tab}
+          root={props.root}
+          visible={props.visible && !hidden}
+          onWebLink={props.onWebLink}
+        />
       ) : (
         <EmptyState
           className="vrd-file-empty"

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { DocumentToolbar, ErrorReportNotice, fileWorkspaceClasses } from '../../base/index.ts'
-import { FilePreviewHost, UnsupportedFile } from '../../previews/index.ts'
+import { EmbeddedWebPreview, FilePreviewHost } from '../../previews/index.ts'
 import { Button, EmptyState, type OpenWebLink } from '../../ui/index.ts'
 import { EditControls, EditNotices } from '../editing/edit-controls.tsx'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
@@ -10,6 +10,7 @@ interface DocumentViewProps {
   files: FileWorkbenchStore
   tab: OpenFileTab
   root: string
+  visible: boolean
   onWebLink: OpenWebLink
 }
 
@@ -55,7 +56,7 @@ function DocumentContent(props: DocumentViewProps & { toolbarSlot: HTMLElement |
       />
     )
   }
-  if (isProjectPage(tab)) return <UnsupportedFile />
+  if (isProjectPage(tab)) return props.visible && <ProjectPage files={files} tab={tab} />
   return (
     <div className="vrd-rendered-file">
       <FilePreviewHost
@@ -65,6 +66,16 @@ function DocumentContent(props: DocumentViewProps & { toolbarSlot: HTMLElement |
         onWebLink={props.onWebLink}
       />
     </div>
+  )
+}
+
+function ProjectPage({ files: { access, documents }, tab }: Pick<DocumentViewProps, 'files' | 'tab'>) {
+  const { path, diskStamp } = tab
+  return (
+    <EmbeddedWebPreview
+      target={{ kind: 'localHtml', projectId: access.projectId, path, confirmedLargeFileStamp: diskStamp }}
+      onFile={linked => documents.openFile(linked, { fixed: true })}
+    />
   )
 }
 

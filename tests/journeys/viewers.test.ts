@@ -1,0 +1,41 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { expect, test } from 'vitest'
+import type { Journey } from '../support/journey.ts'
+import { aScientist, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+
+async function aProjectWith(files: Record<string, string>): Promise<Journey> {
+  const { journey, folder } = await aScientist()
+  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text)
+  await startTask(journey, folder, '你好')
+  await untilTurnsEnded(journey, 1)
+  await journey.control('button', '文件').click()
+  return journey
+}
+
+const open = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`).click()
+
+const water = `HETATM    1  O   HOH A   1       0.000   0.000   0.000  1.00  0.00           O
+HETATM    2  H1  HOH A   1       0.757   0.586   0.000  1.00  0.00           H
+HETATM    3  H2  HOH A   1      -0.757   0.586   0.000  1.00  0.00           H
+END
+`
+
+test('a structure is drawn, also after a file that holds none', async () => {
+  const journey = await aProjectWith({ 'water.pdb': water, 'broken.cif': 'no structure' })
+  await open(journey, 'broken.cif')
+  await journey.page.getByRole('alert').getByText('三维结构加载失败').waitFor()
+  // The viewer logs what it couldn't read.
+  journey.problems.length = 0
+
+  await open(journey, 'water.pdb')
+  await journey.page.locator('.fv-structure3d-overlay').waitFor({ state: 'detached' })
+  const canvas = journey.page.locator('.fv-structure3d-canvas canvas')
+  const redOverGreen = async () => {
+    const [red, green] = (await sharp(await canvas.screenshot()).stats()).channels
+    return (red?.mean ?? 0) - (green?.mean ?? 0)
+  }
+  await expect.poll(redOverGreen, { timeout: 30_000 }).toBeGreaterThan(0.5)
+  await journey.picture('structure')
+})
