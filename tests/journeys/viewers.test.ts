@@ -39,3 +39,15 @@ test('a structure is drawn, also after a file that holds none', async () => {
   await expect.poll(redOverGreen, { timeout: 30_000 }).toBeGreaterThan(0.5)
   await journey.picture('structure')
 })
+
+test('a report tells what it misses, and its link opens the next page in a tab of its own', async () => {
+  const journey = await aProjectWith({
+    'index.html': '<script>onload = () => { location = "report.html" }</script>',
+    'report.html': '<meta charset="utf-8"><body style="background: #eef7f3"><h1>体重报告</h1><img src="plot.png">',
+  })
+  await open(journey, 'index.html')
+  await journey.page.locator('[data-previewed-path="report.html"]').waitFor()
+  await journey.page.getByText('失败资源列表（1）').click()
+  expect(await journey.control('list', '失败资源列表').innerText()).toContain('图片 plot.png HTTP 404')
+  await journey.picture('report')
+})

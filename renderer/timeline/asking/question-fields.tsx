@@ -44,6 +44,7 @@ export function QuestionFields({ name, question, value, disabled, readOnly, onCh
   const field = {
     id: fieldId,
     'aria-label': `${title} - 自定义答复`,
+    value: isOption && !isTyping ? '' : value,
     maxLength: longestAnswer,
     onChange: ({ target }: { target: { value: string } }) => change(target.value, true),
     onBlur,
@@ -72,14 +73,9 @@ export function QuestionFields({ name, question, value, disabled, readOnly, onCh
           <div className="vrd-free-answer">
             <Label htmlFor={fieldId}>{options.length > 0 ? '自定义答复' : '你的答复'}</Label>
             {secret ? (
-              <Input type="password" autoComplete="off" value={value} {...field} />
+              <Input type="password" autoComplete="off" {...field} />
             ) : (
-              <Textarea
-                placeholder="填写你的答复…"
-                value={isOption && !isTyping ? '' : value}
-                onKeyDown={breakLine}
-                {...field}
-              />
+              <Textarea placeholder="填写你的答复…" onKeyDown={breakLine} {...field} />
             )}
           </div>
         )}

@@ -55,3 +55,12 @@ test('questions are answered by keys, and what was typed stays when sending fail
     { answers },
   ])
 })
+
+test('a secret is typed into an empty field, not behind the hidden text of the chosen option', async () => {
+  const questions = [{ title: '密钥？', options: ['跳过'], secret: true }]
+  const state = aConversation({ items: [aUserMessage(), anItem({ delivery: 'async', questions })] })
+  const { manager, page } = await aWorkspace({ state })
+  await page.getByLabel('密钥？ - 自定义答复').click()
+  await page.keyboard.type('s3')
+  await expect.poll(() => ofKind(manager.requests, 'asyncAnswer').at(-1)).toMatchObject({ answers: ['s3'] })
+})
