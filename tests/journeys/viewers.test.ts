@@ -5,6 +5,8 @@ import { expect, test } from 'vitest'
 import type { Journey } from '../support/journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
+const patience = { timeout: 30_000 }
+
 async function aProjectWith(files: Record<string, string>): Promise<Journey> {
   const { journey, folder } = await aScientist()
   for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text)
@@ -15,6 +17,12 @@ async function aProjectWith(files: Record<string, string>): Promise<Journey> {
 }
 
 const open = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`).click()
+
+/** How much more red than green is painted there, from -255 to 255. */
+async function rednessOf({ page }: Journey, selector: string): Promise<number> {
+  const [red, green] = (await sharp(await page.locator(selector).screenshot()).stats()).channels
+  return (red?.mean ?? 0) - (green?.mean ?? 0)
+}
 
 const water = `HETATM    1  O   HOH A   1       0.000   0.000   0.000  1.00  0.00           O
 HETATM    2  H1  HOH A   1       0.757   0.586   0.000  1.00  0.00           H
@@ -31,23 +39,25 @@ test('a structure is drawn, also after a file that holds none', async () => {
 
   await open(journey, 'water.pdb')
   await journey.page.locator('.fv-structure3d-overlay').waitFor({ state: 'detached' })
-  const canvas = journey.page.locator('.fv-structure3d-canvas canvas')
-  const redOverGreen = async () => {
-    const [red, green] = (await sharp(await canvas.screenshot()).stats()).channels
-    return (red?.mean ?? 0) - (green?.mean ?? 0)
-  }
-  await expect.poll(redOverGreen, { timeout: 30_000 }).toBeGreaterThan(0.5)
+  await expect.poll(() => rednessOf(journey, '.fv-structure3d-canvas canvas'), patience).toBeGreaterThan(0.5)
   await journey.picture('structure')
 })
 
-test('a report tells what it misses, and its link opens the next page in a tab of its own', async () => {
+test('a page leads to a report, which tells what it misses and makes way for a menu', async () => {
   const journey = await aProjectWith({
     'index.html': '<script>onload = () => { location = "report.html" }</script>',
-    'report.html': '<meta charset="utf-8"><body style="background: #eef7f3"><h1>体重报告</h1><img src="plot.png">',
+    'report.html': '<meta charset="utf-8"><body style="background: #fdd"><h1>体重报告</h1><img src="plot.png">',
   })
   await open(journey, 'index.html')
   await journey.page.locator('[data-previewed-path="report.html"]').waitFor()
   await journey.page.getByText('失败资源列表（1）').click()
   expect(await journey.control('list', '失败资源列表').innerText()).toContain('图片 plot.png HTTP 404')
+  const shownPage = () => rednessOf(journey, '.vrd-browser-surface')
+  await expect.poll(shownPage, patience).toBeGreaterThan(20)
   await journey.picture('report')
+
+  await journey.page.locator('[data-file-path="weights.csv"]').click({ button: 'right' })
+  await expect.poll(shownPage, patience).toBeLessThan(5)
+  await journey.page.keyboard.press('Escape')
+  await expect.poll(shownPage, patience).toBeGreaterThan(20)
 })

@@ -3,6 +3,7 @@ import { DocumentToolbar, ErrorReportNotice, fileWorkspaceClasses } from '../../
 import { EmbeddedWebPreview, FilePreviewHost } from '../../previews/index.ts'
 import { Button, EmptyState, type OpenWebLink } from '../../ui/index.ts'
 import { EditControls, EditNotices } from '../editing/edit-controls.tsx'
+import { asShown, withLineEndsOf } from '../editing/line-ends.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
 import { isProjectPage, type OpenFileTab } from './open-tab.ts'
 
@@ -51,8 +52,8 @@ function DocumentContent(props: DocumentViewProps & { toolbarSlot: HTMLElement |
         aria-label="文件编辑器"
         spellCheck={false}
         readOnly={!tab.editable}
-        value={tab.buffer}
-        onChange={event => files.editing.edit(tab.path, event.target.value)}
+        value={asShown(tab.buffer)}
+        onChange={event => files.editing.edit(tab.path, withLineEndsOf(tab.text, event.target.value))}
       />
     )
   }

@@ -145,3 +145,14 @@ test('a large file is read only after the user has agreed to that very file', as
   await page.locator('.vrd-large-text').getByText('ACGT').waitFor()
   expect(fake.askedKind('vrd:file-action', 'read').at(-1)?.confirmedLargeFileStamp).toBe(diskStamp)
 })
+
+test('a file from Windows keeps its line ends when it is edited', async () => {
+  const { fake, page } = await aFilesTab({ 'plate.txt': 'A1\r\nA2\r\n' })
+  await row(page, 'plate.txt').click()
+  await button(page, '编辑').click()
+  await page.getByRole('textbox', { name: '文件编辑器' }).press('Control+Home')
+  await page.keyboard.type('A0\n')
+  await page.keyboard.press('Control+s')
+  const read = () => fake.desktop.fileAction({ kind: 'read', projectId: 'p1', path: 'plate.txt' })
+  await expect.poll(read).toMatchObject({ value: { text: 'A0\r\nA1\r\nA2\r\n' } })
+})
