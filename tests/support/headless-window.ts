@@ -16,10 +16,13 @@ interface PageOptions {
  * For a test file whose views need a real browser but no main process: answers the function that shows the built
  * page in headless Chromium, with the real bridge script leading to a fake desktop.
  */
-export function headlessWindows(): (fake: FakeDesktop, options?: PageOptions) => Promise<Page> {
+export function headlessWindows({
+  scrollBars = false,
+} = {}): (fake: FakeDesktop, options?: PageOptions) => Promise<Page> {
   let browser: Browser
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: installedChromium() })
+    const ignoreDefaultArgs = scrollBars ? ['--hide-scrollbars'] : []
+    browser = await chromium.launch({ executablePath: installedChromium(), ignoreDefaultArgs })
     return () => browser.close()
   })
 

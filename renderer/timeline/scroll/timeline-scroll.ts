@@ -34,6 +34,7 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   private following = true
   private intent = 0
   private pointerSelecting = false
+  private holdsScrollBar = false
   /** What we last wrote, to know its scroll event from the user's. */
   private expectedTop?: number
   private lastTop = 0
@@ -202,17 +203,19 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   }
 
   private onScrollEnd(): void {
-    this.userIntent.current = false
+    // Each of our own corrections ends a scroll too, also in the middle of the user's drag.
+    if (!this.holdsScrollBar) this.userIntent.current = false
   }
 
   private onPress(event: PointerEvent): void {
+    this.holdsScrollBar = event.button === 0 && event.target === this.viewport.current
     if (!beginsSelection(event, this.content.current)) return
     this.pointerSelecting = true
     this.remember()
   }
 
   private onRelease(): void {
-    this.pointerSelecting = false
+    this.pointerSelecting = this.holdsScrollBar = false
     this.onSelection()
   }
 

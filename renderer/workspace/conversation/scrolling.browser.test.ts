@@ -5,7 +5,7 @@ import type { DisplayItem } from '../../../common/conversation/index.ts'
 import { button, workspacePages } from '../page/workspace-page.fixture.ts'
 import { aLongConversation, paragraph } from './long-conversation.fixture.ts'
 
-const aWorkspace = workspacePages()
+const aWorkspace = workspacePages({ scrollBars: true })
 
 /** Turns 101 to 160, the last of which is still running. */
 async function aReader() {
@@ -137,6 +137,22 @@ test('Home reaches the first turn, older turns come in above it unseen, and End 
 
   await viewport.press('End')
   await settle(page)
+  await append('新的一段')
+  expect(await distanceToEnd()).toBe(0)
+})
+
+test('dragging the scroll bar across turns that get drawn, and back to the end, follows again', async () => {
+  const { page, viewport, append, distanceToEnd } = await aReader()
+  const { right, bottom } = await viewport.evaluate(it => it.getBoundingClientRect().toJSON())
+  await page.mouse.move(right - 5, bottom - 8)
+  await page.mouse.down()
+  await page.mouse.move(right - 5, bottom - 400, { steps: 10 })
+  await settle(page)
+  expect(await distanceToEnd()).toBeGreaterThan(5000)
+
+  await page.mouse.move(right - 5, bottom + 5, { steps: 10 })
+  await settle(page)
+  await page.mouse.up()
   await append('新的一段')
   expect(await distanceToEnd()).toBe(0)
 })

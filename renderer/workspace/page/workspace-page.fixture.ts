@@ -8,8 +8,8 @@ import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
 /** Returns the function that shows the workspace page in a browser, with a view that has these fields. */
-export function workspacePages() {
-  const openWindow = headlessWindows()
+export function workspacePages(options?: { scrollBars: boolean }) {
+  const openWindow = headlessWindows(options)
   return async (fields: Partial<WorkbenchView> = {}, platform?: string) => {
     const fake = new StandingDesktop()
     const manager = new FakeSessionManager(fake)
