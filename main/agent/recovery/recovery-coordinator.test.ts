@@ -110,6 +110,21 @@ test('stopping or quitting after a recovery leaves it recovered, and the next br
   expect(last()).toMatchObject({ phase: 'recovered', turnId: 'turn-2' })
 })
 
+test.each([
+  ['turn-2', true, 'recovered'],
+  ['turn-2', false, 'cancelled'],
+  ['turn-1', true, 'cancelled'],
+  [null, true, 'cancelled'],
+])('after a stop in turn-1, a break in %s (stop confirmed: %s) ends as %s', async (turnId, isConfirmed, phase) => {
+  const { coordinator, begin, last } = aRecovery()
+  await begin()
+  await coordinator.cancel()
+  if (isConfirmed) await coordinator.confirmStopped()
+  await begin({ turnId })
+  await pass(2)
+  expect(last()?.phase).toBe(phase)
+})
+
 test('a stop during the first save is not undone by it', async () => {
   const disk = deferred()
   const { coordinator, begin, attemptSeconds } = aRecovery({ save: () => disk.promise })

@@ -8,6 +8,7 @@ import {
   backOffOf,
   hasGivenUp,
   isSoundRecord,
+  mayBegin,
   nextRecord,
   outOfTime,
   type RecoveryRequest,
@@ -47,7 +48,7 @@ export class RecoveryCoordinator {
   }
 
   async begin(request: RecoveryRequest): Promise<void> {
-    if (this.closed || isRecovering(this.record) || (hasGivenUp(this.record) && !request.manual)) return
+    if (this.closed || !mayBegin(this.record, request)) return
     const { clock, newId } = this.dependencies
     this.record = nextRecord(this.record, request, clock.now(), newId)
     await this.defer(this.record, backOffOf(this.record))

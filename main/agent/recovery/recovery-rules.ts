@@ -1,4 +1,4 @@
-import type { RecoveryRecord } from '../../../common/conversation/index.ts'
+import { isRecovering, type RecoveryRecord } from '../../../common/conversation/index.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
 
 /** The wait before each attempt. There are as many attempts as waits. */
@@ -14,9 +14,18 @@ export type RecoveryRequest = Pick<RecoveryRecord, 'threadId' | 'turnId' | 'manu
 export type AttemptResult =
   { confirmed: true } | { confirmed: false; reason?: string; permanent?: boolean; retryAfterMs?: number }
 
-/** Only the user begins a new recovery after such a one. */
 export function hasGivenUp(record: RecoveryRecord | undefined): boolean {
   return record?.phase === 'failed' || record?.phase === 'cancelled'
+}
+
+/**
+ * Only the user takes up a turn that was given up. Once its stop is confirmed, that says nothing about later turns,
+ * whose broken streams would otherwise stay parked for good.
+ */
+export function mayBegin(previous: RecoveryRecord | undefined, { manual, turnId }: RecoveryRequest): boolean {
+  if (isRecovering(previous)) return false
+  if (manual || !hasGivenUp(previous)) return true
+  return previous?.stopConfirmed === true && turnId !== null && turnId !== previous.turnId
 }
 
 export function nextRecord(
