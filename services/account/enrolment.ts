@@ -1,6 +1,7 @@
 import type { Avatars } from '../avatars/avatars.ts'
 import { randomCompanionId } from '../avatars/companions.ts'
-import type { Memberships, Tier } from '../membership/memberships.ts'
+import type { Memberships } from '../membership/memberships.ts'
+import type { Tier } from '../membership/plans.ts'
 import type { Account, Accounts } from './accounts.ts'
 
 export interface NewAccount {

@@ -8,6 +8,12 @@ import type { ReceivedRequest } from './request.ts'
 
 type WritingCall = Call<Caller | undefined, unknown, unknown, unknown>
 
+interface Work {
+  run(): WholeReply
+  repeat(first: WholeReply): WholeReply
+  conflictCode?: string
+}
+
 interface StoredOperation {
   fingerprint: string
   status: number
@@ -27,7 +33,7 @@ export const operationTables = `
 export class Operations {
   constructor(private readonly database: Database) {}
 
-  once(call: WritingCall, work: () => WholeReply): WholeReply {
+  once(call: WritingCall, work: Work): WholeReply {
     const outcome = this.database.transaction(() => {
       try {
         return this.replayOrRun(call, work)
@@ -41,30 +47,30 @@ export class Operations {
     return outcome
   }
 
-  private replayOrRun({ caller, body, request }: WritingCall, work: () => WholeReply): WholeReply {
+  private replayOrRun({ caller, body, request }: WritingCall, work: Work): WholeReply {
     const key = request.headers['idempotency-key'] ?? (v.is(withOperationId, body) ? body.operation_id : undefined)
-    if (!caller || typeof key !== 'string') return work()
+    if (!caller || typeof key !== 'string') return work.run()
     const fingerprint = fingerprintOf(key, request)
     const stored = this.database.find<StoredOperation>(
       'SELECT fingerprint, status, headers, body FROM operations WHERE account_id = ? AND key_hash = ?',
       caller.accountId,
       sha256(key),
     )
-    if (stored) return replay(stored, fingerprint)
-    const reply = work()
+    if (stored) return replay(stored, fingerprint, work)
+    const reply = work.run()
     const row = [caller.accountId, sha256(key), fingerprint, reply.status, JSON.stringify(reply.headers), reply.body]
     this.database.run('INSERT INTO operations VALUES (?, ?, ?, ?, ?, ?)', ...row)
     return reply
   }
 }
 
-function replay(stored: StoredOperation, fingerprint: string): WholeReply {
-  if (stored.fingerprint !== fingerprint) throw keyReused()
-  return { status: stored.status, headers: JSON.parse(stored.headers), body: Buffer.from(stored.body) }
+function replay(stored: StoredOperation, fingerprint: string, { repeat, conflictCode }: Work): WholeReply {
+  if (stored.fingerprint !== fingerprint) throw keyReused(conflictCode)
+  return repeat({ status: stored.status, headers: JSON.parse(stored.headers), body: Buffer.from(stored.body) })
 }
 
-export function keyReused(): HttpRefusal {
-  return new HttpRefusal(409, 'IDEMPOTENCY_KEY_REUSED', 'This idempotency key was already used for another request')
+export function keyReused(code = 'IDEMPOTENCY_KEY_REUSED'): HttpRefusal {
+  return new HttpRefusal(409, code, 'This idempotency key was already used for another request')
 }
 
 /** The key, which is stored only as a hash, salts the fingerprint: a body may hold a password. */

@@ -21,17 +21,25 @@ export function route<Who, Params, Query, Body>(
   return { address, serve: async request => answer(await checkCall(expected, request)) }
 }
 
+interface RepeatOptions<RouteCall> {
+  /** With this code, in place of the usual one, a key that comes again with another request is refused. */
+  conflictCode?: string
+  /** Answers a repeat, for a record that may have moved on since the first answer. It must change nothing. */
+  onRepeat?: (call: RouteCall, first: WholeReply) => WholeReply
+}
+
 /** A route that changes something: in one transaction, and once for each idempotency key or operation id. */
 export function writingRoute<Who extends Caller | undefined, Params, Query, Body>(
   address: Address,
   expected: Expectation<Who, Params, Query, Body>,
   answer: (call: Call<Who, Params, Query, Body>) => WholeReply,
+  { conflictCode, onRepeat = (_call, first) => first }: RepeatOptions<Call<Who, Params, Query, Body>> = {},
 ): Route {
   return {
     address,
     async serve(request, operations) {
       const call = await checkCall(expected, request)
-      return operations.once(call, () => answer(call))
+      return operations.once(call, { run: () => answer(call), repeat: first => onRepeat(call, first), conflictCode })
     },
   }
 }

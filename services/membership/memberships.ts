@@ -1,20 +1,13 @@
 import { HttpRefusal } from '../http/http-refusal.ts'
 import { dayMs, hourMs, isoTime } from '../store/durations.ts'
 import type { RecordDependencies } from '../store/record-dependencies.ts'
-
-const tiers = {
-  lite: { rank: 1, name: 'Lite', tokens: { '5h': 2_000_000, week: 10_000_000 } },
-  plus: { rank: 2, name: 'Plus', tokens: { '5h': 5_000_000, week: 25_000_000 } },
-  pro: { rank: 3, name: 'Pro', tokens: { '5h': 10_000_000, week: 50_000_000 } },
-  ultra: { rank: 4, name: 'Ultra', tokens: { '5h': 40_000_000, week: 200_000_000 } },
-}
+import { freeStorageBytes, plans, type Tier } from './plans.ts'
 
 const windows = [
   { kind: '5h', lengthMs: 5 * hourMs, code: 'QUOTA_5H_EXCEEDED', message: '五小时额度已用完' },
   { kind: 'week', lengthMs: 7 * dayMs, code: 'QUOTA_WEEK_EXCEEDED', message: '周额度已用完' },
 ] as const
 
-export type Tier = keyof typeof tiers
 type UsageWindow = (typeof windows)[number]
 
 export const membershipTables = `
@@ -37,14 +30,19 @@ export class Memberships {
 
   /** Charges all that one window allows. The week is charged a day back, so that the five hours stay free. */
   useUp(accountId: number, kind: UsageWindow['kind']): void {
-    const { tokens } = tiers[this.requireTier(accountId)]
+    const { tokens } = plans[this.requireTier(accountId)]
     this.charge(accountId, tokens[kind], this.dependencies.now() - (kind === 'week' ? dayMs : 0))
   }
 
   profileFields(accountId: number) {
     const tier = this.findTier(accountId)
-    const active = tier && { tier_rank: tiers[tier].rank, display_name: tiers[tier].name }
+    const active = tier && { tier_rank: plans[tier].rank, display_name: plans[tier].name }
     return { billing_epoch: 'subscription_v2', membership_tier: tier ?? 'free', subscription: { active } }
+  }
+
+  storageLimitBytes(accountId: number): number {
+    const tier = this.findTier(accountId)
+    return tier ? plans[tier].storageBytes : freeStorageBytes
   }
 
   usageWindows(accountId: number) {
@@ -80,7 +78,7 @@ export class Memberships {
     const inWindow = 'FROM usage WHERE account_id = ? AND used_at > ?'
     const oldest = database.figure(`SELECT min(used_at) ${inWindow}`, accountId, now() - lengthMs)
     return {
-      limit: tiers[tier].tokens[kind],
+      limit: plans[tier].tokens[kind],
       used: database.figure(`SELECT sum(tokens) ${inWindow}`, accountId, now() - lengthMs),
       reset_at: oldest ? isoTime(oldest + lengthMs) : null,
     }
