@@ -22,6 +22,8 @@ interface BuildVariant {
   serviceEnvironment?: ServiceEnvironment
   /** The origin of the update feed and the download page, where it isn't that of the services. */
   updateHost?: string
+  /** The web search engine of the browser's address bar. */
+  searchHost?: string
   qa?: ServiceEnvironment
   test?: { readonly name: string }
   development?: DevelopmentProfile
@@ -35,6 +37,7 @@ export const buildEdition: Edition = variant.edition ?? 'standard'
 export const isEnterpriseEdition = buildEdition === 'enterprise'
 export const isPackaged = variant.packaged ?? false
 export const updateHost = variant.updateHost ?? null
+export const searchHost = variant.searchHost ?? 'www.bing.com'
 export const qaBuildConfig = variant.qa ?? null
 export const testBuildConfig = variant.test ?? null
 export const developmentProfile = variant.development ?? null

@@ -42,6 +42,7 @@ import type {
   WorkspaceShowRequest,
 } from '../agent/index.ts'
 import type { AppSnapshot } from '../app-snapshot.ts'
+import type { BrowserRecent, BrowserTaskState, ResearchBrowserEvent, ResearchBrowserRequest } from '../browser/index.ts'
 import type { AvatarReadRequest, AvatarReply, AvatarSubscription, AvatarsChangedEvent } from '../collaboration/index.ts'
 import type { ComponentAction, ComponentStatus } from '../components/index.ts'
 import type {
@@ -203,8 +204,8 @@ export const gatedRequests = {
   'vrd:sequence-preview': request('sequencePreview').takes<unknown>().answers<unknown>(),
 
   // Research browser
-  'vrd:research-browser': request('researchBrowser').takes<unknown>().answers<unknown>(),
-  'vrd:browser-recents': request('browserRecents').answers<unknown>(),
+  'vrd:research-browser': request('researchBrowser').takes<ResearchBrowserRequest>().answers<BrowserTaskState>(),
+  'vrd:browser-recents': request('browserRecents').answers<BrowserRecent[]>(),
 
   // Cloud drive and library
   'vrd:file-drag-prepare': request('prepareExternalFileDrag').takes<unknown>().answers<unknown>(),
@@ -306,7 +307,7 @@ export const pushes = {
   'vrd:task-navigation-prepare': push('onTaskNavigationPrepare').carries<[{ id: string; taskId: string }]>(),
   'vrd:task-status': push('onTaskStatus').carries<[TaskOverview]>(),
   'vrd:browser-open-task': push('onBrowserOpenTask').carries<[taskId: string, view: 'web' | 'chat']>(),
-  'vrd:research-browser-event': push('onResearchBrowser').carries<[unknown]>(),
+  'vrd:research-browser-event': push('onResearchBrowser').carries<[ResearchBrowserEvent]>(),
 
   // Cloud drive and library
   'vrd:file-drag-error': push('onExternalFileDragError').carries<[{ ticket: string; message: string }]>(),

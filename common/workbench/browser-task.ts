@@ -36,7 +36,7 @@ export interface BrowserTaskStatusEntry {
   tabId: string
   /** The tab's. */
   title: string
-  ownerEpoch: number
+  ownerEpoch: string
   epoch: number
   operationId: string
   /** Null unless it concerns this tab. */

@@ -1,9 +1,9 @@
+import { findWebAddress } from '../../../common/browser/index.ts'
 import type { MainWindow, MenuItem, Shell } from '../../../shell/index.ts'
 import { builtVariant, windowTitle } from '../app-identity.ts'
 import type { Push } from '../bridge/channel-types.ts'
 import type { DesktopCore } from '../desktop-core.ts'
 import { endWithSystem, type StopDependencies } from '../lifecycle/quit.ts'
-import { findWebLink } from '../system/links.ts'
 
 export type MainWindowDependencies = StopDependencies & Pick<DesktopCore, 'mainWindow' | 'push'>
 
@@ -59,7 +59,7 @@ function followSessionEnd(window: MainWindow, core: StopDependencies): void {
 }
 
 function linkMenu({ system, clipboard }: Shell, address: string): MenuItem[] | undefined {
-  const link = findWebLink(address)
+  const link = findWebAddress(address)
   if (!link) return undefined
   // The menu is gone by then, and the user sees that nothing happened.
   const ignore = () => {}

@@ -1,23 +1,23 @@
 import type { BrowserControlTarget, BrowserLease } from '../../../common/workbench/index.ts'
 
-type LeaseMark = Pick<BrowserLease, 'executionTaskId' | 'cycleId' | 'operationId'> & { epoch: number }
+type LeaseMark = Partial<Pick<BrowserLease, 'executionTaskId' | 'cycleId' | 'operationId'> & { epoch: number }>
 
 /** What is read here of a task's browser. */
 interface BrowserTaskState {
   taskId: string
-  ownerEpoch?: number
+  ownerEpoch?: string
   /** The tab in which the agent works. */
-  executionId: string | null
+  executionId?: string | null
   /** The tab that is shown. */
   activeId: string | null
   tabs: { id: string }[]
-  lease: LeaseMark & Pick<BrowserLease, 'phase'>
+  lease?: LeaseMark & Pick<BrowserLease, 'phase'>
 }
 
 /** The state of a task's browser that a failure was about. */
 export interface ControlLease extends LeaseMark {
   taskId: string
-  ownerEpoch?: number
+  ownerEpoch?: string
   tabId: string | null
   /** Milliseconds since the epoch. */
   createdAt: number
@@ -54,6 +54,10 @@ const stickyWords = [
   'PREVIOUS_DISPATCH_UNCONFIRMED',
 ]
 
+export function isLastingControlError(message: string): boolean {
+  return stickyWords.includes(message)
+}
+
 export function browserControlErrorText(message: string): string {
   return browserControlErrors.get(message.replace(resumePrefix, '')) ?? message
 }
@@ -63,8 +67,12 @@ export function browserControlTarget(entry: BrowserControlTarget): BrowserContro
   return { taskId, executionTaskId, tabId, ownerEpoch, epoch, operationId }
 }
 
-export function buildControlLease(state: BrowserTaskState, taskId: string, tabId = state.executionId): ControlLease {
-  const { executionTaskId, cycleId, operationId, epoch } = state.lease
+export function buildControlLease(
+  state: BrowserTaskState,
+  taskId: string,
+  tabId = state.executionId ?? null,
+): ControlLease {
+  const { executionTaskId, cycleId, operationId, epoch } = state.lease ?? {}
   const { ownerEpoch } = state
   return { taskId, ownerEpoch, executionTaskId, cycleId, operationId, epoch, tabId, createdAt: Date.now() }
 }
@@ -78,12 +86,12 @@ export function controlErrorApplies(
   const { message, scope } = kept
   const isOtherOwner = scope.ownerEpoch !== undefined && scope.ownerEpoch !== state.ownerEpoch
   if (scope.taskId !== state.taskId || isOtherOwner) return ''
-  if (stickyWords.includes(message)) return message
-  const agentIsBack = browserControlErrorText(message) === userInteractingText && state.lease.phase === 'agent'
+  if (isLastingControlError(message)) return message
+  const agentIsBack = browserControlErrorText(message) === userInteractingText && state.lease?.phase === 'agent'
   return isSameLease(scope, state.lease) && isTabInUse(scope.tabId, state) && !agentIsBack ? message : ''
 }
 
-function isSameLease(one: LeaseMark, other: LeaseMark): boolean {
+function isSameLease(one: LeaseMark, other: LeaseMark = {}): boolean {
   return (['executionTaskId', 'cycleId', 'operationId', 'epoch'] as const).every(field => one[field] === other[field])
 }
 

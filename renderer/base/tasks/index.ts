@@ -4,5 +4,6 @@ export {
   buildControlLease,
   type ControlLease,
   controlErrorApplies,
+  isLastingControlError,
 } from './browser-control.ts'
 export { refreshTaskStatus, sendBrowserTaskControl, useTaskStatus, useTaskStatusFreshness } from './use-task-status.ts'

@@ -58,14 +58,14 @@ test('a refused command is told in words', async () => {
 })
 
 const lease = { cycleId: 'c', operationId: 'o', epoch: 1, phase: 'human' } as const
-const browser = { taskId: 't', ownerEpoch: 1, executionId: 'a', activeId: 'a', tabs: [{ id: 'a' }], lease }
+const browser = { taskId: 't', ownerEpoch: 'first', executionId: 'a', activeId: 'a', tabs: [{ id: 'a' }], lease }
 
 test.for([
   ['STALE_CONTROL', {}, true],
   ['STALE_CONTROL', { lease: { ...lease, epoch: 2 } }, false],
   ['STALE_CONTROL', { executionId: 'b', activeId: 'b' }, false],
   ['HITL_PENDING', { lease: { ...lease, epoch: 2 } }, true],
-  ['HITL_PENDING', { ownerEpoch: 2 }, false],
+  ['HITL_PENDING', { ownerEpoch: 'second' }, false],
   ['USER_INTERACTING', {}, true],
   ['USER_INTERACTING', { lease: { ...lease, phase: 'agent' } }, false],
 ] as const)('%s after the change %o still applies: %s', ([message, change, applies]) => {

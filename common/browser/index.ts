@@ -1,0 +1,7 @@
+export * from './address.ts'
+export * from './address-or-search.ts'
+export * from './hand-over.ts'
+export * from './net-errors.ts'
+export * from './requests.ts'
+export * from './stored-records.ts'
+export * from './task-state.ts'
