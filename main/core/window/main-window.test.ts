@@ -34,7 +34,7 @@ test.each([
 })
 
 test.each([
-  ['HTTPS://Example.org/a b', ['https://example.org/a%20b']],
+  ['HTTPS://Example.org/ä', ['https://example.org/%C3%A4']],
   ['https://user:secret@example.org/', []],
   ['file:///etc/passwd', []],
   ['not an address', []],
