@@ -22,6 +22,7 @@ import type { Model } from './model/model.ts'
 import { modelRoutes } from './model/routes.ts'
 import { noticeRoutes } from './notices/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
+import { siteRoutes } from './sites/routes.ts'
 import type { Clock } from './store/clock.ts'
 import { drawRunId, openDataFolder } from './store/data-folder.ts'
 import type { Database } from './store/database.ts'
@@ -97,6 +98,7 @@ function serve(
     ...billingRoutes(office),
     ...modelRoutes({ ...office, gateway }),
     ...webRoutes({ ...office, model, noteEffect }),
+    ...siteRoutes(origin),
     ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity }, runId),
   ]
   const http = new HttpServer({

@@ -1,3 +1,4 @@
+import { escaped } from '../http/html.ts'
 import type { RecentActivity } from './recent-activity.ts'
 
 export interface PageFacts {
@@ -60,10 +61,6 @@ function table(heads: string[], rows: string[][]): string {
   const row = (tag: string, cells: string[]) =>
     `<tr>${cells.map(cell => `<${tag}>${escaped(cell)}</${tag}>`).join('')}</tr>`
   return `<table>${row('th', heads)}${rows.map(cells => row('td', cells)).join('')}</table>`
-}
-
-function escaped(text: string): string {
-  return text.replaceAll(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
 }
 
 function time(ms: number): string {

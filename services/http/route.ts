@@ -9,6 +9,8 @@ type Address = `${Method} /${string}`
 
 export interface Route {
   address: Address
+  /** For a route of a web site. All others are served under `127.0.0.1` and `localhost`. */
+  hostName?: string
   serve(request: RoutedRequest, operations: Operations): Promise<Reply>
 }
 

@@ -10,7 +10,7 @@ interface Entry {
   route: Route
 }
 
-const loopbackHost = /^(127\.0\.0\.1|localhost)(:\d+)?$/
+const loopbackNames = ['127.0.0.1', 'localhost']
 
 /** Matches paths letter by letter: no trailing slash is forgiven, nothing is decoded, nothing is redirected. */
 export class Router {
@@ -27,16 +27,21 @@ export class Router {
   }
 
   async serve(request: Omit<RoutedRequest, 'params'>): Promise<Reply> {
-    // Without this, any web page could reach the server by pointing a name of its own at 127.0.0.1.
-    if (!loopbackHost.test(request.headers.host ?? '')) {
-      throw new HttpRefusal(421, 'HOST_UNKNOWN', 'Host must be 127.0.0.1 or localhost')
-    }
-    const { route, pattern } = this.entryFor(request.method, request.path)
+    const { route, pattern } = this.entryFor(request)
     return route.serve({ ...request, params: { ...pattern.exec(request.path)?.groups } }, this.operations)
   }
 
-  private entryFor(method: string, path: string): Entry {
-    const onPath = this.entries.filter(({ pattern }) => pattern.test(path))
+  private entriesOn(host = ''): Entry[] {
+    const name = host.replace(/:\d+$/, '')
+    const hostName = loopbackNames.includes(name) ? undefined : name
+    const entries = this.entries.filter(({ route }) => route.hostName === hostName)
+    // Without this, any web page could reach the server by pointing a name of its own at 127.0.0.1.
+    if (entries.length === 0) throw new HttpRefusal(421, 'HOST_UNKNOWN', 'Host must be 127.0.0.1 or localhost')
+    return entries
+  }
+
+  private entryFor({ method, path, headers }: Omit<RoutedRequest, 'params'>): Entry {
+    const onPath = this.entriesOn(headers.host).filter(({ pattern }) => pattern.test(path))
     const entry = onPath.find(candidate => candidate.method === method)
     if (entry) return entry
     if (onPath.length === 0) throw new HttpRefusal(404, 'ROUTE_NOT_FOUND', `The local services have no route ${path}`)

@@ -1,0 +1,3 @@
+export function escaped(text: string): string {
+  return text.replaceAll(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
+}
