@@ -1,4 +1,5 @@
 export * from './browser-task.ts'
+export * from './build-task-overview.ts'
 export * from './composer.ts'
 export * from './execution-receipt.ts'
 export * from './home.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { DesktopError, standardError, standardMessages } from '../../common/errors/index.ts'
+import { accountChangedMessage, DesktopError, standardError, standardMessages } from '../../common/errors/index.ts'
 import { Fence } from '../../common/fence.ts'
 import { isProjectArchived } from '../../common/projects/index.ts'
 import type { ProjectRecord, RequestMethod, RequestParams } from '../../common/runtime/index.ts'
@@ -106,6 +106,31 @@ export class SessionContext implements HomeHost {
   readonly list = (cursor?: string): Promise<void> => listSessions(this, cursor)
   readonly saveSoon = () => this.file?.saveSoon()
   readonly saveInBackground = () => this.file?.saveInBackground()
+
+  isSignedIn(accountKey: string): boolean {
+    try {
+      return this.dependencies.localAuthorize() === accountKey
+    } catch {
+      // Nobody is.
+      return false
+    }
+  }
+
+  /** That account is signed in, and it is the one that is loaded. */
+  serves(accountKey: string): boolean {
+    return accountKey === this.owner && this.isSignedIn(accountKey)
+  }
+
+  /** Loads the account that is signed in now, and refuses the work and its result once there is another. */
+  async whenReady<T>(work: () => Promise<T>, sameAccount = this.signInFence()): Promise<T> {
+    sameAccount.check()
+    await sameAccount.after(this.ready())
+    return sameAccount.after(work())
+  }
+
+  signInFence(): Fence {
+    return new Fence(() => [this.dependencies.accountRevision()], 'SESSION_CHANGED', accountChangedMessage)
+  }
 
   fence(code = 'SESSION_CHANGED', text = standardMessages.SESSION_CHANGED, readMarks = (): unknown[] => []) {
     return new AccountFence(this, { code, text }, readMarks)

@@ -1,15 +1,29 @@
-import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
+import type {
+  BrowserRecent,
+  BrowserTaskRecord,
+  WorkbenchRequest,
+  WorkbenchResults,
+} from '../../common/workbench/index.ts'
 import type { EventSource } from '../../lib/pure/emitter.ts'
 import { messageOf } from '../../lib/pure/message-of.ts'
 import type { AttachmentPreviewOptions, MemoryControl, SkillsCatalog } from '../agent/index.ts'
 import { inspectImage, previewAttachment, searchConversation, sharingSnapshot } from './accessors/session-readers.ts'
 import { appsLayout, editRecovery, fileTreeView, viewState } from './accessors/stored-views.ts'
+import { browserRecents, browserTask, recordBrowserRecent, saveBrowserTask } from './browser-tasks/browser-storage.ts'
+import { type Continuation, continueBrowser } from './browser-tasks/continue-browser.ts'
+import { cancelBrowserTask, endBrowserQuestion, type QuestionEnding } from './browser-tasks/end-human-step.ts'
+import type { ControlCheck } from './browser-tasks/executions.ts'
+import { openBrowserTask, openStatusTask } from './browser-tasks/open-task.ts'
+import { browserBlockers, browserResumeReady } from './browser-tasks/resume-readiness.ts'
+import { browserTaskMetadata, checkBrowserTask } from './browser-tasks/task-checks.ts'
 import { planOptions } from './lists/plan-options.ts'
 import { isExecuting } from './open/assert-idle.ts'
+import { type LocalPlanRun, planSession, runLocalPlan, stopLocalPlan } from './plans/local-plan-runs.ts'
 import { SessionContext } from './session-context.ts'
 import type { SessionEvents, SessionManagerDependencies } from './session-dependencies.ts'
-import { attentionCounts } from './status/attention-counts.ts'
+import { attentionCounts, taskStatus } from './status/task-status.ts'
 import { action } from './workbench/action.ts'
+import { assertProjectArchivable } from './workbench/assert-project-archivable.ts'
 
 /** Owns the projects and sessions of the signed-in account. It only holds its parts and hands on to them. */
 export class SessionManager {
@@ -40,14 +54,46 @@ export class SessionManager {
   readonly previewAttachment = (request: unknown, options: AttachmentPreviewOptions = {}) =>
     previewAttachment(this.context, request, options)
 
-  async project(projectId: string) {
-    await this.context.ready()
-    return this.context.readProject(projectId)
-  }
+  readonly project = (projectId: string) => this.context.whenReady(async () => this.context.readProject(projectId))
+  readonly assertProjectArchivable = (projectId: string) =>
+    this.context.whenReady(() => assertProjectArchivable(this.context, projectId))
 
-  async planOptions(projectId?: unknown) {
-    await this.context.ready()
-    return planOptions(this.context, projectId)
+  // For the research browser, which always names the account that it acts for.
+  readonly taskStatus = (accountKey: string) => taskStatus(this.context, accountKey)
+  readonly checkBrowserTask = async (accountKey: string, taskId: string) =>
+    void (await checkBrowserTask(this.context, { accountKey, taskId }))
+  readonly browserTaskMetadata = (accountKey: string, taskId: string, executionTaskId?: string) =>
+    browserTaskMetadata(this.context, { accountKey, taskId, executionTaskId })
+  readonly openStatusTask = (accountKey: string, taskId: string) => openStatusTask(this.context, { accountKey, taskId })
+  readonly openBrowserTask = (accountKey: string, taskId: string) =>
+    openBrowserTask(this.context, { accountKey, taskId })
+  readonly browserTask = (taskId: string) => browserTask(this.context, taskId)
+  readonly saveBrowserTask = (accountKey: string, taskId: string, record: BrowserTaskRecord) =>
+    saveBrowserTask(this.context, accountKey, taskId, record)
+  readonly browserRecents = (accountKey: string) => browserRecents(this.context, accountKey)
+  readonly recordBrowserRecent = (accountKey: string, entry: Partial<BrowserRecent>) =>
+    recordBrowserRecent(this.context, accountKey, entry)
+  readonly browserBlockers = (accountKey: string, taskId: string, executionTaskId?: string) =>
+    browserBlockers(this.context, { accountKey, taskId, executionTaskId })
+  readonly browserResumeReady = (accountKey: string, taskId: string, executionTaskId?: string) =>
+    browserResumeReady(this.context, { accountKey, taskId, executionTaskId })
+  readonly endBrowserQuestion = (accountKey: string, taskId: string, ending: QuestionEnding) =>
+    endBrowserQuestion(this.context, { accountKey, taskId, executionTaskId: ending.executionTaskId }, ending)
+  readonly cancelBrowserTask = (accountKey: string, taskId: string, executionTaskId: string, check: ControlCheck) =>
+    cancelBrowserTask(this.context, { accountKey, taskId, executionTaskId }, check)
+  readonly continueBrowser = (accountKey: string, taskId: string, request: Continuation) =>
+    continueBrowser(this.context, { accountKey, taskId, executionTaskId: request.executionTaskId }, request)
+
+  // For the plans.
+  readonly planOptions = (projectId?: unknown) => this.context.whenReady(() => planOptions(this.context, projectId))
+  readonly planSession = (projectId: string, sessionId: string) =>
+    this.context.whenReady(() => planSession(this.context, projectId, sessionId))
+  readonly stopLocalPlan = (sessionId: string) => this.context.whenReady(() => stopLocalPlan(this.context, sessionId))
+
+  runLocalPlan(request: LocalPlanRun) {
+    const { context } = this
+    const sameAccount = context.signInFence()
+    return context.queue.run(() => context.whenReady(() => runLocalPlan(context, request), sameAccount))
   }
 
   /** Tells the open questions that somebody can still see them. */

@@ -85,7 +85,7 @@ export class AgentConnection {
   }
   /** The question brokers of this conversation and of its sub-agents. */
   get brokers(): HitlBroker[] {
-    return [this.hitl, ...this.subAgents.children.map(({ context }) => context.hitl)]
+    return [this.hitl, ...this.subAgents.children.map(({ hitl }) => hitl)]
   }
 
   get permission(): ExecutionPermission {

@@ -8,10 +8,11 @@ import { AgentConnection } from '../../agent/index.ts'
 import { readThread } from '../catalog/listings.ts'
 import { isIncompleteFork } from '../copies/fork-records.ts'
 import { restoreForkTools } from '../copies/tool-registrations.ts'
+import { ownsRunningTurn } from '../plans/remote-task-record.ts'
 import { composerOf, reconcileAnswer, startRecovery } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { unsentAttachments } from '../state/attachments.ts'
-import { findDraftSession } from '../state/desktop-state.ts'
+import { currentSessionId, findDraftSession } from '../state/desktop-state.ts'
 import { assertIdle } from './assert-idle.ts'
 import { abandonSteers, ConnectionFollower } from './follow-connection.ts'
 import { leadsThroughPlantedLink } from './planted-link.ts'
@@ -131,7 +132,7 @@ function newConnection(context: SessionContext, sessionId: string, { projectId }
     },
     checkTurnFolder: folder => checkFolder(context, folder),
     prepareMemory: () => context.memory.status(),
-    hitlPolicy: () => hitlPolicy(context),
+    hitlPolicy: () => hitlPolicy(context, connection),
     async hitlPersist() {
       fence.check()
       await context.persist()
@@ -140,8 +141,12 @@ function newConnection(context: SessionContext, sessionId: string, { projectId }
   return connection
 }
 
-/** Settings that couldn't be read let no question answer itself. */
-async function hitlPolicy({ dependencies }: SessionContext): Promise<HitlPolicy> {
+/** Nobody watches a plan that the cloud started. Settings that couldn't be read let no question answer itself. */
+async function hitlPolicy({ data, dependencies }: SessionContext, { state }: AgentConnection): Promise<HitlPolicy> {
+  const runs = Object.values(data.planRuns ?? {})
+  if (runs.some(run => currentSessionId(data, run.session_id) === state.threadId && ownsRunningTurn(run, state))) {
+    return { hitlWaitMode: 'manual', hitlTimeoutSeconds: 60, planAutoDefaults: true }
+  }
   const { settings, warning } = await dependencies.appSettings.read()
   return { hitlWaitMode: warning ? 'manual' : settings.hitlWaitMode, hitlTimeoutSeconds: settings.hitlTimeoutSeconds }
 }

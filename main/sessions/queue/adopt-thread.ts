@@ -76,6 +76,7 @@ function moveRecords(data: SendingState, { oldId, threadId, connection }: Adopti
   data.interactions[threadId] = connection.state.interactions
   data.userMessages[threadId] = connection.userMessages
   delete data.attention[oldId]
+  delete data.taskDirectory?.[oldId]
   for (const submission of Object.values(data.homeSubmissions ?? {})) {
     if (submission.sessionId === oldId) submission.sessionId = threadId
   }

@@ -41,6 +41,8 @@ export interface ComposerRequest {
   operation: ComposerOperation
   /** For a caller other than the user, such as a plan. */
   needNotBeOpen?: boolean
+  /** That caller's own message, in place of the session's draft. */
+  draft?: SessionDraft
 }
 
 interface Composer {
@@ -55,7 +57,8 @@ export async function composerAction(host: QueueHost, request: ComposerRequest):
   if (!request.needNotBeOpen && !isOpenForInput(host, sessionId)) {
     throw new DesktopError('INVALID_THREAD', '请选择可执行会话。')
   }
-  const composer = { host, sessionId, queue: composerOf(host.data, sessionId), draft: draftOf(host.data, sessionId) }
+  const draft = request.draft ?? draftOf(host.data, sessionId)
+  const composer = { host, sessionId, queue: composerOf(host.data, sessionId), draft }
   if ('revision' in request && request.revision !== composer.queue.revision) {
     throw new DesktopError('QUEUE_CHANGED', '队列已更新，请重试。')
   }

@@ -81,6 +81,7 @@ export interface SendingState {
   homeSubmissions?: Record<string, HomeSubmissionRecord>
   topicFiles?: BySession<TopicFiles>
   taskRecoveries?: BySession<RecoveryRecord>
+  taskDirectory?: BySession<unknown>
   sessionExecutions?: BySession<unknown>
   userMessageTimes?: BySession<number>
   agentPolicies?: BySession<AgentPolicy>

@@ -4,12 +4,13 @@ import type { SidebarPreferences } from '../../../common/projects/index.ts'
 import type {
   AppsLayout,
   AttentionRecord,
-  BrowserLease,
+  BrowserTaskRecord,
   ExecutionReceipt,
   FileTreeView,
   SessionRow,
 } from '../../../common/workbench/index.ts'
 import { type ForkState, isIncompleteFork, type ThreadOrigin } from '../copies/fork-records.ts'
+import type { PlanRunRecord } from '../plans/remote-task-record.ts'
 import type { SendingState } from '../queue/index.ts'
 
 type BySession<T> = Record<string, T>
@@ -20,12 +21,6 @@ export interface TaskDirectoryEntry {
   readonly projectId: string | null
   readonly projectName: string
   readonly archived: boolean
-}
-
-/** What the sessions read of a task's research browser. */
-export interface BrowserTaskRecord {
-  tabs: readonly { kind?: string; url: string }[]
-  collaboration?: BrowserLease
 }
 
 /** All that is stored for an account beside the runtime's own history. What is optional is created on first use. */
@@ -45,6 +40,8 @@ export interface DesktopState extends SendingState, ForkState {
   agentSymbols?: BySession<Record<string, AgentSymbol>>
   browserTasks: BySession<BrowserTaskRecord>
   browserRecents: unknown[]
+  /** Those that the cloud started, by execution id. */
+  planRuns?: Record<string, PlanRunRecord>
   /** By project id. */
   fileViews: Record<string, FileTreeView>
   /** The editor's unsaved documents, by project id. */

@@ -1,4 +1,5 @@
 import {
+  countWebTabs,
   deriveSessionStatus,
   rowStatusOf,
   type SessionRow,
@@ -9,13 +10,14 @@ import { latestActivity } from '../lists/session-activity.ts'
 import type { SessionContext } from '../session-context.ts'
 import { sessionAttention, waitingAttention } from './attention.ts'
 
+export type StatusScope = Pick<SessionContext, 'owner' | 'data' | 'runtimes' | 'agentTreeOf' | 'statusVersions'>
+
 /** The row as the window shows it. */
 export function projectSession(context: SessionContext, row: SessionRow): SessionRow {
   const { data } = context
   const { id } = row
   const statusInfo = localStatusInfo(context, row)
   const attention = sessionAttention(context, id)
-  const tabs = data.browserTasks[id]?.tabs ?? []
   const fork = findUnfinishedFork(data, id)
   return {
     ...row,
@@ -25,14 +27,17 @@ export function projectSession(context: SessionContext, row: SessionRow): Sessio
     updatedAt: latestActivity(context, id, row.updatedAt),
     status: rowStatusOf(statusInfo.kind),
     statusInfo,
-    browserTabCount: tabs.filter(({ kind, url }) => kind !== 'start' && /^https?:/i.test(url)).length,
+    browserTabCount: countWebTabs(data.browserTasks[id]),
     pinned: data.pins[id] === true,
     completionId: attention?.kind === 'completed' ? attention.id : undefined,
     attentionId: attention?.id,
   }
 }
 
-function localStatusInfo(context: SessionContext, { id, status, draft }: SessionRow): SessionStatusInfo {
+export function localStatusInfo(
+  context: StatusScope,
+  { id, status, draft }: Pick<SessionRow, 'id' | 'status' | 'draft'>,
+): SessionStatusInfo {
   const connection = context.runtimes.get(id)
   const tree = context.agentTreeOf(id)
   const info = deriveSessionStatus({

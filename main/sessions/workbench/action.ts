@@ -1,5 +1,5 @@
-import { accountChangedMessage, invalidInput } from '../../../common/errors/index.ts'
-import { Fence } from '../../../common/fence.ts'
+import { invalidInput } from '../../../common/errors/index.ts'
+import type { Fence } from '../../../common/fence.ts'
 import type { WorkbenchKind, WorkbenchRequest, WorkbenchResults } from '../../../common/workbench/index.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 import { stopNow } from '../open/stop-session.ts'
@@ -20,8 +20,7 @@ const catalogKinds: WorkbenchKind[] = ['sessionRename', 'sessionArchive', 'sessi
 /** A stop, a question and a look at the open session must not wait behind a send. All else waits its turn. */
 export async function action(context: SessionContext, request: WorkbenchRequest): Promise<Result> {
   if (!isRecord(request) || typeof request.kind !== 'string') throw invalidInput('无效操作。')
-  const { accountRevision } = context.dependencies
-  const sameAccount = new Fence(() => [accountRevision()], 'SESSION_CHANGED', accountChangedMessage)
+  const sameAccount = context.signInFence()
   const isOpen = (sessionId: string) => context.runtimes.has(currentSessionId(context.data, sessionId))
 
   if (request.kind === 'stop' && isOpen(request.sessionId)) await stopNow(context, request.sessionId)

@@ -5,6 +5,7 @@ import { isTextBetween } from '../../../lib/pure/records.ts'
 import { forkSession } from '../copies/fork-session.ts'
 import { newSession } from '../home/index.ts'
 import { scopedSession } from '../lists/scoped-session.ts'
+import { keepSelectionOnFailure } from '../open/keep-selection.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { SessionContext } from '../session-context.ts'
 import { findDraftSession, updateLocalSession } from '../state/desktop-state.ts'
@@ -103,19 +104,6 @@ async function openListed(context: SessionContext, id: string): Promise<void> {
   if (!context.sessions.some(row => row.id === id)) throw new DesktopError('INVALID_THREAD', '请从会话列表选择。')
   context.data.sessionId = id
   await openSelectedSession(context)
-}
-
-async function keepSelectionOnFailure(context: SessionContext, move: () => Promise<void>): Promise<void> {
-  const { data, archived, search, sessions, nextCursor } = context
-  const { projectId, sessionId } = data
-  try {
-    await move()
-  } catch (error) {
-    Object.assign(data, { projectId, sessionId })
-    // The old account's list must not turn up under the new one.
-    if (context.data === data) Object.assign(context, { archived, search, sessions, nextCursor })
-    throw error
-  }
 }
 
 function unlessGone(error: unknown): undefined {

@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto'
 import { setImmediate } from 'node:timers/promises'
 import * as v from 'valibot'
 import {
   type CheckedParams,
   type NotificationMethod,
   type Notifications,
+  type ProjectRecord,
   paramSchemas,
   type RequestMethod,
   type RequestResult,
@@ -16,6 +18,7 @@ import {
   threadNotFoundText,
 } from '../../../common/runtime/index.ts'
 import { deferred } from '../../../lib/pure/deferred.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import { RuntimeRpcError, RuntimeTransportError } from '../../../main/agent/runtime-errors.ts'
 import type { RuntimeLaunch } from '../../../main/agent/runtime-process.ts'
 import { aRuntimeItem, aRuntimeThread, aRuntimeTurn, pageOf, type StoredThread } from './records.ts'
@@ -32,6 +35,9 @@ type Override = (usual: () => unknown) => unknown
  */
 export class ScriptedRuntime {
   readonly clients: ScriptedClient[] = []
+  readonly projects: ProjectRecord[] = []
+  /** The client that started or resumed each thread last. */
+  private readonly holders = new Map<unknown, ScriptedClient>()
   private readonly threads = new Map<string, StoredThread>()
   private readonly received: { method: RequestMethod; params: unknown }[] = []
   private readonly ordered: { method: RequestMethod; override: Override }[] = []
@@ -40,7 +46,13 @@ export class ScriptedRuntime {
   onRequest?: (method: RequestMethod) => unknown
 
   readonly createClient = (launch: RuntimeLaunch): ScriptedClient => {
-    const client = new ScriptedClient(launch, (method, params) => this.serve(method, params))
+    const client: ScriptedClient = new ScriptedClient(launch, async (method, params) => {
+      const result = await this.serve(method, params)
+      if (method === 'thread/start' || method === 'thread/resume') {
+        this.holders.set(fieldsOf(fieldsOf(result).thread).id, client)
+      }
+      return result
+    })
     this.clients.push(client)
     return client
   }
@@ -61,11 +73,26 @@ export class ScriptedRuntime {
       thread: this.describe(threadId, !excludeTurns),
       ...(initialTurnsPage && { initialTurnsPage: pageOf(this.turnsWithoutItems(threadId), initialTurnsPage) }),
     }),
-    'thread/list': ({ ancestorThreadId, ...paging }) =>
-      pageOf(
-        [...this.threads.values()].filter(thread => thread.parentThreadId === (ancestorThreadId ?? null)),
-        paging,
-      ),
+    'thread/list': ({ ancestorThreadId = null, projectId, archived, ...paging }) => {
+      const isWanted = (thread: StoredThread) =>
+        thread.parentThreadId === ancestorThreadId &&
+        thread.archived === Boolean(archived) &&
+        (!projectId || thread.projectId === projectId)
+      return pageOf([...this.threads.values()].filter(isWanted), paging)
+    },
+    'thread/archive': ({ threadId }) => this.change(threadId, { archived: true }),
+    'thread/unarchive': ({ threadId }) => this.change(threadId, { archived: false }),
+    'project/list': paging => pageOf(this.projects, paging),
+    'project/create': ({ name, roots }) => ({ project: this.addProject({ name, roots }) }),
+    'project/import': ({ name, roots, threads }) => {
+      const { id: projectId } = this.addProject({ name, roots })
+      for (const threadId of threads) this.change(threadId, { projectId })
+      return {}
+    },
+    'project/update': ({ projectId, name, metadata }) => {
+      Object.assign(this.projects.find(({ id }) => id === projectId) ?? {}, name && { name }, metadata && { metadata })
+      return {}
+    },
     'thread/turns/list': ({ threadId, ...paging }) => pageOf(this.turnsWithoutItems(threadId), paging),
     'thread/items/list': ({ threadId, turnId, ...paging }) => {
       const turns = this.thread(threadId).turns.filter(({ id }) => !turnId || id === turnId)
@@ -74,7 +101,7 @@ export class ScriptedRuntime {
         paging,
       )
     },
-    'thread/name/set': () => ({}),
+    'thread/name/set': ({ threadId, name }) => this.change(threadId, { name }),
     'thread/loaded/list': paging => pageOf([...this.threads.keys()], paging),
     'thread/backgroundTerminals/clean': () => ({}),
     'thread/backgroundTerminals/list': paging => pageOf([], paging),
@@ -109,6 +136,12 @@ export class ScriptedRuntime {
     const thread = aRuntimeThread(given)
     this.threads.set(thread.id, thread)
     return thread
+  }
+
+  addProject(given: Pick<ProjectRecord, 'name' | 'roots'>): ProjectRecord {
+    const project = { id: randomUUID(), metadata: {}, updatedAt: 0, position: this.projects.length, ...given }
+    this.projects.push(project)
+    return project
   }
 
   requests<Method extends RequestMethod>(method: Method): CheckedParams<Method>[] {
@@ -146,12 +179,12 @@ export class ScriptedRuntime {
   }
 
   notify<Method extends NotificationMethod>(method: Method, params: Notifications[Method]): void {
-    if (this.client.connected)
-      this.client.events.emit('notification', structuredClone({ method, params }) as RuntimeNotification)
+    const client = this.clientFor(params)
+    if (client.connected) client.events.emit('notification', structuredClone({ method, params }) as RuntimeNotification)
   }
 
   ask<Method extends ServerRequestMethod>(method: Method, params: ServerRequest<Method>['params']): Promise<Reply> {
-    return this.client.ask({ id: ++this.lastRequestId, method, params } as ServerRequest)
+    return this.clientFor(params).ask({ id: ++this.lastRequestId, method, params } as ServerRequest)
   }
 
   endTurn(threadId: string, end: Partial<RuntimeTurn> = {}): void {
@@ -174,6 +207,16 @@ export class ScriptedRuntime {
       return handler(params as never)
     }
     return order ? order.override(usual) : usual()
+  }
+
+  private clientFor(params: object): ScriptedClient {
+    const holder = this.holders.get(fieldsOf(params).threadId)
+    return holder?.connected ? holder : this.client
+  }
+
+  private change(threadId: string, changes: Partial<RuntimeThread>) {
+    Object.assign(this.thread(threadId), changes)
+    return {}
   }
 
   private takeMessage(turn: RuntimeTurn, { threadId, clientUserMessageId, input }: CheckedParams<'turn/start'>): void {

@@ -4,7 +4,9 @@ import {
   isFinalStatus,
 } from '../../../../common/conversation/index.ts'
 import type { RuntimeNotification, ServerRequest } from '../../../../common/runtime/index.ts'
+import type { HitlBroker } from '../../questions/index.ts'
 import { inspectImage } from '../../reading/inspect-image.ts'
+import { reconcileHitl } from '../../reconciliation/index.ts'
 import { type ChildAgentDriver, childBrowserAdapter, type RootLink } from '../../sub-agents/index.ts'
 import { assembleConnection, type ConnectionParts } from '../connection-parts.ts'
 import { ConnectionContext } from '../context.ts'
@@ -45,12 +47,21 @@ export class ChildConnection implements ChildAgentDriver {
   get state(): ConversationState {
     return this.context.state
   }
+  get hitl(): HitlBroker {
+    return this.context.hitl
+  }
+  get waitingHitl(): boolean {
+    return this.context.waitingHitl
+  }
   get historyCursor(): string | null {
     return this.parts.history.historyCursor
   }
 
   readonly notification = (message: RuntimeNotification) => this.parts.reader.notification(message)
   readonly request = (request: ServerRequest) => this.parts.router.serve(request)
+  readonly stop = () => this.parts.stopper.stop()
+  readonly reconcileHitl = (key: string) =>
+    reconcileHitl(this.parts.toolHost, key, async () => this.context.dependencies.hitlPersist?.())
   readonly moreHistory = () => this.parts.history.moreHistory()
   readonly inspectImage = (itemId: string) => inspectImage(this.parts.readingHost, itemId)
   readonly cleanAgentResources = (cancelsBrowserWork?: boolean) =>

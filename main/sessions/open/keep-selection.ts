@@ -1,0 +1,14 @@
+import type { SessionContext } from '../session-context.ts'
+
+export async function keepSelectionOnFailure(context: SessionContext, move: () => Promise<void>): Promise<void> {
+  const { data, archived, search, sessions, nextCursor } = context
+  const { projectId, sessionId } = data
+  try {
+    await move()
+  } catch (error) {
+    Object.assign(data, { projectId, sessionId })
+    // The old account's list must not turn up under the new one.
+    if (context.data === data) Object.assign(context, { archived, search, sessions, nextCursor })
+    throw error
+  }
+}
