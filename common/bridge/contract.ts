@@ -69,6 +69,8 @@ import type {
   LocalPreviewRequest,
   LocalPreviewState,
   PreviewFile,
+  SequencePreviewReply,
+  SequencePreviewRequest,
   StagedAttachment,
   VersionedPreviewFile,
 } from '../files/index.ts'
@@ -201,7 +203,7 @@ export const gatedRequests = {
   'vrd:image-menu': request('imageMenu').takes<ImageMenuRequest>().answers<void>(),
   'vrd:copy-image-at': request('copyImageAt').takes<ImagePoint>().answers<void>(),
   'vrd:file-action': request('fileAction').takes<FileActionRequest>().answersByKind<FileActionResults>(),
-  'vrd:sequence-preview': request('sequencePreview').takes<unknown>().answers<unknown>(),
+  'vrd:sequence-preview': request('sequencePreview').takes<SequencePreviewRequest>().answers<SequencePreviewReply>(),
 
   // Research browser
   'vrd:research-browser': request('researchBrowser').takes<ResearchBrowserRequest>().answers<BrowserTaskState>(),

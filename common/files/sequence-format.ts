@@ -1,6 +1,6 @@
 import type { SequencePreviewGrant } from './preview-file.ts'
 
-type SequenceFormat = SequencePreviewGrant['format']
+export type SequenceFormat = SequencePreviewGrant['format']
 
 const extensions: [SequenceFormat, string[]][] = [
   ['fasta', ['fa', 'fasta', 'fna', 'ffn', 'faa', 'frn']],

@@ -4,6 +4,7 @@ import { DesktopError } from '../../common/errors/index.ts'
 import type { Sealer } from '../../lib/sealed-store.ts'
 import type { AccountClient } from '../account/index.ts'
 import type { BuildInfo, DesktopCore } from '../core/index.ts'
+import type { SequencePreviewHost } from '../files/index.ts'
 import type { AgentHost, ModelSettingsPort } from './connection/dependencies.ts'
 import { ImageReferenceCache } from './images/image-reference-cache.ts'
 import { patientRequest } from './model-proxy/patient-request.ts'
@@ -16,6 +17,7 @@ interface HostDependencies
   service: ServiceEnvironment
   buildInfo: BuildInfo
   runtimeBinary: string
+  sequencePreviews: SequencePreviewHost
   modelSettingsAdapter: ModelSettingsPort
 }
 
@@ -48,6 +50,7 @@ export function startAgentHost(dependencies: HostDependencies): { agentHost: Age
       webSearchAdapter,
       browserAdapter,
       imageReferences,
+      grantSequencePreview: dependencies.sequencePreviews.grant,
     },
   }
 }

@@ -8,20 +8,24 @@ import type { DesktopCore } from '../core/index.ts'
 import type { ProjectFileRequest } from './actions/file-actions.ts'
 import { observeRead } from './observe-read.ts'
 import { ProjectFiles, type ProjectFilesDependencies } from './project-files.ts'
+import type { SequencePreviewHost } from './sequences/sequence-preview-host.ts'
 
 interface StartDependencies extends Pick<DesktopCore, 'shell' | 'paths' | 'registerHandler'> {
   account: AccountClient
+  sequencePreviews: SequencePreviewHost
   sessionManager: {
     project: ProjectFilesDependencies['readProject']
     recovery(projectId: unknown, documents: unknown): Promise<EditRecoveryDocuments>
   }
 }
 
-export function startProjectFiles({ shell, paths, account, sessionManager, registerHandler }: StartDependencies) {
+export function startProjectFiles(dependencies: StartDependencies) {
+  const { shell, paths, account, sessionManager, sequencePreviews, registerHandler } = dependencies
   const projectFiles = new ProjectFiles({
     readProject: projectId => sessionManager.project(projectId),
     generation: () => account.state().revision,
     sortWorkerPath: join(paths.code, 'workers/sort-folder.js'),
+    previewSequence: sequencePreviews.grant,
     reveal: path => shell.system.showInFolder(path),
     external: path => shell.system.openPath(path),
     async trash(path, check) {

@@ -4,17 +4,19 @@ import { ViewSender, type WorkbenchRequest } from '../../common/workbench/index.
 import { fieldsOf } from '../../lib/pure/records.ts'
 import type { AccountClient } from '../account/index.ts'
 import type { RegisterHandler } from '../core/index.ts'
+import type { SequencePreviewHost } from '../files/index.ts'
 import type { SessionManager } from './session-manager.ts'
 
 interface ChannelDependencies {
   registerHandler: RegisterHandler
   sessionManager: SessionManager
+  sequencePreviews: SequencePreviewHost
   account: Pick<AccountClient, 'findAccountKey'>
   chosenProjectFolders: ReadonlySet<unknown>
 }
 
 export function registerSessionChannels(dependencies: ChannelDependencies): void {
-  const { registerHandler, sessionManager: manager, account, chosenProjectFolders } = dependencies
+  const { registerHandler, sessionManager: manager, sequencePreviews, account, chosenProjectFolders } = dependencies
   const views = new ViewSender()
 
   registerHandler('vrd:workbench', async payload => {
@@ -33,7 +35,9 @@ export function registerSessionChannels(dependencies: ChannelDependencies): void
   registerHandler('vrd:apps-layout', request => manager.appsLayout(request))
   registerHandler('vrd:conversation-search', request => manager.searchConversation(request))
   registerHandler('vrd:inspect-image', request => manager.inspectImage(request))
-  registerHandler('vrd:preview-attachment', request => manager.previewAttachment(request))
+  registerHandler('vrd:preview-attachment', request =>
+    manager.previewAttachment(request, { previewSequence: sequencePreviews.grant }),
+  )
   registerHandler('vrd:agent-attention', () => {
     if (!account.findAccountKey()) throw standardError('LOGIN_REQUIRED')
     return manager.agentAttention()

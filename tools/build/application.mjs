@@ -6,7 +6,8 @@ import { bundleForNode, bundleForPage } from './bundle.mjs'
 /** The main process with what must lie beside it: the workers, the bridge scripts and `build-info.json`. */
 export async function buildMain(outDir, variant = {}) {
   await bundleForNode('main/main.ts', outDir, { variant })
-  await bundleForNode('workers/sort-folder.ts', join(outDir, 'workers'))
+  for (const entry of ['workers/sort-folder.ts', 'workers/sequence-preview-worker.ts'])
+    await bundleForNode(entry, join(outDir, 'workers'), { emptyOutDir: false })
   for (const entry of ['bridge/window.ts', 'bridge/guest.ts']) await bundleForPage(entry, join(outDir, 'bridge'))
   writeFileSync(join(outDir, 'build-info.json'), `${JSON.stringify(buildInfo(), null, 2)}\n`)
 }

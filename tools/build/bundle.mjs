@@ -11,7 +11,7 @@ export const sharedConfig = variant => ({
 })
 
 /** Bundles a program for Node and answers its path. Packages stay outside, unless `ssr` says otherwise. */
-export async function bundleForNode(entry, outDir, { variant = {}, ssr = {} } = {}) {
+export async function bundleForNode(entry, outDir, { variant = {}, ssr = {}, emptyOutDir = true } = {}) {
   await build({
     ...sharedConfig(variant),
     publicDir: false,
@@ -19,6 +19,7 @@ export async function bundleForNode(entry, outDir, { variant = {}, ssr = {} } = 
     build: {
       ssr: entry,
       outDir,
+      emptyOutDir,
       target: 'node20',
       sourcemap: true,
       rolldownOptions: { checks: { bundlerTimings: false } },

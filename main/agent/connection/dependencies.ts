@@ -1,7 +1,7 @@
 import type { AgentReadState, SessionInteractions, UserMessageRecord } from '../../../common/conversation/index.ts'
-import type { PreviewFile } from '../../../common/files/index.ts'
 import type { HitlPolicy } from '../../../common/questions/index.ts'
 import type { AgentPolicy, ExecutionPermission } from '../../../common/settings/index.ts'
+import type { GrantSequencePreview } from '../../files/index.ts'
 import type { TaskBrowserLink } from '../approvals/task-browser-approvals.ts'
 import type { ImageReferenceCache } from '../images/image-reference-cache.ts'
 import type { LaunchHost } from '../launch/launch-config.ts'
@@ -57,8 +57,7 @@ export interface AgentHost extends LaunchHost, ToolPorts {
   playwrightFactory?(request: TaskBrowserRequest): Promise<BrowserMcpConnection>
   scienceAcquire?(): Promise<ScienceLease>
   validateWorkspace?(path: string): Promise<void>
-  /** Returns nothing for a file that holds no sequence. */
-  grantSequencePreview?(name: string, realPath: string, displayPath: string): Promise<PreviewFile | undefined>
+  grantSequencePreview?: GrantSequencePreview
 }
 
 export interface AgentConnectionDependencies extends AgentHost {

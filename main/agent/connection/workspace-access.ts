@@ -112,8 +112,10 @@ export class WorkspaceAccess {
       throw new DesktopError('PREVIEW_LIMIT', '大文件请在文件页面确认后打开。')
     }
     const [name, shownPath] = [basename(path), String(relativePath)]
-    const sequence = await this.context.dependencies.grantSequencePreview?.(name, path, shownPath)
-    return sequence ?? buildStrictPreviewFile(name, await withEntry({ path }, readFileBounded), shownPath)
+    return withEntry({ path }, async pinnedPath => {
+      const sequence = await this.context.dependencies.grantSequencePreview?.(name, pinnedPath, shownPath)
+      return sequence ?? buildStrictPreviewFile(name, await readFileBounded(pinnedPath), shownPath)
+    })
   }
 
   addAttachment(input: AttachmentInput): Promise<StagedAttachment> {

@@ -1,14 +1,13 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import type { MessageAttachment, PreviewFile, VersionedPreviewFile } from '../../../common/files/index.ts'
+import type { MessageAttachment, VersionedPreviewFile } from '../../../common/files/index.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import { buildPreviewFile, officeFormatOf, readFileBounded } from '../../files/index.ts'
+import { buildPreviewFile, type GrantSequencePreview, officeFormatOf, readFileBounded } from '../../files/index.ts'
 import { attachmentCopyPath, usableSize } from './attachment-copies.ts'
 
 export interface AttachmentPreviewOptions {
   /** Returns a PDF. Absent while the Office component isn't installed. */
   convertOffice?(name: string, bytes: Uint8Array): Promise<Uint8Array>
-  /** Returns nothing for a file that holds no sequences. */
-  previewSequence?(path: string, name: string, displayPath: string): Promise<PreviewFile | undefined>
+  previewSequence?: GrantSequencePreview
 }
 
 export async function previewAttachmentCopy(
@@ -20,7 +19,7 @@ export async function previewAttachmentCopy(
   const path = attachmentCopyPath(root, reference)
   const displayPath = `attachment:${reference.id}`
   if ((await usableSize(path)) === undefined) throwUnavailable()
-  const granted = await previewSequence?.(path, name, displayPath).catch(throwUnavailable)
+  const granted = await previewSequence?.(name, path, displayPath).catch(throwUnavailable)
   if (granted?.sequence) return { ...granted, version: granted.sequence.version, editable: false }
 
   const bytes = await readFileBounded(path).catch(throwUnavailable)

@@ -9,9 +9,11 @@ interface StartDependencies extends Pick<DesktopCore, 'shell' | 'paths' | 'shutd
   sealer: Sealer
   account: { accountKey(): string; state(): { revision: number } }
   accountSwitch: SwitchStepPort<'reset-settings'>
+  sequencePreviews: { clear(): void }
 }
 
-export function startAppSettings({ shell, paths, sealer, account, accountSwitch, shutdown }: StartDependencies) {
+export function startAppSettings(dependencies: StartDependencies) {
+  const { shell, paths, sealer, account, accountSwitch, sequencePreviews, shutdown } = dependencies
   const appSettings = new AppSettings({
     root: join(paths.userData, 'app-settings'),
     sealer,
@@ -19,6 +21,7 @@ export function startAppSettings({ shell, paths, sealer, account, accountSwitch,
     confirmPermission: permission => confirmDefaultPermission(shell.dialogs, permission),
   })
   accountSwitch.steps.enrol('reset-settings', () => appSettings.reset())
+  appSettings.events.on('reset', () => sequencePreviews.clear())
   // The drafts are the last of the stores to be waited for, and the settings go with them.
   shutdown.add('drafts', () => appSettings.flush())
   return { appSettings }

@@ -82,7 +82,7 @@ test.each([
 
 test('a sequence file is granted and not read', async () => {
   const sequence = { token: 't', version: 'v', format: 'fasta', parserVersion: 'vrd-sequence-1' } as const
-  const previewSequence: ActionDependencies['previewSequence'] = async (_, name, path) => ({
+  const previewSequence: ActionDependencies['previewSequence'] = async (name, _, path) => ({
     name,
     path,
     kind: 'sequence',

@@ -10,6 +10,7 @@ import { buildPreviewFile, hasUtf16Mark, strictTextLimitBytes } from '../build-p
 import { type GuardedPath, notRegularFileError, withEntry } from '../guarded-path.ts'
 import { officeFormatOf } from '../office-format.ts'
 import { previewLimitBytes, readFileBounded } from '../read-file-bounded.ts'
+import type { GrantSequencePreview } from '../sequences/sequence-preview-host.ts'
 import { diskStampOf, isUnchanged } from './disk-stamp.ts'
 
 export interface PreviewReaderDependencies {
@@ -17,8 +18,8 @@ export interface PreviewReaderDependencies {
   generation?(): unknown
   /** Returns a PDF. */
   office?(name: string, bytes: Uint8Array): Promise<Uint8Array>
-  /** Returns a record with a grant. Without it, a sequence file is read like any other, but can't be edited. */
-  previewSequence?(path: string, name: string, displayPath: string): Promise<PreviewFile | undefined>
+  /** Without it, a sequence file is read like any other, but can't be edited. */
+  previewSequence?: GrantSequencePreview
 }
 
 interface ReadRequest {
@@ -62,14 +63,13 @@ export class PreviewReader {
       if (isLarge && this.approvals.get(key) !== stamp) {
         return { ...unread(file), version: '', requiresLargeFileConfirmation: true }
       }
-      const brief = (await this.grant(guarded, file)) ?? (isLarge && (await describeLargeFile(file, request)))
+      const brief = (await this.grant(file)) ?? (isLarge && (await describeLargeFile(file, request)))
       return brief || this.remember(key, await this.readWhole(file))
     })
   }
 
-  private async grant(guarded: GuardedPath, { name, path, status }: FoundFile) {
-    if (!sequenceFormatOf(name)) return undefined
-    const granted = await this.dependencies.previewSequence?.(guarded.path, name, path)
+  private async grant({ name, path, pinnedPath, status }: FoundFile) {
+    const granted = await this.dependencies.previewSequence?.(name, pinnedPath, path)
     if (!granted?.sequence) return undefined
     return { ...granted, version: granted.sequence.version, diskStamp: diskStampOf(status), editable: false }
   }
