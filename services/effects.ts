@@ -14,6 +14,10 @@ export type EffectName =
   | 'billing-notice.claimed'
   | 'model-request.accepted'
   | 'model-request.cancelled'
+  | 'drive-folder.created'
+  | 'drive-upload.completed'
+  | 'drive-right.changed'
+  | 'object-part.received'
   | 'web.searched'
   | 'web.fetched'
 

@@ -9,6 +9,7 @@ import { collaborationAvatarRoutes } from './collaboration/avatar-routes.ts'
 import { collaborationRoutes } from './collaboration/routes.ts'
 import { RecentActivity } from './developers/recent-activity.ts'
 import { developerRoutes } from './developers/routes.ts'
+import { driveRoutes } from './drive/routes.ts'
 import type { NoteEffect } from './effects.ts'
 import type { FaultSwitches } from './faults/fault-switches.ts'
 import { HttpServer } from './http/http-server.ts'
@@ -16,6 +17,8 @@ import { type LoopbackPort, openLoopbackPort } from './http/loopback-port.ts'
 import { Operations } from './http/operations.ts'
 import { Router } from './http/router.ts'
 import { legalRoutes } from './legal/routes.ts'
+import { libraryRoutes } from './library/routes.ts'
+import { literatureRoutes } from './literature/routes.ts'
 import { membershipRoutes } from './membership/routes.ts'
 import { Gateway } from './model/gateway.ts'
 import type { Model } from './model/model.ts'
@@ -74,23 +77,32 @@ function serve(
   database: Database,
   dependencies: ServerDependencies,
 ): RunningServer {
-  const { model, faults, clock, companionFolder, passwordCost = usualPasswordCost } = dependencies
+  const { model, faults, clock, dataFolder, companionFolder, passwordCost = usualPasswordCost } = dependencies
   const { now, wakeups } = clock
   const activity = new RecentActivity(now)
   const watcher = activity.watching(dependencies.watcher)
   const noteEffect: NoteEffect = effect => watcher.effect?.(effect)
   const records = { database, now, wakeups, noteEffect }
-  const office = openBackOffice({ ...records, passwordCost, companionFolder, sendTextMessage: watcher.textMessage })
+  const office = openBackOffice({
+    ...records,
+    passwordCost,
+    dataFolder,
+    companionFolder,
+    sendTextMessage: watcher.textMessage,
+  })
   const trial = ensureTrialAccount({ ...office, database, now }, dependencies.trialPassword, dependencies.samples)
   const gateway = new Gateway({ ...records, memberships: office.memberships, model, watcher })
   gateway.failInterrupted()
-  const runId = drawRunId(dependencies.dataFolder)
+  const runId = drawRunId(dataFolder)
   const routes = [
     ...accountRoutes({ ...office, noteEffect }),
     ...legalRoutes(),
     ...avatarRoutes({ ...office, noteEffect }),
     ...membershipRoutes(office),
     ...changeRoutes(office),
+    ...driveRoutes(office),
+    ...libraryRoutes(office),
+    ...literatureRoutes(office),
     ...collaborationRoutes(office),
     ...collaborationAvatarRoutes(office),
     ...noticeRoutes(office),
@@ -104,6 +116,7 @@ function serve(
   const http = new HttpServer({
     listener,
     router: new Router(routes, new Operations(database)),
+    store: office.objects,
     clock,
     watcher,
     faults,

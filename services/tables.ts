@@ -5,11 +5,15 @@ import { avatarTables } from './avatars/avatars.ts'
 import { billingNoticeTables } from './billing/billing-notices.ts'
 import { changeTables } from './changes/change-log.ts'
 import { conversationTables } from './collaboration/conversations.ts'
+import { driveTables } from './drive/tables.ts'
 import { operationTables } from './http/operations.ts'
+import { assetTables } from './library/assets.ts'
+import { literatureTables } from './literature/tables.ts'
 import { membershipTables } from './membership/memberships.ts'
 import { modelRequestTables } from './model/request-log.ts'
 import { announcementTables } from './notices/announcements.ts'
 import { releasePolicyTables } from './notices/release-policy.ts'
+import { objectTables } from './objects/object-store.ts'
 import { reportTables } from './reports/reports.ts'
 import { methodNoteTables } from './web/method-notes.ts'
 
@@ -21,6 +25,10 @@ export const tables = [
   avatarTables,
   membershipTables,
   changeTables,
+  objectTables,
+  driveTables,
+  assetTables,
+  literatureTables,
   conversationTables,
   announcementTables,
   releasePolicyTables,

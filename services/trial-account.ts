@@ -2,6 +2,8 @@ import type { Account } from './account/accounts.ts'
 import { enrol } from './account/enrolment.ts'
 import type { BackOffice } from './back-office.ts'
 import { addCollaborationSamples } from './collaboration/samples.ts'
+import { addDriveSamples } from './drive/samples.ts'
+import { addLiteratureSamples } from './literature/samples.ts'
 import { addMembershipSamples } from './membership/samples.ts'
 import { addNoticeSamples } from './notices/samples.ts'
 import type { Database } from './store/database.ts'
@@ -14,6 +16,8 @@ export const usualTrialPassword = 'virelo-trial'
 const samples = {
   membership: addMembershipSamples,
   collaboration: addCollaborationSamples,
+  drive: addDriveSamples,
+  literature: addLiteratureSamples,
   notices: addNoticeSamples,
   web: addWebSamples,
 }

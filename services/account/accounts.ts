@@ -48,9 +48,19 @@ export class Accounts {
   }
 
   read(id: number): Account {
-    const account = this.dependencies.database.find<Account>(`${selectAccount} WHERE id = ?`, id)
+    const account = this.find(id)
     if (!account) throw new Error(`There is no account ${id}`)
     return account
+  }
+
+  find(id: number): Account | undefined {
+    return this.dependencies.database.find(`${selectAccount} WHERE id = ?`, id)
+  }
+
+  /** By a part of the nickname or by the whole phone number, so that numbers can't be guessed digit by digit. */
+  searchOthers(id: number, text: string, limit: number): Account[] {
+    const sql = `${selectAccount} WHERE id <> ? AND NOT disabled AND (phone = ? OR instr(nickname, ?)) LIMIT ?`
+    return this.dependencies.database.all(sql, id, text, text, limit)
   }
 
   findByPhone(phone: string): Account | undefined {

@@ -47,6 +47,7 @@ export function cutAfter(count: number): Fault {
   return async work => {
     const reply = await work()
     if ('events' in reply) return { reply: { ...reply, events: firstOf(reply.events, count) }, broken: true }
+    if ('chunks' in reply) return { reply: { ...reply, chunks: firstBytesOf(reply.chunks, count) }, broken: true }
     const headers = { ...reply.headers, 'content-length': String(reply.body.length) }
     return { reply: { ...reply, headers, body: reply.body.subarray(0, count) }, broken: true }
   }
@@ -102,6 +103,15 @@ async function* firstOf(events: AsyncIterable<string>, count: number): AsyncIter
   for await (const event of events) {
     yield event
     if (--left === 0) return
+  }
+}
+
+async function* firstBytesOf(chunks: AsyncIterable<Buffer>, count: number): AsyncIterable<Buffer> {
+  let left = count
+  for await (const chunk of chunks) {
+    yield chunk.subarray(0, left)
+    left -= chunk.length
+    if (left <= 0) return
   }
 }
 

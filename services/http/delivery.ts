@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import type { ServerResponse } from 'node:http'
-import type { Reply, StreamReply } from './reply.ts'
+import type { Reply } from './reply.ts'
 
 /** What goes over the wire: a reply, and whether the connection breaks after it. With no reply it only breaks. */
 export interface Delivery {
@@ -10,16 +10,19 @@ export interface Delivery {
 
 export async function deliver(response: ServerResponse, { reply, broken }: Delivery, signal: AbortSignal) {
   if (!reply) return void response.socket?.resetAndDestroy()
-  if ('events' in reply) await writeEvents(response, reply, signal)
-  else response.writeHead(reply.status, { 'content-length': reply.body.length, ...reply.headers }).write(reply.body)
+  if ('body' in reply) {
+    response.writeHead(reply.status, { 'content-length': reply.body.length, ...reply.headers }).write(reply.body)
+  } else {
+    response.writeHead(reply.status, reply.headers).flushHeaders()
+    await writeEach(response, 'events' in reply ? reply.events : reply.chunks, signal)
+  }
   if (!broken) return void response.end()
   // Ending the socket, unlike destroying it, lets what was written arrive first.
   response.socket?.end()
 }
 
-async function writeEvents(response: ServerResponse, { status, headers, events }: StreamReply, signal: AbortSignal) {
-  response.writeHead(status, headers).flushHeaders()
-  for await (const event of events) {
-    if (!response.write(event)) await once(response, 'drain', { signal })
+async function writeEach(response: ServerResponse, pieces: AsyncIterable<string | Buffer>, signal: AbortSignal) {
+  for await (const piece of pieces) {
+    if (!response.write(piece)) await once(response, 'drain', { signal })
   }
 }

@@ -17,8 +17,11 @@ export class HttpRefusal extends Error {
     super(message)
   }
 
+  get detail(): Record<string, unknown> {
+    return { code: this.code, message: this.message, ...this.extras.detail }
+  }
+
   toReply(requestId: string): WholeReply {
-    const detail = { code: this.code, message: this.message, request_id: requestId, ...this.extras.detail }
-    return json({ detail }, this.status, this.extras.headers)
+    return json({ detail: { request_id: requestId, ...this.detail } }, this.status, this.extras.headers)
   }
 }

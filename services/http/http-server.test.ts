@@ -22,8 +22,8 @@ async function sendRaw(origin: string, address: string, { headers = {}, body }: 
 }
 
 test.each<[string, Sent, string]>([
-  ['GET /api/v1/drive/nodes', {}, '404 The local services have no route /api/v1/drive/nodes'],
-  ['GET /api/v1/drive/nodes', { headers: { authorization: 'Bearer stale' } }, '404'],
+  ['GET /api/v1/unbuilt', {}, '404 The local services have no route /api/v1/unbuilt'],
+  ['GET /api/v1/unbuilt', { headers: { authorization: 'Bearer stale' } }, '404'],
   ['GET /api/auth/me/', {}, '404'],
   ['GET //api/auth/me', {}, '404'],
   ['GET /api/v1/../auth/me', {}, '404'],

@@ -5,7 +5,7 @@ import { newId } from '../store/tokens.ts'
 import { deliver } from './delivery.ts'
 import { HttpRefusal } from './http-refusal.ts'
 import type { Reply } from './reply.ts'
-import { type ReceivedRequest, receive } from './request.ts'
+import { headOf, type ReceivedRequest, receive } from './request.ts'
 import type { Router } from './router.ts'
 
 export interface TrafficWatcher {
@@ -15,9 +15,16 @@ export interface TrafficWatcher {
   failed(error: unknown): void
 }
 
+/** Takes all requests for its host, and reads their bodies itself while they arrive. */
+interface StreamingHost {
+  host: string
+  serve(request: ReceivedRequest, body: AsyncIterable<Buffer>): Promise<Reply>
+}
+
 interface HttpServerDependencies {
   listener: Server
   router: Router
+  store: StreamingHost
   clock: Clock
   watcher: TrafficWatcher
   faults?: FaultSwitches
@@ -49,7 +56,7 @@ export class HttpServer {
     })
     response.setHeader('x-service-request-id', id).setHeader('cache-control', 'no-store')
     try {
-      await this.answer(await receive(message), id, response, exchange.signal)
+      await this.answer(message, id, response, exchange.signal)
     } catch (error) {
       if (exchange.signal.aborted || message.errored) return
       const refusal = this.refusalFor(error)
@@ -57,17 +64,20 @@ export class HttpServer {
     }
   }
 
-  private async answer(request: ReceivedRequest, id: string, response: ServerResponse, signal: AbortSignal) {
-    const { watcher, faults, clock } = this.dependencies
+  private async answer(message: IncomingMessage, id: string, response: ServerResponse, signal: AbortSignal) {
+    const { router, store, watcher, faults, clock } = this.dependencies
+    const isForStore = message.headers.host === store.host
+    const request = isForStore ? headOf(message) : await receive(message)
     watcher.received?.(request)
-    const work = () => this.work(request, id, signal)
+    const serve = () => (isForStore ? store.serve(request, message) : router.serve({ ...request, id, signal }))
+    const work = () => this.work(request, id, serve)
     const fault = faults?.take(request)
     await deliver(response, fault ? await fault(work, signal, clock) : { reply: await work() }, signal)
   }
 
-  private async work(request: ReceivedRequest, id: string, signal: AbortSignal): Promise<Reply> {
+  private async work(request: ReceivedRequest, id: string, serve: () => Promise<Reply>): Promise<Reply> {
     try {
-      return await this.dependencies.router.serve({ ...request, id, signal })
+      return await serve()
     } catch (error) {
       if (!(error instanceof HttpRefusal)) throw error
       this.dependencies.watcher.refused?.(request, error)

@@ -13,7 +13,14 @@ export interface StreamReply {
   events: AsyncIterable<string>
 }
 
-export type Reply = WholeReply | StreamReply
+/** A body of known length that is read while it is sent. */
+interface ChunkedReply {
+  status: number
+  headers: ReplyHeaders
+  chunks: AsyncIterable<Buffer>
+}
+
+export type Reply = WholeReply | StreamReply | ChunkedReply
 
 export function json(value: unknown, status = 200, headers: ReplyHeaders = {}): WholeReply {
   return {
@@ -25,6 +32,10 @@ export function json(value: unknown, status = 200, headers: ReplyHeaders = {}): 
 
 export function content(type: string, body: string | Uint8Array, headers: ReplyHeaders = {}): WholeReply {
   return { status: 200, headers: { 'content-type': type, ...headers }, body: Buffer.from(body) }
+}
+
+export function chunked(type: string, sizeBytes: number, chunks: AsyncIterable<Buffer>): ChunkedReply {
+  return { status: 200, headers: { 'content-type': type, 'content-length': String(sizeBytes) }, chunks }
 }
 
 export function eventStream(events: AsyncIterable<string>, headers: ReplyHeaders = {}): StreamReply {

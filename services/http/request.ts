@@ -18,7 +18,6 @@ export const mib = 1024 * kib
 const largestBodyBytes = 129 * mib
 
 export async function receive(message: IncomingMessage): Promise<ReceivedRequest> {
-  const [path = '', ...query] = (message.url ?? '').split('?')
   const chunks: Buffer[] = []
   let size = 0
   // What is too much is read and dropped: a sender that is cut off never sees the refusal.
@@ -27,12 +26,18 @@ export async function receive(message: IncomingMessage): Promise<ReceivedRequest
     if (size <= largestBodyBytes) chunks.push(chunk)
   }
   if (size > largestBodyBytes) throw tooLarge(largestBodyBytes)
+  return { ...headOf(message), body: Buffer.concat(chunks) }
+}
+
+/** The request with its body left unread. */
+export function headOf(message: IncomingMessage): ReceivedRequest {
+  const [path = '', ...query] = (message.url ?? '').split('?')
   return {
     method: message.method ?? '',
     path,
     query: new URLSearchParams(query.join('?')),
     headers: message.headers,
-    body: Buffer.concat(chunks),
+    body: Buffer.alloc(0),
   }
 }
 

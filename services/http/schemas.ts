@@ -6,6 +6,7 @@ const mostComplaints = 5
 export const matching = (pattern: RegExp) => v.pipe(v.string(), v.regex(pattern))
 export const textUpTo = (length: number) => v.pipe(v.string(), v.nonEmpty(), v.maxLength(length))
 export const uuid = matching(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/)
+export const hexId = matching(/^[0-9a-f]{32}$/)
 export const platform = v.picklist(['darwin', 'win32', 'linux'])
 export const appVersion = matching(/^[\w.+-]{1,64}$/)
 
@@ -15,6 +16,11 @@ export const integerIn = (least: number, most = Number.MAX_SAFE_INTEGER) =>
 /** A whole number as a query writes it. */
 export const digitsIn = (least: number, most?: number) =>
   v.pipe(matching(/^(0|[1-9]\d*)$/), v.transform(Number), integerIn(least, most))
+
+export const queryFlag = v.pipe(
+  v.picklist(['true', 'false']),
+  v.transform(text => text === 'true'),
+)
 
 export const timestamp = v.pipe(
   v.string(),

@@ -8,7 +8,11 @@ export function sha256(...parts: (string | Uint8Array)[]): string {
 
 /** An id of the form `<kind>_<32 hex digits>`. */
 export function newId(kind: string): string {
-  return `${kind}_${randomBytes(16).toString('hex')}`
+  return `${kind}_${newHexId()}`
+}
+
+export function newHexId(): string {
+  return randomBytes(16).toString('hex')
 }
 
 export function newSecret(): string {
