@@ -1,7 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Protocol } from 'devtools-protocol'
 import { Emitter } from '../../lib/pure/emitter.ts'
 import type { Session } from '../chromium/session.ts'
 import type { GuestDebugger, GuestDebuggerEvents } from '../interface/guests.ts'
+import { MouseRouter } from './mouse-router.ts'
 
 const keyInput = ['Input.dispatchKeyEvent', 'Input.insertText', 'Input.imeSetComposition']
 const pointerInputWithoutFocus = ['mouseMoved', 'mouseWheel']
@@ -16,14 +18,18 @@ interface ChromiumDebuggerDependencies {
   addressForChromium(url: string): string
   /** Throws while no picture can be had. */
   checkIsDrawn(): void
+  captureClip(clip: Protocol.Page.Viewport, request: Protocol.Page.CaptureScreenshotRequest): Promise<unknown>
   lendFocus<T>(send: (hasFocus: boolean) => Promise<T>): Promise<T>
   inTurn<T>(send: () => Promise<T>): Promise<T>
   release(): void
 }
 
+const isFrameOfOtherSite = ({ target }: Session) => target?.type === 'iframe'
+
 export class ChromiumDebugger implements GuestDebugger {
   readonly events = new Emitter<GuestDebuggerEvents>()
   private readonly sessions = new Map<string | undefined, Session>()
+  private readonly mouse = new MouseRouter(() => [...this.sessions.values()].filter(isFrameOfOtherSite))
 
   constructor(
     session: Session,
@@ -80,9 +86,19 @@ export class ChromiumDebugger implements GuestDebugger {
     if (method === 'Page.close') return Promise.resolve(this.dependencies.close()).then(() => ({}))
     if (method === 'Page.navigate')
       return send({ ...params, url: this.dependencies.addressForChromium(String(params.url)) })
-    if (method === 'Page.captureScreenshot') this.dependencies.checkIsDrawn()
+    // Chromium would bring a minimised window back onto the screen.
+    if (method === 'Page.bringToFront') return Promise.resolve({})
+    if (method === 'Page.captureScreenshot') return this.capture(params, send)
+    if (method === 'Input.dispatchMouseEvent') {
+      return this.sendInput(method, params, () => this.mouse.send(session, params as never))
+    }
     if (!method.startsWith('Input.')) return send()
     return this.sendInput(method, params, send)
+  }
+
+  private capture(request: Protocol.Page.CaptureScreenshotRequest, send: () => Promise<unknown>): Promise<unknown> {
+    this.dependencies.checkIsDrawn()
+    return request.clip ? this.dependencies.captureClip(request.clip, request) : send()
   }
 
   /** Also what needs no focus waits its turn, so that the pointer doesn't move on before its click has landed. */

@@ -6,6 +6,7 @@ import type * as shell from '../interface/guests.ts'
 import type { FrameCommand, FrameSettings, Placement } from '../wire/guest-stage.ts'
 import type { Arrival, ArrivalKind } from './arrivals.ts'
 import { ChromiumDebugger } from './chromium-debugger.ts'
+import { captureClip } from './clipped-screenshot.ts'
 import { blankState, checkLoadable, firstPlacement } from './new-guest.ts'
 import { GuestPage } from './page/guest-page.ts'
 import type { PageOwner } from './page/page-owner.ts'
@@ -142,6 +143,7 @@ export class ChromiumGuest implements PageOwner {
       close: this.close,
       addressForChromium: url => this.addressForChromium(url),
       checkIsDrawn: () => this.host.checkIsDrawn(),
+      captureClip: (clip, request) => captureClip(this, clip, request),
       lendFocus: send => focus.lend(this.id, send),
       inTurn: send => focus.inTurn(send),
       release: () => {

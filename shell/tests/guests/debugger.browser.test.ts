@@ -4,7 +4,7 @@ import { deferred } from '../../../lib/pure/deferred.ts'
 import type { GuestDebugger } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { nextEvent, recordEvents } from '../waiting.fixture.ts'
-import { load, TestGuests, titleBecomes } from './guests.fixture.ts'
+import { colourAt, load, TestGuests, titleBecomes } from './guests.fixture.ts'
 import { TestWeb } from './web.fixture.ts'
 
 const running = sharedShell()
@@ -83,6 +83,47 @@ test('an automation library drives a hidden guest: frames, keys, dialogs, pictur
   await page.reload()
   await page.goBack()
   expect(windowEvents).toEqual([])
+})
+
+test.each([1, 1.5])('at zoom %d, pictures of the page, the view and an element show what lies there', async zoom => {
+  const band = (colour: string) => `<div id="${colour}" style="height: 900px; background: ${colour}"></div>`
+  const guest = await guests.open(web.page(`<body style="margin: 0">${['red', 'lime', 'blue'].map(band).join('')}`))
+  guest.setZoom(zoom)
+  const page = await drive(await guest.attachDebugger())
+  await expect.poll(() => guest.evaluate('devicePixelRatio')).toBe(zoom)
+  await guest.evaluate('scrollTo(0, 800)')
+  const coloursAt = (png: Uint8Array, ...tops: number[]) =>
+    Promise.all(tops.map(top => colourAt(png, 10, Math.floor(top * zoom))))
+
+  expect(await coloursAt(await page.screenshot({ fullPage: true }), 0, 898, 902, 1802, 2698)).toEqual([
+    '#ff0000',
+    '#ff0000',
+    '#00ff00',
+    '#0000ff',
+    '#0000ff',
+  ])
+  expect(await coloursAt(await page.screenshot(), 98, 102)).toEqual(['#ff0000', '#00ff00'])
+  expect(await guest.evaluate('Math.round(scrollY)')).toBe(800)
+  expect(await coloursAt(await page.locator('#blue').screenshot(), 2, 898)).toEqual(['#0000ff', '#0000ff'])
+})
+
+test.each([1, 1.5])('at zoom %d, frames within frames are clicked while the window stays minimised', async zoom => {
+  const gap = '<div style="height: 1200px"></div>'
+  const inner = web.page(`<button style="margin: 40px" onclick="textContent = 'Pressed'">Inside</button>`, 'c')
+  const middle = web.page(`<iframe style="margin: 30px; border: 9px solid" src="${inner}"></iframe>`, 'b')
+  const guest = await guests.open(web.page())
+  guest.setZoom(zoom)
+  const page = await drive(await guest.attachDebugger())
+  running.window.minimize()
+  onTestFinished(() => running.window.restore())
+
+  await page.goto(web.page(`${gap}<iframe width="500" height="300" src="${middle}"></iframe>`))
+  await page.bringToFront()
+  const button = page.frameLocator('iframe').frameLocator('iframe').getByRole('button')
+  await button.click()
+
+  expect(await button.textContent()).toBe('Pressed')
+  expect(running.window.isMinimized()).toBe(true)
 })
 
 test('a debugger gets past neither the rules nor the schemes', async () => {
