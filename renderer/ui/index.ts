@@ -47,3 +47,4 @@ export {
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './overlays/tooltip.tsx'
 export { Section, SettingRow } from './patterns/settings.tsx'
 export { hasShortcutKey, isMac } from './shortcuts.ts'
+export { useSharedRef } from './use-shared-ref.ts'

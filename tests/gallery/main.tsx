@@ -12,6 +12,7 @@ import { Foundations } from './foundations.tsx'
 import { ItemsPage } from './items/items-page.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
 import { Patterns } from './patterns.tsx'
+import { SequenceMaps } from './sequence-maps.tsx'
 
 const models = [
   { id: 'vrd-default', label: 'DeepSeek-Flash', description: '适合日常分析' },
@@ -53,6 +54,7 @@ const pages = [
   { search: '', title: '组件', content: kit },
   { search: '?items', title: '对话记录', content: <ItemsPage /> },
   { search: '?conversation', title: '完整对话', content: <ConversationPage /> },
+  { search: '?sequences', title: '序列图谱', content: <SequenceMaps /> },
 ]
 const page = pages.find(({ search }) => search === location.search) ?? pages[0]
 

@@ -1,0 +1,6 @@
+export { CircularMap } from './circular/circular-map.tsx'
+export { SequenceWindowOffsetContext } from './contexts.ts'
+export { LinearMap } from './linear/linear-map.tsx'
+export type { ReportedSelection } from './selection/map-selection.ts'
+export type { SequenceMapInputs } from './viewer/inputs.ts'
+export { SequenceMapViewer } from './viewer/sequence-map-viewer.tsx'
