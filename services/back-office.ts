@@ -9,14 +9,28 @@ import { openDrive } from './drive/drive.ts'
 import { Assets } from './library/assets.ts'
 import { Papers } from './literature/papers.ts'
 import { Memberships } from './membership/memberships.ts'
+import { Quotas } from './membership/quotas.ts'
+import { RefreshCards } from './membership/refresh-cards.ts'
 import { Announcements } from './notices/announcements.ts'
 import { ReleasePolicy } from './notices/release-policy.ts'
 import { ObjectStore } from './objects/object-store.ts'
+import { Invoices } from './payments/invoices.ts'
+import { Orders } from './payments/orders.ts'
+import { QaBindings } from './qa/qa-bindings.ts'
+import { QaRuns } from './qa/qa-runs.ts'
 import { Reports } from './reports/reports.ts'
+import { ActivityCodes } from './rewards/activity-codes.ts'
+import { Points } from './rewards/points.ts'
+import { PreviewTokens } from './rewards/preview-tokens.ts'
+import { Referrals } from './rewards/referrals.ts'
+import { Rewards } from './rewards/rewards.ts'
+import { Shop } from './rewards/shop.ts'
 import type { RecordDependencies } from './store/record-dependencies.ts'
+import { Switches } from './switches.ts'
 import { MethodNotes } from './web/method-notes.ts'
 
 interface BackOfficeDependencies extends RecordDependencies {
+  origin: string
   passwordCost: number
   dataFolder: string
   companionFolder: string
@@ -28,6 +42,8 @@ export type BackOffice = ReturnType<typeof openBackOffice>
 
 export function openBackOffice(dependencies: BackOfficeDependencies) {
   const accounts = new Accounts(dependencies)
+  const qaRuns = new QaRuns({ ...dependencies, accounts })
+  const sessions = new Sessions({ ...dependencies, accounts, qaRuns })
   const changes = new ChangeLog(dependencies)
   const memberships = new Memberships(dependencies)
   const objects = new ObjectStore(dependencies)
@@ -39,15 +55,39 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     drive,
     assets: new Assets({ ...dependencies, objects }),
     papers: new Papers({ ...dependencies, drive, objects }),
-    sessions: new Sessions({ ...dependencies, accounts }),
+    sessions,
+    qaRuns,
+    qaBindings: new QaBindings({ ...dependencies, qaRuns, sessions }),
     phoneCodes: new PhoneCodes(dependencies),
     avatars: new Avatars(dependencies),
     memberships,
+    ...openCommerce({ ...dependencies, accounts, memberships }),
     conversations: new Conversations({ ...dependencies, changes }),
     announcements: new Announcements(dependencies),
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),
     billingNotices: new BillingNotices(dependencies),
     methodNotes: new MethodNotes(dependencies),
+  }
+}
+
+/** What is bought, earned and used up. */
+function openCommerce(dependencies: BackOfficeDependencies & { accounts: Accounts; memberships: Memberships }) {
+  const switches = new Switches(dependencies)
+  const quotas = new Quotas(dependencies)
+  const refreshCards = new RefreshCards({ ...dependencies, quotas })
+  const points = new Points(dependencies)
+  const rewards = new Rewards({ ...dependencies, points, refreshCards })
+  const rewarding = { ...dependencies, switches, points, rewards, previewTokens: new PreviewTokens(dependencies) }
+  return {
+    switches,
+    quotas,
+    refreshCards,
+    points,
+    orders: new Orders({ ...dependencies, switches }),
+    invoices: new Invoices(dependencies),
+    referrals: new Referrals(rewarding),
+    shop: new Shop(rewarding),
+    activityCodes: new ActivityCodes(rewarding),
   }
 }

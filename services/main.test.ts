@@ -33,7 +33,7 @@ test('the program tells where it is, shows codes in its console and on its page,
   expect(printed()).toContain('13800000000, password virelo-trial')
 
   const page = await (await fetch(`${origin}/developers`)).text()
-  expect(page).toContain(`<td>${printed().trim().slice(-6)}</td>`)
+  expect(page).toContain(`<samp>${printed().trim().slice(-6)}</samp>`)
   expect(page).toContain('body.&#60;script&#62; is not known')
 
   child.disconnect()

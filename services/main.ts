@@ -11,6 +11,9 @@ const readingPaceMs = 30
 
 const consoleWatcher: Watcher = {
   textMessage: ({ phone, purpose, code }) => console.log(`Text message to ${phone}: the ${purpose} code is ${code}`),
+  effect: ({ name, detail }) => {
+    if (name === 'payment.requested') console.log(`An order can be paid at ${detail}`)
+  },
   modelFailed: ({ code, message }) => console.error(`A model request failed with ${code}. ${message}`),
   dataPutAside: folder =>
     console.log(`The services' tables have changed, so they start afresh. The old data is in ${folder}`),

@@ -24,7 +24,13 @@ import { Gateway } from './model/gateway.ts'
 import type { Model } from './model/model.ts'
 import { modelRoutes } from './model/routes.ts'
 import { noticeRoutes } from './notices/routes.ts'
+import { paymentPageRoutes, paymentSections } from './payments/pages.ts'
+import { paymentRoutes } from './payments/routes.ts'
+import { qaPageRoutes, qaSection } from './qa/pages.ts'
+import { qaRoutes } from './qa/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
+import { activityCodeSection } from './rewards/pages.ts'
+import { rewardRoutes } from './rewards/routes.ts'
 import { siteRoutes } from './sites/routes.ts'
 import type { Clock } from './store/clock.ts'
 import { drawRunId, openDataFolder } from './store/data-folder.ts'
@@ -87,18 +93,25 @@ function serve(
     ...records,
     passwordCost,
     dataFolder,
+    origin,
     companionFolder,
     sendTextMessage: watcher.textMessage,
   })
   const trial = ensureTrialAccount({ ...office, database, now }, dependencies.trialPassword, dependencies.samples)
-  const gateway = new Gateway({ ...records, memberships: office.memberships, model, watcher })
+  const gateway = new Gateway({ ...records, ...office, model, watcher })
   gateway.failInterrupted()
   const runId = drawRunId(dataFolder)
+  const sections = () => [paymentSections(office), activityCodeSection(office), qaSection(office)]
   const routes = [
     ...accountRoutes({ ...office, noteEffect }),
     ...legalRoutes(),
     ...avatarRoutes({ ...office, noteEffect }),
     ...membershipRoutes(office),
+    ...paymentRoutes({ ...office, noteEffect }),
+    ...paymentPageRoutes(office),
+    ...rewardRoutes(office),
+    ...qaRoutes({ ...office, activity }),
+    ...qaPageRoutes(office),
     ...changeRoutes(office),
     ...driveRoutes(office),
     ...libraryRoutes(office),
@@ -111,7 +124,7 @@ function serve(
     ...modelRoutes({ ...office, gateway }),
     ...webRoutes({ ...office, model, noteEffect }),
     ...siteRoutes(origin),
-    ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity }, runId),
+    ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity, sections }, runId),
   ]
   const http = new HttpServer({
     listener,

@@ -10,11 +10,23 @@ import { operationTables } from './http/operations.ts'
 import { assetTables } from './library/assets.ts'
 import { literatureTables } from './literature/tables.ts'
 import { membershipTables } from './membership/memberships.ts'
+import { quotaTables } from './membership/quotas.ts'
+import { refreshCardTables } from './membership/refresh-cards.ts'
 import { modelRequestTables } from './model/request-log.ts'
 import { announcementTables } from './notices/announcements.ts'
 import { releasePolicyTables } from './notices/release-policy.ts'
 import { objectTables } from './objects/object-store.ts'
+import { invoiceTables } from './payments/invoices.ts'
+import { orderTables } from './payments/orders.ts'
+import { qaBindingTables } from './qa/qa-bindings.ts'
+import { qaRunTables } from './qa/qa-runs.ts'
 import { reportTables } from './reports/reports.ts'
+import { activityCodeTables } from './rewards/activity-codes.ts'
+import { pointTables } from './rewards/points.ts'
+import { previewTokenTables } from './rewards/preview-tokens.ts'
+import { referralTables } from './rewards/referrals.ts'
+import { shopTables } from './rewards/shop.ts'
+import { switchTables } from './switches.ts'
 import { methodNoteTables } from './web/method-notes.ts'
 
 /** The whole database. After any change to these, the next start begins with a new data folder. */
@@ -24,6 +36,18 @@ export const tables = [
   phoneCodeTables,
   avatarTables,
   membershipTables,
+  quotaTables,
+  refreshCardTables,
+  orderTables,
+  invoiceTables,
+  pointTables,
+  referralTables,
+  previewTokenTables,
+  shopTables,
+  activityCodeTables,
+  switchTables,
+  qaRunTables,
+  qaBindingTables,
   changeTables,
   objectTables,
   driveTables,

@@ -6,6 +6,8 @@ import { addDriveSamples } from './drive/samples.ts'
 import { addLiteratureSamples } from './literature/samples.ts'
 import { addMembershipSamples } from './membership/samples.ts'
 import { addNoticeSamples } from './notices/samples.ts'
+import { addPaymentSamples } from './payments/samples.ts'
+import { addRewardSamples } from './rewards/samples.ts'
 import type { Database } from './store/database.ts'
 import { addWebSamples } from './web/samples.ts'
 
@@ -15,6 +17,8 @@ export const usualTrialPassword = 'virelo-trial'
 /** One function for each route family that has something to show. */
 const samples = {
   membership: addMembershipSamples,
+  payments: addPaymentSamples,
+  rewards: addRewardSamples,
   collaboration: addCollaborationSamples,
   drive: addDriveSamples,
   literature: addLiteratureSamples,

@@ -56,7 +56,7 @@ test("the desktop's own readers understand how we pass on a failure and a used-u
   const failed = await thread.run('你好')
   expect(parseGatewayFailure(failed.error?.divurErrorInfo)).toMatchObject({ code: 'MODEL_UPSTREAM_REJECTED' })
 
-  services.office.memberships.useUp(services.trial.id, 'week')
+  services.office.quotas.useUp(services.trial.id, 'week')
   const refused = await thread.run('你好')
   expect(quotaNoticeFromError(refused.error ?? {})).toMatchObject({ code: 'QUOTA_WEEK_EXCEEDED' })
 })

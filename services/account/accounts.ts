@@ -26,7 +26,7 @@ const selectAccount = 'SELECT id, phone, nickname, principal_id AS principalId F
 export const accountTables = `
   CREATE TABLE accounts (
     id INTEGER PRIMARY KEY, phone TEXT NOT NULL UNIQUE, nickname TEXT NOT NULL, principal_id TEXT NOT NULL UNIQUE,
-    password_hash TEXT NOT NULL, wrong_attempts INTEGER NOT NULL DEFAULT 0,
+    password_hash TEXT NOT NULL, registered_at INTEGER NOT NULL, wrong_attempts INTEGER NOT NULL DEFAULT 0,
     locked_until INTEGER NOT NULL DEFAULT 0, disabled INTEGER NOT NULL DEFAULT 0)`
 
 interface AccountsDependencies extends RecordDependencies {
@@ -41,8 +41,9 @@ export class Accounts {
     const row = [phone, nickname, newId('principal'), hashPassword(password, this.dependencies.passwordCost)]
     return this.read(
       this.dependencies.database.insert(
-        'INSERT INTO accounts (phone, nickname, principal_id, password_hash) VALUES (?, ?, ?, ?)',
+        'INSERT INTO accounts (phone, nickname, principal_id, password_hash, registered_at) VALUES (?, ?, ?, ?, ?)',
         ...row,
+        this.dependencies.now(),
       ),
     )
   }
@@ -69,6 +70,10 @@ export class Accounts {
 
   findByPrincipal(principalId: string): Account | undefined {
     return this.dependencies.database.find(`${selectAccount} WHERE principal_id = ?`, principalId)
+  }
+
+  registeredAt(id: number): number {
+    return this.dependencies.database.figure('SELECT registered_at FROM accounts WHERE id = ?', id)
   }
 
   requireUnregistered(phone: string): void {

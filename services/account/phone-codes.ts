@@ -20,7 +20,7 @@ interface StoredCode {
 }
 
 const cooldownMs = minuteMs
-const lifetimeMs = 5 * minuteMs
+export const codeLifetimeMs = 5 * minuteMs
 const mostWrongAttempts = 5
 const thisCode = 'WHERE phone = ? AND purpose = ?'
 
@@ -56,7 +56,7 @@ export class PhoneCodes {
   redeem(phone: string, purpose: CodePurpose, code: string): void {
     const { database, now } = this.dependencies
     const stored = this.find(phone, purpose)
-    if (!stored || timeLeftMs(stored.sentAt + lifetimeMs, lifetimeMs, now()) === 0) {
+    if (!stored || timeLeftMs(stored.sentAt + codeLifetimeMs, codeLifetimeMs, now()) === 0) {
       throw new HttpRefusal(400, 'OTP_EXPIRED_OR_MISSING', '验证码无效或已过期')
     }
     if (stored.wrongAttempts < mostWrongAttempts && stored.codeHash === sha256(phone, code)) {

@@ -10,6 +10,7 @@ import { type Route, route, writingRoute } from '../http/route.ts'
 import { matching, textUpTo } from '../http/schemas.ts'
 import { effectiveVersions } from '../legal/documents.ts'
 import type { Memberships } from '../membership/memberships.ts'
+import type { Referrals } from '../rewards/referrals.ts'
 import type { Accounts } from './accounts.ts'
 import { enrol } from './enrolment.ts'
 import type { PhoneCodes } from './phone-codes.ts'
@@ -46,6 +47,7 @@ interface AccountRouteDependencies {
   phoneCodes: PhoneCodes
   avatars: Avatars
   memberships: Memberships
+  referrals: Referrals
   noteEffect: NoteEffect
 }
 
@@ -54,7 +56,7 @@ export function accountRoutes(dependencies: AccountRouteDependencies): Route[] {
 }
 
 function signInRoutes(dependencies: AccountRouteDependencies): Route[] {
-  const { accounts, sessions, phoneCodes, noteEffect } = dependencies
+  const { accounts, sessions, phoneCodes, referrals, noteEffect } = dependencies
   const credentials = v.strictObject({ phone: matching(/^\+?\d{7,16}$/), password: textUpTo(512) })
   const signIn = (accountId: number) => {
     noteEffect({ name: 'session.opened', accountId })
@@ -79,8 +81,10 @@ function signInRoutes(dependencies: AccountRouteDependencies): Route[] {
       requireRecentClient(request)
       accounts.requireUnregistered(body.phone)
       checkTerms(body)
+      const inviterId = body.referral_code && referrals.requireInviter(body.referral_code)
       phoneCodes.redeem(body.phone, 'registration', body.code)
       const { id } = enrol(dependencies, { phone: body.phone, password: body.password, avatarId: body.avatar_id })
+      if (inviterId) referrals.record(inviterId, id)
       noteEffect({ name: 'account.registered', accountId: id })
       return signIn(id)
     }),
@@ -142,10 +146,8 @@ function requireRecentClient({ headers }: ReceivedRequest): void {
   }
 }
 
-function checkTerms({ agreement_versions: agreed, referral_code }: v.InferOutput<typeof registration>): void {
+function checkTerms({ agreement_versions: agreed }: v.InferOutput<typeof registration>): void {
   if (agreed.user_service !== effectiveVersions.user_service || agreed.privacy !== effectiveVersions.privacy) {
     throw new HttpRefusal(409, 'AGREEMENT_OUTDATED', '协议已更新，请重新阅读并同意')
   }
-  // These services hand out no invitation codes, so none can be valid.
-  if (referral_code) throw new HttpRefusal(400, 'REFERRAL_CODE_INVALID', '邀请码无效或已停用')
 }

@@ -1,5 +1,6 @@
 import type { Caller } from '../http/call.ts'
 import { HttpRefusal } from '../http/http-refusal.ts'
+import type { QaRuns } from '../qa/qa-runs.ts'
 import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { newSecret, sha256 } from '../store/tokens.ts'
 import type { Accounts } from './accounts.ts'
@@ -14,6 +15,7 @@ export const sessionTables = `
 
 interface SessionsDependencies extends RecordDependencies {
   accounts: Accounts
+  qaRuns: QaRuns
 }
 
 export class Sessions {
@@ -21,7 +23,7 @@ export class Sessions {
 
   /** Returns the bearer token, which is not kept. */
   open(accountId: number): string {
-    const token = newSecret()
+    const token = this.dependencies.qaRuns.newToken(accountId) ?? newSecret()
     this.dependencies.database.run('INSERT INTO sessions VALUES (?, ?)', sha256(token), accountId)
     return token
   }

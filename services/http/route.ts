@@ -26,7 +26,7 @@ export function route<Who, Params, Query, Body>(
 interface RepeatOptions<RouteCall> {
   /** With this code, in place of the usual one, a key that comes again with another request is refused. */
   conflictCode?: string
-  /** Answers a repeat, for a record that may have moved on since the first answer. It must change nothing. */
+  /** Answers a repeat, for a record that may have moved on since the first answer. It must not do the work again. */
   onRepeat?: (call: RouteCall, first: WholeReply) => WholeReply
 }
 

@@ -53,3 +53,13 @@ export type Tier = keyof typeof plans
 
 /** What an account without a membership may keep in its drive. */
 export const freeStorageBytes = 1 * gib
+
+export function isTier(name: string): name is Tier {
+  return Object.hasOwn(plans, name)
+}
+
+export function findTierByPlanId(planId: string): Tier | undefined {
+  return Object.keys(plans)
+    .filter(isTier)
+    .find(tier => plans[tier].id === planId)
+}

@@ -1,13 +1,17 @@
 import { dayMs, hourMs } from '../store/durations.ts'
-import type { Memberships } from './memberships.ts'
+import type { Quotas } from './quotas.ts'
+import type { RefreshCards } from './refresh-cards.ts'
 
 interface SampleDependencies {
-  memberships: Memberships
+  quotas: Quotas
+  refreshCards: RefreshCards
   now(): number
 }
 
-/** Some use in each of the two windows. */
-export function addMembershipSamples({ memberships, now }: SampleDependencies, accountId: number): void {
-  memberships.charge(accountId, 9_500_000, now() - 2 * dayMs)
-  memberships.charge(accountId, 1_200_000, now() - hourMs)
+/** Some use in each of the two windows, and a card for each. */
+export function addMembershipSamples({ quotas, refreshCards, now }: SampleDependencies, accountId: number): void {
+  quotas.charge(accountId, 9_500_000, now() - 2 * dayMs)
+  quotas.charge(accountId, 1_200_000, now() - hourMs)
+  refreshCards.add(accountId, '5h', now() + 25 * dayMs)
+  refreshCards.add(accountId, 'week', now() + 40 * dayMs)
 }

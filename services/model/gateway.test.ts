@@ -201,7 +201,7 @@ test('tokens are charged until the quota refuses, for five hours; without a memb
   services.advanceClock(5 * hourMs)
   expect((await readStream(ask({}, { key: 'b' }))).last.type).toBe('response.completed')
 
-  services.office.memberships.useUp(services.trial.id, 'week')
+  services.office.quotas.useUp(services.trial.id, 'week')
   expect(await outcomeOf(ask({}, { key: 'c' }))).toBe('429 QUOTA_WEEK_EXCEEDED')
   services.office.memberships.setTier(services.trial.id, null)
   expect(await outcomeOf(ask({}, { key: 'c' }))).toBe('403 SUBSCRIPTION_REQUIRED')

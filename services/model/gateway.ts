@@ -3,6 +3,7 @@ import type { RoutedRequest } from '../http/call.ts'
 import { HttpRefusal } from '../http/http-refusal.ts'
 import { fingerprintOf, keyReused } from '../http/operations.ts'
 import type { Memberships } from '../membership/memberships.ts'
+import type { Quotas } from '../membership/quotas.ts'
 import type { RecordDependencies } from '../store/record-dependencies.ts'
 import { newId, sha256 } from '../store/tokens.ts'
 import { ModelFailure } from './failure.ts'
@@ -17,6 +18,7 @@ export interface GatewayWatcher {
 
 interface GatewayDependencies extends RecordDependencies {
   memberships: Memberships
+  quotas: Quotas
   model: Model
   watcher: GatewayWatcher
 }
@@ -56,13 +58,13 @@ export class Gateway {
 
   /** Returns the id of the new request. A key that is known is refused, naming the request that has it. */
   accept(accountId: number, body: ModelRequest, http: RoutedRequest): string {
-    const { memberships, noteEffect } = this.dependencies
+    const { memberships, quotas, noteEffect } = this.dependencies
     const key = http.headers['idempotency-key']?.toString()
     const [keyHash, fingerprint] = key ? [sha256(key), fingerprintOf(key, http)] : [null, null]
     const known = keyHash && this.log.findByKey(accountId, keyHash)
     if (known) throw known.fingerprint === fingerprint ? alreadyAccepted(known) : keyReused()
     memberships.requireTier(accountId)
-    if (this.model.isMetered) memberships.requireQuota(accountId)
+    if (this.model.isMetered) quotas.requireQuota(accountId)
     requireAnswerable(body, this.model.entries)
 
     const id = newId('virelo')
@@ -121,7 +123,7 @@ export class Gateway {
       const status = endings.get(event.type)
       if (status) {
         const tokens = v.is(withUsage, event) ? event.response.usage.total_tokens : 0
-        if (this.model.isMetered) this.dependencies.memberships.charge(accountId, tokens)
+        if (this.model.isMetered) this.dependencies.quotas.charge(accountId, tokens)
         return this.log.end(id, status, event)
       }
       this.log.append(id, event)

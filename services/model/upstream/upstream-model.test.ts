@@ -74,7 +74,7 @@ describe('in the Chat Completions form', () => {
       '[DONE]',
     )
     const { services, ask } = await aGatewayBefore('/v1', answer)
-    services.office.memberships.useUp(services.trial.id, '5h')
+    services.office.quotas.useUp(services.trial.id, '5h')
     expect((await readStream(ask({ tools }))).last.response).toMatchObject({
       status: 'completed',
       usage: { total_tokens: 10 },

@@ -68,7 +68,7 @@ test('a silent model shows as waiting, then as long running, and is stopped by c
 test('a wrong token reaches nothing, and a used-up quota reaches the runtime unchanged', async () => {
   const { services, ask } = await aProxy()
   expect((await ask('wrong')).status).toBe(404)
-  services.office.memberships.useUp(services.trial.id, 'week')
+  services.office.quotas.useUp(services.trial.id, 'week')
   expect(await (await ask()).text()).toContain('QUOTA_WEEK_EXCEEDED')
   expect(services.requests(responses)).toHaveLength(1)
 })
