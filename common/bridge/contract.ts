@@ -43,7 +43,17 @@ import type {
 } from '../agent/index.ts'
 import type { AppSnapshot } from '../app-snapshot.ts'
 import type { BrowserRecent, BrowserTaskState, ResearchBrowserEvent, ResearchBrowserRequest } from '../browser/index.ts'
-import type { AvatarReadRequest, AvatarReply, AvatarSubscription, AvatarsChangedEvent } from '../collaboration/index.ts'
+import type {
+  AvatarReadRequest,
+  AvatarReply,
+  AvatarSubscription,
+  AvatarsChangedEvent,
+  CollaborationImage,
+  CollaborationImageReply,
+  CollaborationImageRequest,
+  ConversationViewRequest,
+  ConversationViewSnapshot,
+} from '../collaboration/index.ts'
 import type { ComponentAction, ComponentStatus } from '../components/index.ts'
 import type {
   ApprovalInput,
@@ -225,11 +235,15 @@ export const gatedRequests = {
   'vrd:library-list': request('libraryList').takes<unknown>().answers<unknown>(),
 
   // Collaboration
-  'vrd:collaboration-view': request('collaborationView').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-view': request('collaborationView')
+    .takes<ConversationViewRequest>()
+    .answers<ConversationViewSnapshot[]>(),
   'vrd:avatar-read': request('avatarRead').takes<AvatarReadRequest>().answers<AvatarReply>(),
   'vrd:avatar-subscribe': request('avatarSubscribe').takes<AvatarSubscription>().answers<null>(),
-  'vrd:collaboration-image': request('collaborationImage').takes<unknown>().answers<unknown>(),
-  'vrd:collaboration-images-warm': request('warmCollaborationImages').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-image': request('collaborationImage')
+    .takes<CollaborationImageRequest>()
+    .answers<CollaborationImageReply>(),
+  'vrd:collaboration-images-warm': request('warmCollaborationImages').takes<number>().answers<CollaborationImage[]>(),
   'vrd:collaboration-query': request('collaborationQuery').takes<unknown>().answers<unknown>(),
   'vrd:collaboration-draft': request('collaborationDraft').takes<unknown>().answers<unknown>(),
   'vrd:collaboration-send': request('collaborationSend').takes<unknown>().answers<unknown>(),

@@ -5,7 +5,9 @@ import { MiB } from '../../lib/pure/sizes.ts'
 /** Of one kept conversation view, and also of all of an account's together. */
 export const collaborationViewBytesLimit = 32 * MiB
 
-const maxEntries = 700
+/** Only this many of a view's newest messages have metadata. */
+export const metadataLimit = 700
+
 const text = v.string()
 const integer = v.pipe(v.number(), v.safeInteger())
 
@@ -16,12 +18,13 @@ const replySchema = v.object({
   summary: v.optional(text),
   pending: v.optional(v.boolean()),
   sequence_no: v.optional(integer),
+  has_images: v.optional(v.boolean()),
   image: v.optional(
     v.object({ file_name: text, media_type: text, content_path: text, preview_path: v.optional(text) }),
   ),
 })
 
-const entrySchema = v.object({
+export const messageMetadataSchema = v.object({
   message_id: v.pipe(text, v.nonEmpty(), v.maxLength(256)),
   discussion_count: v.pipe(integer, v.minValue(0)),
   reply: v.nullable(replySchema),
@@ -29,7 +32,8 @@ const entrySchema = v.object({
   discussion_latest: v.nullish(v.object({ author: text, body: text })),
 })
 
-export type MessageMetadata = v.InferOutput<typeof entrySchema>
+export type ReplyPreview = v.InferOutput<typeof replySchema>
+export type MessageMetadata = v.InferOutput<typeof messageMetadataSchema>
 
 /** What is shown around each message of a view, by the message's id. */
 export type ConversationViewIndex = Record<string, MessageMetadata>
@@ -38,7 +42,8 @@ export function isConversationViewIndex(value: unknown): value is ConversationVi
   if (!isRecord(value)) return false
   const entries = Object.entries(value)
   return (
-    entries.length <= maxEntries && entries.every(([id, entry]) => v.is(entrySchema, entry) && entry.message_id === id)
+    entries.length <= metadataLimit &&
+    entries.every(([id, entry]) => v.is(messageMetadataSchema, entry) && entry.message_id === id)
   )
 }
 

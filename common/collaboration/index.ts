@@ -1,9 +1,7 @@
 export * from './avatars.ts'
-export { type ConversationFilter, changeFeedEffect } from './change-feed-effect.ts'
-export {
-  type ConversationViewIndex,
-  collaborationViewBytesLimit,
-  forgetRecalledMessages,
-  isConversationViewIndex,
-  type MessageMetadata,
-} from './conversation-view-index.ts'
+export * from './change-feed-effect.ts'
+export * from './contacts.ts'
+export * from './conversation-view.ts'
+export * from './conversation-view-index.ts'
+export * from './images.ts'
+export * from './message.ts'

@@ -1,4 +1,5 @@
 export type { AccountServices } from './account-services.ts'
+export { allowBusinessRequest } from './allow-list/allow-business-request.ts'
 export type { WindowRequests } from './business/window-requests.ts'
 export { registerAccountChannels } from './channels.ts'
 export { startNotifiers } from './notifiers/start.ts'

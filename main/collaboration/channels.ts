@@ -1,5 +1,17 @@
 import type { RegisterHandler } from '../core/index.ts'
 import type { AvatarSync } from './avatars/avatar-sync.ts'
+import type { CollaborationImageCache } from './images/collaboration-image-cache.ts'
+import type { ConversationViewCache } from './views/conversation-view-cache.ts'
+
+export function registerCacheChannels(
+  registerHandler: RegisterHandler,
+  views: ConversationViewCache,
+  images: CollaborationImageCache,
+): void {
+  registerHandler('vrd:collaboration-view', request => views.action(request))
+  registerHandler('vrd:collaboration-image', request => images.read(request))
+  registerHandler('vrd:collaboration-images-warm', revision => images.warm(revision))
+}
 
 export function registerAvatarChannels(registerHandler: RegisterHandler, avatarSync: AvatarSync): void {
   registerHandler('vrd:avatar-read', request => avatarSync.read(request))

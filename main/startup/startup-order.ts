@@ -55,6 +55,7 @@ export const startupOrder = [
   'sandbox',
   'drafts-and-plans',
   'sharing',
+  'conversation-caches',
   'notifiers',
   'business-channels',
   'avatars',

@@ -3,6 +3,7 @@ export * from './chrome/index.ts'
 export { ChargeFailureNote } from './failures/charge-failure-note.tsx'
 export { ErrorReportNotice } from './failures/error-report-notice.tsx'
 export { RenderErrorBoundary } from './failures/render-error-boundary.tsx'
+export { isOnline } from './is-online.ts'
 export * from './layout/index.ts'
 export {
   announceFileDraftNavigation,

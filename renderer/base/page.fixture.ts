@@ -16,7 +16,7 @@ export function aPageOn({ desktop }: FakeDesktop) {
       return target.dispatchEvent(event)
     },
   })
-  vi.stubGlobal('document', { hidden: false })
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false, documentElement: { lang: 'zh-CN' } }))
   vi.stubGlobal('navigator', { onLine: true })
   vi.stubGlobal('localStorage', storageOver(storage))
   vi.stubGlobal('sessionStorage', storageOver(new Map()))

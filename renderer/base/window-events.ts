@@ -1,3 +1,4 @@
+import type { BusinessChangesEvent } from '../../common/account/index.ts'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 
 /** What views that don't know each other tell one another, with the detail of each. */
@@ -9,6 +10,12 @@ interface WindowEvents {
   'vrd:resource-progress': [detail: { name: string; phase: string; percent: number } | null]
   'vir:collaboration-unread-changed': [detail?: { total?: number }]
   'vrd:file-draft-navigation': []
+  /** A push of the change feed that may have changed something on screen. */
+  'vrd:business-changes': [detail: BusinessChangesEvent]
+  'vrd:native-window-change': []
+  'vrd:collaboration-retry': []
+  /** Without a path, every picture of the messenger. */
+  'vrd:media-invalidated': [detail?: { path: string }]
   online: []
   offline: []
   focus: []

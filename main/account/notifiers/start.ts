@@ -1,4 +1,4 @@
-import type { BusinessChangesEvent } from '../../../common/account/index.ts'
+import type { BusinessChangePage, BusinessChangesEvent } from '../../../common/account/index.ts'
 import { isEnterpriseEdition } from '../../../common/build.ts'
 import { normalizeNotificationPreferences } from '../../../common/settings/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
@@ -21,6 +21,7 @@ interface StartDependencies
     Pick<AccountServices, 'account' | 'businessRequests'> {
   appSettings: AppSettings
   drafts: AccountDrafts
+  applyCollaborationChanges(page: BusinessChangePage, revision: number): Promise<void>
 }
 
 export interface Notifiers {
@@ -73,7 +74,13 @@ function followServices(dependencies: StartDependencies, { desktopNotices, unrea
     await collaborationNotifier.receive(event)
     if (event.revision === account.signedInRevision) dependencies.push('vrd:business-changes', event)
   }
-  const changeFeed = new BusinessChangeFeed({ ...shared, emit })
+  const changeFeed = new BusinessChangeFeed({
+    ...shared,
+    emit,
+    apply: async (domain, page, revision) => {
+      if (domain === 'collaboration') await dependencies.applyCollaborationChanges(page, revision)
+    },
+  })
 
   dependencies.startupTimers.every(reconcileIntervalMs, () => {
     if (state.isShuttingDown || state.restoringAccount) return

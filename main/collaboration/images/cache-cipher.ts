@@ -1,44 +1,20 @@
-import { createCipheriv, createDecipheriv, createHmac, randomBytes } from 'node:crypto'
-import * as v from 'valibot'
-import { KiB } from '../../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../../lib/read-bounded.ts'
+import { createHmac } from 'node:crypto'
 import type { Sealer } from '../../../lib/sealed-store.ts'
-import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
+import { frameOverheadBytes, loadCacheKey, openFrame, sealFrame } from '../cache-key.ts'
 
 const magic = Buffer.from('VLCI1', 'ascii')
-const keyBytes = 32
-const ivBytes = 12
-const tagBytes = 16
-const largestKeyFileBytes = 64 * KiB
 
-export const recordOverheadBytes = magic.length + ivBytes + tagBytes
+export const recordOverheadBytes = magic.length + frameOverheadBytes
 
-/**
- * One owner's cache key. A record is magic, IV, AES-256-GCM ciphertext and tag, and is bound to its owner and its id:
- * moved to another name or folder, it doesn't open.
- */
+/** One owner's cache key. A record is bound to its owner and its id: moved to another name or folder, it doesn't open. */
 export class CacheCipher {
   private constructor(
     private readonly owner: string,
     private readonly key: Buffer,
   ) {}
 
-  /** Makes the key when there is none yet. A key file that can't be read is left as it is. */
   static async load(keyFile: string, owner: string, sealer: Sealer): Promise<CacheCipher> {
-    const sealed = await unlessMissing(readFileBounded(keyFile, largestKeyFileBytes))
-    if (!sealed) {
-      const key = randomBytes(keyBytes)
-      await writeAtomic(
-        keyFile,
-        await sealer.encrypt(JSON.stringify({ version: 1, owner, key: key.toString('base64') })),
-      )
-      return new CacheCipher(owner, key)
-    }
-    const schema = v.object({ version: v.literal(1), owner: v.literal(owner), key: v.string() })
-    const key = Buffer.from(v.parse(schema, JSON.parse(await sealer.decrypt(sealed))).key, 'base64')
-    if (key.length !== keyBytes) throw new Error('Invalid cache key')
-    return new CacheCipher(owner, key)
+    return new CacheCipher(owner, await loadCacheKey(keyFile, { version: 1, owner }, sealer))
   }
 
   /** Keyed, so that the names in the folder don't tell whose pictures were seen. */
@@ -47,25 +23,19 @@ export class CacheCipher {
   }
 
   seal(recordId: string, plain: Uint8Array): Buffer {
-    const iv = randomBytes(ivBytes)
-    const cipher = createCipheriv('aes-256-gcm', this.key, iv).setAAD(this.binding(recordId))
-    return Buffer.concat([magic, iv, cipher.update(plain), cipher.final(), cipher.getAuthTag()])
+    return Buffer.concat([magic, sealFrame(this.key, this.binding(recordId), plain)])
   }
 
   open(recordId: string, record: Buffer): Buffer {
-    const isRecord = record.length >= recordOverheadBytes && magic.equals(record.subarray(0, magic.length))
-    if (!isRecord) throw new Error('Invalid cache record')
-    const textStart = magic.length + ivBytes
-    const decipher = createDecipheriv('aes-256-gcm', this.key, record.subarray(magic.length, textStart))
-    decipher.setAAD(this.binding(recordId)).setAuthTag(record.subarray(-tagBytes))
-    return Buffer.concat([decipher.update(record.subarray(textStart, -tagBytes)), decipher.final()])
+    if (!magic.equals(record.subarray(0, magic.length))) throw new Error('Invalid cache record')
+    return openFrame(this.key, this.binding(recordId), record.subarray(magic.length))
   }
 
   forget(): void {
     this.key.fill(0)
   }
 
-  private binding(recordId: string): Buffer {
-    return Buffer.from(`${this.owner}\n${recordId}`)
+  private binding(recordId: string): string {
+    return `${this.owner}\n${recordId}`
   }
 }

@@ -1,9 +1,10 @@
 import * as v from 'valibot'
 import type { BusinessReply } from '../../../common/account/index.ts'
+import { bareMediaType, messageImageTypes } from '../../../common/collaboration/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
 
-export const imageTypeSchema = v.picklist(['image/jpeg', 'image/png', 'image/webp'])
+export const imageTypeSchema = v.picklist(messageImageTypes)
 
 const headerSchema = v.object({ path: v.string(), contentType: imageTypeSchema })
 const lengthBytes = 4
@@ -15,7 +16,7 @@ export interface CachedImage extends v.InferOutput<typeof headerSchema> {
 }
 
 export function imageOfReply(path: string, { status, contentType, bytes }: BusinessReply): CachedImage {
-  const type = contentType.split(';')[0]?.trim().toLowerCase()
+  const type = bareMediaType(contentType)
   if (status !== 200 || !v.is(imageTypeSchema, type)) throw new DesktopError('IMAGE_UNAVAILABLE', '图片暂不可用。')
   return { path, contentType: type, bytes }
 }

@@ -105,6 +105,27 @@ export class ImageFolder {
     })
   }
 
+  newestFirst(): IndexRecord[] {
+    return [...this.records.values()].sort((a, b) => b.at - a.at)
+  }
+
+  forget(path: string): void {
+    const record = this.records.get(path)
+    this.records.delete(path)
+    if (record) this.inBackground(() => this.remove(record))
+  }
+
+  clear(): Promise<void> {
+    this.records.clear()
+    return this.writes.run(async () => {
+      // Writes that were queued before this have added their records since.
+      this.records.clear()
+      this.indexIsStale = true
+      await this.saveIndex()
+      await this.removeOrphans()
+    })
+  }
+
   async close(): Promise<void> {
     this.timers.close()
     this.inBackground(() => this.saveIndex())
@@ -129,7 +150,7 @@ export class ImageFolder {
 
   private async trim(): Promise<void> {
     const { disk } = this.dependencies
-    const oldestFirst = [...this.records.values()].sort((a, b) => a.at - b.at)
+    const oldestFirst = this.newestFirst().reverse()
     let totalBytes = oldestFirst.reduce((sum, record) => sum + record.bytes, 0)
     for (const record of oldestFirst) {
       if (totalBytes <= disk.bytes && this.records.size <= disk.entries) return

@@ -1,6 +1,7 @@
 import { focusManager, onlineManager } from '@tanstack/react-query'
 import { useEffect, useSyncExternalStore } from 'react'
 import { newId } from '../../../lib/pure/clock.ts'
+import { isOnline } from '../is-online.ts'
 import { signedInRevision } from '../requests/account-revision.ts'
 import { endAll } from '../store/index.ts'
 
@@ -26,9 +27,8 @@ function subscribeToAvatar(path: string): () => void {
   }
 }
 
-/** A machine that never had a network says "offline" although its own services answer. Only losing one counts. */
 function isPresent(): boolean {
-  return focusManager.isFocused() && (navigator.onLine || onlineManager.isOnline())
+  return focusManager.isFocused() && isOnline()
 }
 
 function onPresenceChange(listener: () => void): () => void {

@@ -6,7 +6,14 @@ import { useAvatarSubscription } from './use-avatar-subscription.ts'
 import { useObjectUrl } from './use-object-url.ts'
 
 export const ownAvatarKey = ['app', 'ownAvatar'] as const
-const freshForMs = 10 * 60_000
+
+/** How every avatar is kept in the query cache. A push says when one has changed. */
+export const avatarQueryOptions = {
+  staleTime: 10 * 60_000,
+  retry: shouldRetryCollaborationQuery,
+  retryDelay: (failures: number, error: unknown) => collaborationQueryRetryDelay(failures, error),
+  retryOnMount: false,
+}
 
 interface OwnAvatar {
   /** Empty while there is no picture. */
@@ -17,13 +24,10 @@ interface OwnAvatar {
 export function useOwnAvatar(enabled = true): OwnAvatar {
   const watched = useAvatarSubscription(ownAvatarPath, enabled)
   const { data, refetch } = useQuery({
+    ...avatarQueryOptions,
     queryKey: ownAvatarKey,
     queryFn: ({ signal }) => fetchOwnAvatar(signal),
     enabled: watched,
-    staleTime: freshForMs,
-    retry: shouldRetryCollaborationQuery,
-    retryDelay: collaborationQueryRetryDelay,
-    retryOnMount: false,
   })
   return { src: useObjectUrl(enabled ? data : null), refresh: () => void refetch() }
 }

@@ -7,6 +7,12 @@ export function normalizeServicePath(address: string | null | undefined): string
   return path.startsWith('/auth/') ? `/api${path}` : path
 }
 
+/** The same, for a message's picture or file, whose path the service writes with or without `/api`. */
+export function apiMediaPath(address: string | null | undefined): string {
+  const path = normalizeServicePath(address)
+  return path.startsWith('/v1/') ? `/api${path}` : path
+}
+
 function pathOnService(text: string): string | undefined {
   if (!URL.canParse(text)) return undefined
   const { protocol, host, pathname, search } = new URL(text)

@@ -38,7 +38,7 @@ export function NavigationRail(props: NavigationRailProps) {
   const { translate, language } = useMessages('shell')
   const navigate = useGuardedNavigate()
   const [collapsed, setCollapsed] = useState(() => localStorage.getItem(collapsedKey) === '1')
-  const unread = useUnreadTotal(signedIn)
+  const unread = useUnreadTotal(signedIn, activeView === 'collaboration')
 
   function toggle() {
     setCollapsed(!collapsed)

@@ -1,40 +1,34 @@
-import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useEffect } from 'react'
-import * as v from 'valibot'
-import { DesktopRequestClient, onWindowEvent } from '../../base/index.ts'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { endAll, onWindowEvent } from '../../base/index.ts'
+import { CollaborationApi, startCollaborationPoller } from '../../collaboration/index.ts'
 
-const queryKey = ['app', 'unreadTotal']
 const pollEveryMs = 30_000
-
-// An answer without a total counts as a failed read, which leaves the last total.
-const summarySchema = v.object({ message_unread_total: v.number() })
-
-async function readUnreadTotal({ signal }: { signal: AbortSignal }): Promise<number> {
-  const summary = await DesktopRequestClient.get('/v1/collaboration/unread-summary', { signal })
-  return v.parse(summarySchema, summary).message_unread_total
-}
+const firstPollMs = 500
 
 /** Asked of the service while the window is visible, and taken from the messenger whenever that knows better. */
-export function useUnreadTotal(signedIn: boolean): number {
-  const client = useQueryClient()
-  const { data = 0 } = useQuery({
-    queryKey,
-    queryFn: readUnreadTotal,
-    enabled: signedIn,
-    refetchInterval: pollEveryMs,
-    retry: false,
-  })
+export function useUnreadTotal(signedIn: boolean, isMessengerShown: boolean): number {
+  const [total, setTotal] = useState(0)
+  const initialDelayMs = useEffectEvent(() => (isMessengerShown ? pollEveryMs : firstPollMs))
 
-  useEffect(
-    () =>
-      onWindowEvent('vir:collaboration-unread-changed', async ({ total = Number.NaN } = {}) => {
-        // A read that is on its way is older than this news.
-        await client.cancelQueries({ queryKey })
-        if (Number.isFinite(total)) client.setQueryData(queryKey, total)
-        else await client.invalidateQueries({ queryKey })
+  useEffect(() => {
+    if (!signedIn) return
+    let news = 0
+    async function poll(signal: AbortSignal): Promise<void> {
+      const newsBefore = news
+      const { message_unread_total: read } = await CollaborationApi.unreadSummary(signal)
+      // What the messenger has said meanwhile is newer than this read.
+      if (typeof read === 'number' && news === newsBefore) setTotal(read)
+    }
+    const poller = startCollaborationPoller(poll, pollEveryMs, { initialDelayMs: initialDelayMs() })
+    return endAll(
+      poller,
+      onWindowEvent('vir:collaboration-unread-changed', ({ total: told = Number.NaN } = {}) => {
+        news++
+        if (Number.isFinite(told)) setTotal(told)
+        else poller.refresh()
       }),
-    [client],
-  )
+    )
+  }, [signedIn])
 
-  return signedIn ? Math.max(0, data) : 0
+  return signedIn ? Math.max(0, total) : 0
 }

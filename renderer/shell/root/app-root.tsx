@@ -1,7 +1,6 @@
 import { useEffect } from 'react'
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import {
-  askDesktop,
   SessionOperationsProvider,
   useGuardedNavigate,
   useLocation,
@@ -15,6 +14,7 @@ import { followNavigationRequests } from './navigation-requests.ts'
 import { isWorkspaceAvailable, needsSignIn, pageOf, pages, prefetchPagesWhenIdle } from './pages.ts'
 import { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
+import { useCollaborationLife } from './use-collaboration-life.ts'
 import { interceptWebLinks } from './web-links.ts'
 
 /** Follows the account and the route to the screen that they call for. */
@@ -35,7 +35,7 @@ export function AppRoot() {
 
 function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
   const { account } = snapshot
-  const { status, revision, connectionRetryable } = account
+  const { revision, connectionRetryable } = account
   const navigate = useGuardedNavigate()
   const page = pageOf(useLocation().pathname)
   const mustSignIn = needsSignIn(page, account)
@@ -46,11 +46,7 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
   }, [root, mustSignIn])
   // biome-ignore lint/correctness/useExhaustiveDependencies: each account revision gets a schedule of its own.
   useEffect(() => (connectionRetryable ? root.retryConnection() : undefined), [root, connectionRetryable, revision])
-  useEffect(() => {
-    // The desktop keeps quiet about the conversation on screen; the messenger says which one that is.
-    if (page === 'collaboration' || status !== 'signed-in' || revision === undefined) return
-    void askDesktop(() => window.desktop.desktopConversation({ revision, conversation: null }))
-  }, [page, status, revision])
+  useCollaborationLife(account, page === 'collaboration')
 
   const shown = mustSignIn ? 'login' : page
   if (pages[shown].header === 'none') {

@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+import {
+  type ConversationViewSnapshot,
+  collaborationViewBytesLimit,
+  validateConversationView,
+} from '../../../common/collaboration/index.ts'
+import { KiB } from '../../../lib/pure/sizes.ts'
+import { readFileBounded } from '../../../lib/read-bounded.ts'
+import type { Sealer } from '../../../lib/sealed-store.ts'
+import { writeAtomic } from '../../../lib/write-atomic.ts'
+import { loadCacheKey, openFrame, sealFrame } from '../cache-key.ts'
+
+export const mostViews = 20
+
+/** One owner's views on disk, sealed with a key of that owner. */
+export class ViewsFile {
+  private constructor(
+    private readonly path: string,
+    private readonly owner: string,
+    private readonly key: Buffer,
+  ) {}
+
+  static async open(folder: string, owner: string, sealer: Sealer): Promise<ViewsFile> {
+    const key = await loadCacheKey(join(folder, 'key.encrypted'), { owner }, sealer)
+    return new ViewsFile(join(folder, 'views.encrypted'), owner, key)
+  }
+
+  async read(): Promise<ConversationViewSnapshot[]> {
+    try {
+      const frame = await readFileBounded(this.path, collaborationViewBytesLimit + 4 * KiB)
+      const views: unknown = JSON.parse(String(openFrame(this.key, this.owner, frame)))
+      return Array.isArray(views) && views.length <= mostViews ? views.filter(validateConversationView) : []
+    } catch {
+      // The service has all of it, so a damaged file only costs a slower first look.
+      return []
+    }
+  }
+
+  write(viewTexts: string[]): Promise<void> {
+    return writeAtomic(this.path, sealFrame(this.key, this.owner, Buffer.from(`[${viewTexts.join(',')}]`)))
+  }
+
+  forgetKey(): void {
+    this.key.fill(0)
+  }
+}

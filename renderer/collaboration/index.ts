@@ -1,0 +1,4 @@
+export { CollaborationApi } from './service/collaboration-api.ts'
+export { prewarmImages, resetCollaborationWindowState, startCollaborationSync } from './sync/collaboration-sync.ts'
+export { startCollaborationPoller } from './sync/poller.ts'
+export { reportViewedConversation, watchDesktopPresence } from './sync/window-presence.ts'

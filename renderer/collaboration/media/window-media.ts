@@ -1,0 +1,135 @@
+import {
+  bareMediaType,
+  type CollaborationImage,
+  type ImageGeometry,
+  isMessageImageType,
+} from '../../../common/collaboration/index.ts'
+import {
+  apiMediaPath,
+  askDesktop,
+  desktopFetch,
+  isSessionFailure,
+  normalizeServicePath,
+  raiseWindowEvent,
+  signedInRevision,
+} from '../../base/index.ts'
+import { CollaborationImageStore, type ImageHandle } from './image-store.ts'
+
+const mostGeometries = 512
+
+export const imageStore = new CollaborationImageStore(loadCollaborationImage)
+
+const geometries = new Map<string, ImageGeometry>()
+const objectUrls = new Map<string, string>()
+
+/** Rises whenever the media are dropped. A load that sees it change fails, rather than fill the new state. */
+let mediaEpoch = 0
+
+/** The pictures of newer messages load first, those without a time before all, and background loads last. */
+export function acquireCollaborationImage(path: string, createdAt?: string, background = false): ImageHandle {
+  return imageStore.acquire(imagePath(path), imagePriority(createdAt, background))
+}
+
+export function imagePriority(createdAt: string | undefined, background = false): number {
+  if (background) return -1
+  return createdAt ? Date.parse(createdAt) : Number.MAX_SAFE_INTEGER
+}
+
+export function invalidateCollaborationImage(path: string): void {
+  imageStore.invalidate(apiMediaPath(path))
+}
+
+/** Whether the detail of a `vrd:media-invalidated` event concerns this path. */
+export function mediaInvalidationMatches(detail: { path: string } | undefined, path: string): boolean {
+  return !detail?.path || apiMediaPath(detail.path) === apiMediaPath(path)
+}
+
+export function rememberImageGeometry(path: string, geometry: ImageGeometry | undefined): void {
+  if (!geometry || ![geometry.width, geometry.height].every(side => Number.isFinite(side) && side > 0)) return
+  geometries.delete(apiMediaPath(path))
+  geometries.set(apiMediaPath(path), geometry)
+  const [oldest] = geometries.keys()
+  if (oldest && geometries.size > mostGeometries) geometries.delete(oldest)
+}
+
+export function imageGeometryOf(path: string): ImageGeometry | undefined {
+  return geometries.get(apiMediaPath(path))
+}
+
+export async function warmImages(revision: number): Promise<void> {
+  const epoch = mediaEpoch
+  const answer = await askDesktop(() => window.desktop.warmCollaborationImages(revision))
+  if (!answer.ok || epoch !== mediaEpoch) return
+  for (const image of answer.value) {
+    const path = normalizeServicePath(image.path)
+    rememberImageGeometry(path, image.imageGeometry)
+    if (path.startsWith('/api/') && isMessageImageType(image.contentType)) imageStore.seed(path, blobOf(image))
+  }
+}
+
+/** An object URL of any file of the service. It has no lease, and lasts until the media are dropped. */
+export async function fetchMediaObjectUrl(
+  address: string,
+  { allowedContentTypes = [] as string[] } = {},
+): Promise<string> {
+  const epoch = mediaEpoch
+  const path = normalizeServicePath(address)
+  const allowed = allowedContentTypes.map(bareMediaType).filter(Boolean)
+  const known = allowed.length === 0 && objectUrls.get(path)
+  if (!path || known) return known || ''
+  const response = await desktopFetch(path)
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const file = await response.blob()
+  const type = bareMediaType(file.type)
+  if (allowed.length > 0 && !allowed.includes(type)) throw new Error(`Unexpected media type: ${type || 'missing'}`)
+  if (epoch !== mediaEpoch) throw new Error('账户已变更')
+  URL.revokeObjectURL(objectUrls.get(path) ?? '')
+  const url = URL.createObjectURL(file)
+  objectUrls.set(path, url)
+  return url
+}
+
+export function sweepExpiredImages(): void {
+  for (const path of imageStore.expire()) raiseWindowEvent('vrd:media-invalidated', { path })
+}
+
+/** After a recall or a loss of access. Every view that still shows a picture asks for it again. */
+export function dropCollaborationMedia(): void {
+  clearMedia()
+  raiseWindowEvent('vrd:media-invalidated')
+}
+
+export function resetMedia(): void {
+  clearMedia()
+  geometries.clear()
+}
+
+function clearMedia(): void {
+  mediaEpoch++
+  imageStore.clear()
+  for (const url of objectUrls.values()) URL.revokeObjectURL(url)
+  objectUrls.clear()
+}
+
+async function loadCollaborationImage(path: string): Promise<Blob> {
+  const epoch = mediaEpoch
+  const answer = await window.desktop.collaborationImage({ path, revision: await signedInRevision() })
+  if (!answer.ok) {
+    if (isSessionFailure(answer.code)) raiseWindowEvent('vrd:account-changed')
+    throw new Error(answer.message)
+  }
+  if (answer.value.status !== 200 || epoch !== mediaEpoch) throw new Error('Image unavailable')
+  rememberImageGeometry(path, answer.value.imageGeometry)
+  if (!isMessageImageType(answer.value.contentType)) throw new Error('Unexpected image type')
+  return blobOf(answer.value)
+}
+
+function imagePath(address: string): string {
+  const path = apiMediaPath(address)
+  if (!path.startsWith('/api/')) throw new Error('Invalid image path')
+  return path
+}
+
+function blobOf({ bytes, contentType }: Omit<CollaborationImage, 'path'>): Blob {
+  return new Blob([new Uint8Array(bytes)], { type: contentType })
+}

@@ -1,0 +1,41 @@
+import { hasCode } from '../../../common/errors/index.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
+import { DesktopRequestError, refusalDetail } from '../../base/index.ts'
+
+const responseOf = (error: unknown) => (error instanceof DesktopRequestError ? error.response : undefined)
+
+/** 0 for a failure that the service didn't answer. */
+export function statusOf(error: unknown): number {
+  return responseOf(error)?.status ?? 0
+}
+
+function hasServiceCode(error: unknown, code: string): boolean {
+  return refusalDetail(responseOf(error)?.data).code === code || fieldsOf(error).code === code
+}
+
+export function isCursorInvalid(error: unknown): boolean {
+  return hasServiceCode(error, 'VIRCONNECT_PAGINATION_CURSOR_INVALID')
+}
+
+export function isClientFailure(error: unknown): boolean {
+  return statusOf(error) >= 400 && statusOf(error) <= 499
+}
+
+export function isServerOrNetworkFailure(error: unknown): boolean {
+  return statusOf(error) >= 500 || hasCode(error, 'NETWORK_TIMEOUT', 'NETWORK_UNAVAILABLE')
+}
+
+export function collaborationErrorText(error: unknown, fallback: string): string {
+  const status = statusOf(error)
+  if (status === 401 || hasCode(error, 'SESSION_INVALID', 'LOGIN_REQUIRED')) return '登录已失效，请重新登录。'
+  if (status === 403) return '无权访问此资源，请确认成员权限。'
+  if (status === 429) return '请求过于频繁，稍后自动重试。'
+  if (isCursorInvalid(error)) return '协作数据暂时无法加载，请稍后重试。'
+  if (hasServiceCode(error, 'VIRCONNECT_MESSAGE_RECALL_EXPIRED')) return '消息发送已超过 10 分钟，无法撤回。'
+  if (hasServiceCode(error, 'VIRCONNECT_TIMEOUT')) return '协作服务响应超时，正在重试。'
+  if (hasServiceCode(error, 'VIRCONNECT_UNAVAILABLE')) return '协作服务暂时不可用，正在重试。'
+  if (isServerOrNetworkFailure(error)) return '连接暂时中断，正在重试。'
+  const { detail } = fieldsOf(responseOf(error)?.data)
+  const said = typeof detail === 'string' ? detail : fieldsOf(detail).message
+  return (typeof said === 'string' && said.trim()) || fallback
+}
