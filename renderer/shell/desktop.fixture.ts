@@ -53,6 +53,12 @@ export class StandingDesktop extends FakeDesktop {
     super()
     this.snapshot = aSnapshot(facts)
     this.answer('vrd:snapshot', () => this.snapshot)
+    this.answer('vrd:desktop-presence', () => ({
+      phase: 'running' as const,
+      visible: true,
+      minimized: false,
+      focused: true,
+    }))
     this.keepSettings()
     this.answer('vrd:business-request', ({ path }) => {
       const body = Object.entries(this.service).find(([end]) => path.endsWith(end))?.[1]

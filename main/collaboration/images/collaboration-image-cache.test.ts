@@ -8,7 +8,8 @@ import { base64Sealer } from '../sealer.fixture.ts'
 import { CollaborationImageCache } from './collaboration-image-cache.ts'
 import { readImageGeometry } from './image-geometry.ts'
 
-const pathOf = (digit: number) => `/api/v1/collaboration/direct-file-grants/direct_grant_${String(digit).repeat(32)}/preview`
+const pathOf = (digit: number) =>
+  `/api/v1/collaboration/direct-file-grants/direct_grant_${String(digit).repeat(32)}/preview`
 const aPicture = (channels: 3 | 4 = 3) =>
   sharp({ create: { width: 301, height: 7, channels, background: { r: 9, g: 9, b: 9, alpha: 0.5 } } })
 

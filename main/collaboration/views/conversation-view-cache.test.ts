@@ -33,7 +33,9 @@ test('views outlast a restart, sealed, and without what grants a right', async (
   const { folder, cache, save, onDisk } = await aCache()
   const file = { content_path: '/c', download_path: '/d', save_path: '/s', file_grant_id: 'g', preview_path: 'blob:x' }
   const pin = { pinned: true, revision: 1, can_unpin: true }
-  await save(aView('a', [aMessage(1, file)], { metadata: { m1: { message_id: 'm1', reply: null, discussion_count: 0, pin } } }))
+  await save(
+    aView('a', [aMessage(1, file)], { metadata: { m1: { message_id: 'm1', reply: null, discussion_count: 0, pin } } }),
+  )
   await cache.close()
 
   const [view] = await onDisk()
@@ -51,7 +53,9 @@ test('the least recently saved of 21 views goes', async () => {
 test('a recall leaves the disk at once, with its quotes, and an older save does not bring it back', async () => {
   const { cache, save, onDisk } = await aCache()
   const reply = { message_id: 'm1', available: true, summary: 'text 1' }
-  const view = aView('a', [aMessage(1), aMessage(2)], { metadata: { m2: { message_id: 'm2', reply, discussion_count: 0 } } })
+  const view = aView('a', [aMessage(1), aMessage(2)], {
+    metadata: { m2: { message_id: 'm2', reply, discussion_count: 0 } },
+  })
   await save(view)
   await cache.applyChanges(aChangePage({ change_kind: 'recalled', message_id: 'm1' }), 1)
   expect(JSON.stringify(await onDisk())).toMatch(/^(?!.*text 1).*text 2/)

@@ -77,5 +77,8 @@ test('rows get stand-ins while metadata fails; then a quoted picture is found th
 
   isDown = false
   await pass(17_000)
-  expect(store.metadata(direct('a')).m2).toMatchObject({ discussion_count: 3, reply: { image: { content_path: '/photo' } } })
+  expect(store.metadata(direct('a')).m2).toMatchObject({
+    discussion_count: 3,
+    reply: { image: { content_path: '/photo' } },
+  })
 })

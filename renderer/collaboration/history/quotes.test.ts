@@ -14,7 +14,11 @@ const parts = [
 test.each<[Partial<CollaborationMessage>, string, string[] | undefined]>([
   [{ composition: { parts: [...parts] } }, 'a [文件] x.pdf 赞', ['gel.png']],
   [{ message_type: 'file', file_name: 'blot.TIFF' }, '', ['blot.TIFF']],
-  [{ body: null, object_refs: [{ safe_title: 'n.txt' }], object_ref_actions: [{ ref_index: 4 }, { ref_index: 0 }] }, 'n.txt', []],
+  [
+    { body: null, object_refs: [{ safe_title: 'n.txt' }], object_ref_actions: [{ ref_index: 4 }, { ref_index: 0 }] },
+    'n.txt',
+    [],
+  ],
   [{ body: null, object_refs: [{ safe_title: 'a.png' }] }, '[消息]', []],
   [{ recalled: true, file_name: 'blot.png' }, '原消息已不可用', undefined],
 ])('a quote sums up its message (%#)', (fields, summary, images) => {
@@ -29,5 +33,11 @@ test('a sticker marker reads as its name', () => {
 test('only its sender recalls a message, for ten minutes from its own time', () => {
   const message = aMessage(1)
   const after = (ms: number, who = 'anna') => canRecallNow(message, who, Date.parse(message.created_at) + ms)
-  expect([after(-1), after(0), after(599_999), after(600_000), after(0, 'ben')]).toEqual([false, true, true, false, false])
+  expect([after(-1), after(0), after(599_999), after(600_000), after(0, 'ben')]).toEqual([
+    false,
+    true,
+    true,
+    false,
+    false,
+  ])
 })

@@ -25,14 +25,14 @@ export class MediaLeaseKeeper extends Store<{ status: 'allowed' | 'checking' | '
     if (this.paths.length === 0) return
     document.addEventListener('visibilitychange', () => document.hidden && this.revoke(), { signal: this.signal })
     this.endWithView(
-        () => this.cycle.abort(),
-        onWindowEvent('vrd:media-invalidated', detail => {
-          if (this.paths.some(path => mediaInvalidationMatches(detail, path))) this.revoke()
-        }),
-        onWindowEvent('vrd:account-changed', () => {
-          this.cycle.abort()
-          this.onAccountChange()
-        }),
+      () => this.cycle.abort(),
+      onWindowEvent('vrd:media-invalidated', detail => {
+        if (this.paths.some(path => mediaInvalidationMatches(detail, path))) this.revoke()
+      }),
+      onWindowEvent('vrd:account-changed', () => {
+        this.cycle.abort()
+        this.onAccountChange()
+      }),
     )
     this.retry()
   }

@@ -8,7 +8,8 @@ import { collaborationErrorText } from './failures.ts'
 import { PagingCheckpoint } from './paging-checkpoint.ts'
 import { type ComposedMessage, sendComposedMessage } from './send-composed-message.ts'
 
-const refusal = (status: number, detail?: unknown) => new DesktopRequestError('', `HTTP_${status}`, { status, data: { detail } })
+const refusal = (status: number, detail?: unknown) =>
+  new DesktopRequestError('', `HTTP_${status}`, { status, data: { detail } })
 
 test.each([
   [refusal(403, { message: '不是成员' }), '无权访问此资源，请确认成员权限。'],
@@ -37,14 +38,21 @@ test('a refresh with a stale cursor starts its pages again, and the last page mo
   await refresh({ has_more: true, next_cursor: 'c' })
   await refresh(stale, { watermark: 'friday' })
   await expect(refresh(stale)).rejects.toBe(stale)
-  expect(asked).toEqual([['monday', null], ['monday', 'c'], ['monday', null], ['friday', null]])
+  expect(asked).toEqual([
+    ['monday', null],
+    ['monday', 'c'],
+    ['monday', null],
+    ['friday', null],
+  ])
 })
 
 test('a composed message that is sent again uploads nothing twice and keeps its key', async () => {
   let status = 503
   const { fake } = await aMessengerPage(({ path }) => {
     if (path.endsWith('/bootstrap')) return aReply({ principal: { id: 'anna' }, friends: [], composed_messages: true })
-    return path.endsWith('-files') ? aReply({ binding_id: `collab_file_${'a'.repeat(32)}` }) : aReply(aMessage(1), { status })
+    return path.endsWith('-files')
+      ? aReply({ binding_id: `collab_file_${'a'.repeat(32)}` })
+      : aReply(aMessage(1), { status })
   })
   const picture = { kind: 'image', clientId: 'c', index: 1, file: new File(['x'], 'gel.png') } as const
   const message: ComposedMessage = { accountRevision: 1, parts: [{ kind: 'text', body: '看' }, picture] }
@@ -55,7 +63,11 @@ test('a composed message that is sent again uploads nothing twice and keeps its 
   expect(await send()).toEqual(aMessage(1))
   message.parts.push({ kind: 'sticker', sticker: { kind: 'sticker', pack_id: 'p', pack_version: 1, sticker_id: 's' } })
   await expect(send()).rejects.toThrow('VL 表情服务暂未开通，草稿已保留。')
-  expect(fake.asked('vrd:business-request').flatMap(asked => asked.key ?? [])).toEqual(['unit:upload:1', 'unit', 'unit'])
+  expect(fake.asked('vrd:business-request').flatMap(asked => asked.key ?? [])).toEqual([
+    'unit:upload:1',
+    'unit',
+    'unit',
+  ])
 })
 
 test.each([

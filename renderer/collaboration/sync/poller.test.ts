@@ -21,7 +21,14 @@ async function aPoller(options: Parameters<typeof startCollaborationPoller>[2] =
   }
   function push(change?: Partial<BusinessChange>, more = {}): void {
     const page = change ? aChangePage(change) : aChangePage()
-    fake.push('vrd:business-changes', { revision: 1, domain: 'collaboration', generation: 1, online: true, page, ...more })
+    fake.push('vrd:business-changes', {
+      revision: 1,
+      domain: 'collaboration',
+      generation: 1,
+      online: true,
+      page,
+      ...more,
+    })
   }
   return { fake, raised, task, poller, runsWithin, push }
 }
