@@ -4,7 +4,7 @@ import { Sessions } from './account/sessions.ts'
 import { Avatars } from './avatars/avatars.ts'
 import { BillingNotices } from './billing/billing-notices.ts'
 import { ChangeLog } from './changes/change-log.ts'
-import { Conversations } from './collaboration/conversations.ts'
+import { openMessenger } from './collaboration/messenger.ts'
 import { openDrive } from './drive/drive.ts'
 import { Assets } from './library/assets.ts'
 import { Papers } from './literature/papers.ts'
@@ -34,6 +34,7 @@ interface BackOfficeDependencies extends RecordDependencies {
   passwordCost: number
   dataFolder: string
   companionFolder: string
+  stickerFolder: string
   sendTextMessage(message: TextMessage): void
 }
 
@@ -46,6 +47,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
   const sessions = new Sessions({ ...dependencies, accounts, qaRuns })
   const changes = new ChangeLog(dependencies)
   const memberships = new Memberships(dependencies)
+  const avatars = new Avatars(dependencies)
   const objects = new ObjectStore(dependencies)
   const drive = openDrive({ ...dependencies, accounts, memberships, changes, objects })
   return {
@@ -59,10 +61,10 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     qaRuns,
     qaBindings: new QaBindings({ ...dependencies, qaRuns, sessions }),
     phoneCodes: new PhoneCodes(dependencies),
-    avatars: new Avatars(dependencies),
+    avatars,
     memberships,
     ...openCommerce({ ...dependencies, accounts, memberships }),
-    conversations: new Conversations({ ...dependencies, changes }),
+    messenger: openMessenger({ ...dependencies, accounts, avatars, changes }),
     announcements: new Announcements(dependencies),
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),

@@ -1,3 +1,5 @@
+import { colleague } from './account/sample-colleague.ts'
+import { stranger } from './collaboration/samples/samples.ts'
 import type { Model } from './model/model.ts'
 import { ScriptedModel } from './model/scripted-model.ts'
 import { UpstreamModel } from './model/upstream/upstream-model.ts'
@@ -28,6 +30,10 @@ function announce({ origin, office, trial }: RunningServer, model: Model): void 
   console.log(`Tasks go to        ${model.description}`)
   if (model.suggestion) console.log(`A task to try      ${model.suggestion}`)
   console.log(`Trial account      ${trial.phone}, password ${isUsual ? usualTrialPassword : 'as you have set it'}`)
+  console.log(
+    `Its colleague      ${colleague.phone}, with the trial password; \`npm run colleague\` opens their window`,
+  )
+  console.log(`Not yet a friend   ${stranger.phone}`)
 }
 
 async function main(): Promise<void> {

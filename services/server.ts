@@ -5,7 +5,6 @@ import { avatarRoutes } from './avatars/routes.ts'
 import { type BackOffice, openBackOffice } from './back-office.ts'
 import { billingRoutes } from './billing/routes.ts'
 import { changeRoutes } from './changes/routes.ts'
-import { collaborationAvatarRoutes } from './collaboration/avatar-routes.ts'
 import { collaborationRoutes } from './collaboration/routes.ts'
 import { RecentActivity } from './developers/recent-activity.ts'
 import { developerRoutes } from './developers/routes.ts'
@@ -46,6 +45,8 @@ interface ServerDependencies {
   dataFolder: string
   /** Where the drawings of the built-in avatars lie. */
   companionFolder: string
+  /** Where the window's sticker pictures lie. */
+  stickerFolder: string
   trialPassword: string
   /** What the trial account holds when it is first made. */
   samples: SampleName[]
@@ -83,7 +84,15 @@ function serve(
   database: Database,
   dependencies: ServerDependencies,
 ): RunningServer {
-  const { model, faults, clock, dataFolder, companionFolder, passwordCost = usualPasswordCost } = dependencies
+  const {
+    model,
+    faults,
+    clock,
+    dataFolder,
+    companionFolder,
+    stickerFolder,
+    passwordCost = usualPasswordCost,
+  } = dependencies
   const { now, wakeups } = clock
   const activity = new RecentActivity(now)
   const watcher = activity.watching(dependencies.watcher)
@@ -95,6 +104,7 @@ function serve(
     dataFolder,
     origin,
     companionFolder,
+    stickerFolder,
     sendTextMessage: watcher.textMessage,
   })
   const trial = ensureTrialAccount({ ...office, database, now }, dependencies.trialPassword, dependencies.samples)
@@ -116,8 +126,7 @@ function serve(
     ...driveRoutes(office),
     ...libraryRoutes(office),
     ...literatureRoutes(office),
-    ...collaborationRoutes(office),
-    ...collaborationAvatarRoutes(office),
+    ...collaborationRoutes({ ...office, ...office.messenger, now }),
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...billingRoutes(office),

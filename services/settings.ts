@@ -14,6 +14,7 @@ export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
       port: { type: 'string', default: usualPort },
       data: { type: 'string', default: '.local/services' },
       companions: { type: 'string', default: 'renderer/art/companions' },
+      stickers: { type: 'string', default: 'renderer/collaboration/stickers/pictures' },
     },
   })
   if (!/^\d+$/.test(values.port) || Number(values.port) > highestPort) {
@@ -23,6 +24,7 @@ export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
     port: Number(values.port),
     dataFolder: resolve(values.data),
     companionFolder: resolve(values.companions),
+    stickerFolder: resolve(values.stickers),
     trialPassword: environment.VIRELO_TRIAL_PASSWORD || usualTrialPassword,
     upstream: readUpstreamSettings(environment),
   }

@@ -4,7 +4,7 @@ import { sessionTables } from './account/sessions.ts'
 import { avatarTables } from './avatars/avatars.ts'
 import { billingNoticeTables } from './billing/billing-notices.ts'
 import { changeTables } from './changes/change-log.ts'
-import { conversationTables } from './collaboration/conversations.ts'
+import { messengerTables } from './collaboration/messenger.ts'
 import { driveTables } from './drive/tables.ts'
 import { operationTables } from './http/operations.ts'
 import { assetTables } from './library/assets.ts'
@@ -53,7 +53,7 @@ export const tables = [
   driveTables,
   assetTables,
   literatureTables,
-  conversationTables,
+  messengerTables,
   announcementTables,
   releasePolicyTables,
   reportTables,

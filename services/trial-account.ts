@@ -1,7 +1,7 @@
 import type { Account } from './account/accounts.ts'
 import { enrol } from './account/enrolment.ts'
 import type { BackOffice } from './back-office.ts'
-import { addCollaborationSamples } from './collaboration/samples.ts'
+import { addCollaborationSamples } from './collaboration/samples/samples.ts'
 import { addDriveSamples } from './drive/samples.ts'
 import { addLiteratureSamples } from './literature/samples.ts'
 import { addMembershipSamples } from './membership/samples.ts'
@@ -44,7 +44,7 @@ export function ensureTrialAccount(dependencies: TrialDependencies, password: st
       avatarId: 'lab-v1-03',
       tier: 'pro',
     })
-    for (const name of wanted) samples[name](dependencies, trial.id)
+    for (const name of wanted) samples[name]({ ...dependencies, trialPassword: password }, trial.id)
     return trial
   }
   return dependencies.accounts.findByPhone(trialPhone) ?? dependencies.database.transaction(create)

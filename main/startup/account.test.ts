@@ -2,6 +2,7 @@ import { inspect } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { encodeValue } from '../../lib/pure/value-codec.ts'
 import { folderContents } from '../../tests/support/folder-contents.ts'
+import { TestMessenger } from '../../tests/support/messenger.ts'
 import { faults, startServices } from '../../tests/support/services.ts'
 import { collectObservations } from '../account/account.fixture.ts'
 import { aSignedInDesktop, aStartedDesktop } from './signed-in-desktop.fixture.ts'
@@ -85,16 +86,16 @@ test('the window can call off its request, and one whose page is gone is called 
 test('a friend’s message becomes a notification and a badge, and a click on it leads to the conversation', async () => {
   const services = await startServices()
   const { shell, presence } = await aSignedInDesktop(services)
-  const { conversations } = services.office
+  const messenger = new TestMessenger(services)
   const friend = services.addAccount({ nickname: '波里斯' })
-  const conversation = conversations.openDirect(services.trial.id, friend.id)
+  const conversation = messenger.direct(services.trial, friend)
   shell.window.minimize()
   await vi.waitUntil(() => services.requests(/collaboration\/changes/).length > 1, patience)
 
-  const messageId = conversations.send(conversation, friend.id, '结果出来了')
+  const messageId = messenger.send(conversation, friend, '结果出来了')
   const notification = await vi.waitUntil(() => shell.shownNotifications.at(-1), patience)
   expect(notification.options).toEqual({ title: 'Virelo', body: '收到一条私聊消息', silent: false })
-  const unread = `协作 · ${conversations.unreadTotal(services.trial.id)} 条未读消息`
+  const unread = `协作 · ${services.office.messenger.readMarks.total(services.trial.id)} 条未读消息`
   await vi.waitFor(() => expect(shell.tray?.items).toContainEqual(expect.objectContaining({ label: unread })), patience)
 
   notification.events.emit('click')

@@ -43,10 +43,10 @@ export class ChangeLog {
     this.dependencies.wakeups.wakeAll()
   }
 
-  /** The page for a reader without a cursor: it knows nothing, so it starts afresh from now. */
+  /** The page for a reader without a cursor: it starts from now. A reset would stop the messenger's caches for the session. */
   baseline(accountId: number, domain: ChangeDomain) {
     const next_cursor = cursorAt({ accountId, domain, after: this.newest(accountId, domain) })
-    return { next_cursor, has_more: false, reset_required: true, items: [] }
+    return { next_cursor, has_more: false, reset_required: false, items: [] }
   }
 
   positionOf(accountId: number, domain: ChangeDomain, cursor: string): LogPosition {

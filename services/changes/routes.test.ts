@@ -18,7 +18,7 @@ async function aDriveReader() {
 
 test('a held poll is answered by a change of its own account and domain, and by no other', async () => {
   const { services, baseline, heldPoll } = await aDriveReader()
-  expect(baseline).toMatchObject({ schema_version: 'vrd.business-changes/v1', items: [], reset_required: true })
+  expect(baseline).toMatchObject({ schema_version: 'vrd.business-changes/v1', items: [], reset_required: false })
   const { answer } = await heldPoll()
   services.publishChange('collaboration')
   services.publishChange('drive', {}, services.addAccount())

@@ -1,5 +1,4 @@
-import type { EnrolmentDependencies } from '../account/enrolment.ts'
-import { ensureColleague } from '../account/sample-colleague.ts'
+import { type ColleagueDependencies, ensureColleague } from '../account/sample-colleague.ts'
 import { figureOf } from '../model/scripts/table-report/figure.ts'
 import { sampleTable } from '../model/scripts/table-report/sample-table.ts'
 import { asNumbers, parseTable } from '../model/scripts/table-report/table.ts'
@@ -7,7 +6,7 @@ import type { Permission } from './access.ts'
 import type { Drive } from './drive.ts'
 import { samplePdf } from './sample-pdf.ts'
 
-interface SampleDependencies extends EnrolmentDependencies {
+interface SampleDependencies extends ColleagueDependencies {
   drive: Drive
 }
 

@@ -20,6 +20,8 @@ export interface Expectation<Who, Params, Query, Body> {
   /** The `:name` segments of the path; one that doesn't fit is a 404. */
   params?: Schema<Params>
   query?: Schema<Query>
+  /** The query names that may come more than once. Each gives a list. */
+  repeated?: string[]
   body?: Schema<Body>
   /** A multipart form in place of a JSON body. */
   form?: Schema<Body>
@@ -73,10 +75,19 @@ export async function checkCall<Who, Params, Query, Body>(
   const caller = (expected.caller ?? nobody)(authorization?.slice('Bearer '.length))
   if (expected.traced) checked('headers', traceHeaders, request.headers)
   if (expected.headers) checked('headers', expected.headers, request.headers)
-  const query = checked<unknown>('query', expected.query ?? v.strictObject({}), eachOnce('query', [...request.query]))
+  const query = checked<unknown>(
+    'query',
+    expected.query ?? v.strictObject({}),
+    readQuery(request.query, expected.repeated),
+  )
   const body = await checkBody(expected, request)
   // A part without a schema has the type `unknown`, which the compiler can't tell from in here.
   return { caller, params: params.output, query, body, request } as Call<Who, Params, Query, Body>
+}
+
+function readQuery(query: URLSearchParams, repeated: string[] = []) {
+  const single = [...query].filter(([name]) => !repeated.includes(name))
+  return { ...eachOnce('query', single), ...Object.fromEntries(repeated.map(name => [name, query.getAll(name)])) }
 }
 
 function nobody(token: string | undefined): void {

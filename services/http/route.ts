@@ -1,6 +1,6 @@
 import { type Call, type Caller, checkCall, type Expectation, type RoutedRequest } from './call.ts'
 import type { Operations } from './operations.ts'
-import type { Reply, WholeReply } from './reply.ts'
+import { content, type Reply, type WholeReply } from './reply.ts'
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
@@ -42,6 +42,28 @@ export function writingRoute<Who extends Caller | undefined, Params, Query, Body
     async serve(request, operations) {
       const call = await checkCall(expected, request)
       return operations.once(call, { run: () => answer(call), repeat: first => onRepeat(call, first), conflictCode })
+    },
+  }
+}
+
+/**
+ * A writing route that makes one record. Only the record's id is kept for a repeat, so the reply is always the
+ * record as it is now, and what was deleted from it doesn't live on in an old reply.
+ */
+export function creatingRoute<Who extends Caller, Params, Query, Body>(
+  address: Address,
+  expected: Expectation<Who, Params, Query, Body>,
+  steps: {
+    create(call: Call<Who, Params, Query, Body>): string
+    show(call: Call<Who, Params, Query, Body>, id: string): Reply
+  },
+): Route {
+  return {
+    address,
+    async serve(request, operations) {
+      const call = await checkCall(expected, request)
+      const run = () => content('text/plain', steps.create(call))
+      return steps.show(call, operations.once(call, { run, repeat: first => first }).body.toString())
     },
   }
 }

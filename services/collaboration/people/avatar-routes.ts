@@ -1,14 +1,12 @@
 import * as v from 'valibot'
-import type { Accounts } from '../account/accounts.ts'
-import type { Sessions } from '../account/sessions.ts'
-import type { Avatars } from '../avatars/avatars.ts'
-import { pictureQuery } from '../avatars/routes.ts'
-import { HttpRefusal } from '../http/http-refusal.ts'
-import { content, json } from '../http/reply.ts'
-import { type Route, route } from '../http/route.ts'
-import { integerIn, matching } from '../http/schemas.ts'
-import { secondMs } from '../store/durations.ts'
-import type { Conversations } from './conversations.ts'
+import { pictureQuery } from '../../avatars/routes.ts'
+import { HttpRefusal } from '../../http/http-refusal.ts'
+import { content, json } from '../../http/reply.ts'
+import { type Route, route } from '../../http/route.ts'
+import { integerIn, matching } from '../../http/schemas.ts'
+import { secondMs } from '../../store/durations.ts'
+import { base, groupParams, idOf } from '../addresses.ts'
+import { type MessengerRouteDependencies, signedIn } from '../route-dependencies.ts'
 
 const leaseSeconds = 30
 
@@ -36,34 +34,34 @@ const watch = v.strictObject({
 })
 
 const principalPicture = {
-  params: v.object({ owner: matching(/^principal_[a-f0-9]{32}$/) }),
+  params: v.object({ owner: idOf('principal') }),
   query: v.strictObject({
     ...pictureQuery,
-    friendship_id: v.optional(matching(/^friendship_[a-f0-9]{32}$/)),
-    group_id: v.optional(matching(/^group_[a-f0-9]{32}$/)),
+    friendship_id: v.optional(idOf('friendship')),
+    group_id: v.optional(idOf('group')),
   }),
 }
 
-interface AvatarRouteDependencies {
-  sessions: Sessions
-  accounts: Accounts
-  avatars: Avatars
-  conversations: Conversations
-}
-
-export function collaborationAvatarRoutes(dependencies: AvatarRouteDependencies): Route[] {
-  const { sessions, avatars } = dependencies
-  const picture = { caller: sessions.required, traced: true, ...principalPicture }
+export function collaborationAvatarRoutes(dependencies: MessengerRouteDependencies): Route[] {
+  const { sessions, avatars, conversations } = dependencies
+  const picture = { ...signedIn(dependencies), ...principalPicture }
+  const groupPicture = { ...signedIn(dependencies), params: groupParams, query: v.strictObject(pictureQuery) }
   const longPoll = { caller: sessions.required, body: watch }
   return [
-    route('GET /api/v1/collaboration/principals/:owner/avatar', picture, async ({ caller, params, query }) => {
+    route(`GET ${base}/principals/:owner/avatar`, picture, async ({ caller, params, query }) => {
       const ownerId = findVisible(dependencies, caller.accountId, params.owner, query.friendship_id ?? query.group_id)
-      if (!ownerId) throw new HttpRefusal(404, 'AVATAR_DENIED', '无法查看这个头像。')
+      if (!ownerId) throw denied()
       const { type, bytes } = await avatars.picture(ownerId, query.size)
       return content(type, bytes)
     }),
 
-    route('POST /api/v1/collaboration/avatar-changes', longPoll, async ({ caller, body, request }) => {
+    // The application has no way to give a group a picture.
+    route(`GET ${base}/research-groups/:id/avatar`, groupPicture, ({ caller, params }) => {
+      if (!conversations.findMember(params.id, caller.accountId)) throw denied()
+      throw new HttpRefusal(404, 'AVATAR_NOT_SET', '尚未设置头像。')
+    }),
+
+    route(`POST ${base}/avatar-changes`, longPoll, async ({ caller, body, request }) => {
       const changes = () =>
         body.items.flatMap(({ path, known_revision }) => {
           const { owner, revision } = versionOf(dependencies, caller.accountId, path)
@@ -78,24 +76,32 @@ export function collaborationAvatarRoutes(dependencies: AvatarRouteDependencies)
 }
 
 function versionOf(
-  dependencies: AvatarRouteDependencies,
+  dependencies: MessengerRouteDependencies,
   readerId: number,
   path: string,
 ): { owner: string; revision: string } {
   const group = groupPath.exec(path)?.groups?.owner
-  if (group) return { owner: group, revision: dependencies.conversations.isMember(group, readerId) ? 'none' : 'denied' }
+  if (group)
+    return { owner: group, revision: dependencies.conversations.findMember(group, readerId) ? 'none' : 'denied' }
   const { owner = dependencies.accounts.read(readerId).principalId, through } = principalPath.exec(path)?.groups ?? {}
   const ownerId = findVisible(dependencies, readerId, owner, through)
   return { owner, revision: ownerId ? (dependencies.avatars.findRevision(ownerId) ?? 'none') : 'denied' }
 }
 
-/** The account of a principal, if the reader is that account or knows it. */
+/** The account of a principal, if the reader is that account or knows it; with `through`, by that friendship or group. */
 function findVisible(
-  { accounts, conversations }: AvatarRouteDependencies,
+  dependencies: MessengerRouteDependencies,
   readerId: number,
   principalId: string,
   through?: string,
 ) {
+  const { accounts, friendships, conversations } = dependencies
   const id = accounts.findByPrincipal(principalId)?.id
-  return id && (id === readerId || conversations.knowEachOther(readerId, id, through)) ? id : undefined
+  if (id === undefined || id === readerId) return id
+  const ties = [friendships.findBetween(readerId, id)?.id ?? [], conversations.sharedGroupIds(readerId, id)].flat()
+  return ties.some(tie => through === undefined || tie === through) ? id : undefined
+}
+
+function denied(): HttpRefusal {
+  return new HttpRefusal(404, 'AVATAR_DENIED', '无法查看这个头像。')
 }

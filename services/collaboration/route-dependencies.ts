@@ -1,0 +1,28 @@
+import * as v from 'valibot'
+import type { Accounts } from '../account/accounts.ts'
+import type { Sessions } from '../account/sessions.ts'
+import type { Avatars } from '../avatars/avatars.ts'
+import type { Drive } from '../drive/drive.ts'
+import type { Capability } from './capabilities.ts'
+import type { Messenger } from './messenger.ts'
+
+export interface MessengerRouteDependencies extends Messenger {
+  sessions: Sessions
+  accounts: Accounts
+  avatars: Avatars
+  drive: Drive
+  now(): number
+}
+
+/** What every route of the messenger expects. With a capability, the route is there only while that is on. */
+export function signedIn({ sessions, capabilities }: MessengerRouteDependencies, capability?: Capability) {
+  function caller(token: string | undefined) {
+    const session = sessions.required(token)
+    if (capability) capabilities.require(capability)
+    return session
+  }
+  return { caller, traced: true }
+}
+
+/** For the routes that a client may have to repeat. */
+export const keyed = { headers: v.object({ 'idempotency-key': v.string() }) }
