@@ -31,3 +31,8 @@ export interface BrowserRecent {
   /** Milliseconds since 1970. */
   visitedAt: number
 }
+
+/** Start tabs and the like aren't counted. */
+export function countWebTabs(record: Pick<BrowserTaskRecord, 'tabs'> | undefined): number {
+  return record?.tabs.filter(({ kind, url }) => kind !== 'start' && /^https?:/i.test(url)).length ?? 0
+}

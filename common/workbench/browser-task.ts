@@ -47,37 +47,3 @@ export interface BrowserTaskStatusEntry {
 export function isWaitingForHuman(lease: Pick<BrowserLease, 'phase'> | null | undefined): boolean {
   return lease?.phase === 'human' || lease?.phase === 'pausing' || lease?.phase === 'resuming'
 }
-
-export interface StoredBrowserTab {
-  id: string
-  kind: 'start' | 'website'
-  /** Empty for a start tab. */
-  url: string
-  title: string
-  /** The agent that drove it last. */
-  executionTaskId?: string
-}
-
-/** The tabs of one task, as its session keeps them. */
-export interface BrowserTaskRecord {
-  tabs: StoredBrowserTab[]
-  activeId: string | null
-  /** Those that can be restored, newest first. */
-  closed: StoredBrowserTab[]
-  collaboration?: BrowserLease
-}
-
-/** A site that was visited lately. */
-export interface BrowserRecent {
-  url: string
-  title: string
-  /** A data URL. */
-  icon?: string
-  /** Milliseconds since the epoch. */
-  visitedAt: number
-}
-
-/** Start tabs and the like aren't counted. */
-export function countWebTabs(record: Pick<BrowserTaskRecord, 'tabs'> | undefined): number {
-  return record?.tabs.filter(({ kind, url }) => kind !== 'start' && /^https?:/i.test(url)).length ?? 0
-}

@@ -1,9 +1,5 @@
-import type {
-  BrowserRecent,
-  BrowserTaskRecord,
-  WorkbenchRequest,
-  WorkbenchResults,
-} from '../../common/workbench/index.ts'
+import type { BrowserRecent, BrowserTaskRecord } from '../../common/browser/index.ts'
+import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
 import type { EventSource } from '../../lib/pure/emitter.ts'
 import { messageOf } from '../../lib/pure/message-of.ts'
 import type { AttachmentPreviewOptions, MemoryControl, SkillsCatalog } from '../agent/index.ts'

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import * as account from '../account/index.ts'
 import * as agent from '../agent/index.ts'
+import * as browser from '../browser/index.ts'
 import * as collaboration from '../collaboration/index.ts'
 import * as core from '../core/index.ts'
 import * as files from '../files/index.ts'
@@ -58,6 +59,7 @@ export const startup = new StepList<core.DesktopCore>()
   .step('pushes', wirePushes)
   .step('main-window', core.openMainWindow)
   .step('local-preview', files.startLocalPreview)
+  .step('browser', browser.startBrowser)
   .step('page-load', ({ window }) => window.load(core.rendererUrl))
   .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.windowHandshake() }))
   .step('development-checks', core.requireHandshakeInDevelopment)

@@ -67,7 +67,12 @@ test('a connection takes one turn through a question, an approval, a search and 
   })
   const connection = await connect({
     webSearchAdapter: { execute: async () => ({ sources: [] }) },
-    browserAdapter: createDesktopBrowserAdapter({ access: async () => ({ enabled: true, epoch: '' }), bridge, clock }),
+    browserAdapter: createDesktopBrowserAdapter({
+      access: async () => ({ enabled: true, epoch: '' }),
+      openBrowserTask: async () => {},
+      bridge,
+      clock,
+    }),
   })
   const question = () => Object.values(connection.state.interactions?.hitl ?? {})[0]
   services.model.next(

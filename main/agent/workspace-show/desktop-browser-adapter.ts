@@ -8,8 +8,13 @@ import type { WorkspaceShowBridge } from './workspace-show-bridge.ts'
 
 const showLimitMs = 15_000
 
-export interface DesktopBrowserAdapterDependencies {
+export interface ResearchBrowserPort {
   access: ReadBrowserAccess
+  /** Loads the task's tabs. */
+  openBrowserTask(taskId: string): Promise<unknown>
+}
+
+export interface DesktopBrowserAdapterDependencies extends ResearchBrowserPort {
   bridge: WorkspaceShowBridge
   clock: Clock
 }
@@ -17,16 +22,17 @@ export interface DesktopBrowserAdapterDependencies {
 type Target = Pick<WorkspaceShowRequest, 'view' | 'path'>
 
 /** The browser tools that the desktop carries out itself. */
-export function createDesktopBrowserAdapter({ access, bridge, clock }: DesktopBrowserAdapterDependencies) {
+export function createDesktopBrowserAdapter(dependencies: DesktopBrowserAdapterDependencies) {
+  const { access, openBrowserTask, bridge, clock } = dependencies
   async function execute(tool: string, args: unknown, context: Pick<BrowserCallContext, 'owner' | 'taskId' | 'check'>) {
     if (tool !== 'workspace_show' && tool !== 'research_directory') throw new Error('BROWSER_TOOL_RETIRED')
     const recheckAccess = await openBrowserAccessGate(access, context.owner, tool, args)
     const check = () => context.check().then(recheckAccess)
     await check()
     const { view, path } = validateBrowserToolArgs(tool, args) as Target
-    // Both need the research browser, which this adapter isn't given yet.
+    // The adapter isn't given the directory's store yet.
     if (tool === 'research_directory') throw new Error('DIRECTORY_UNAVAILABLE')
-    if (view === 'web') throw new Error('BROWSER_COMPATIBILITY')
+    if (view === 'web') await openBrowserTask(context.taskId)
 
     const request = {
       requestId: newId(),

@@ -1,12 +1,11 @@
-import type { AppSettings, DesktopCore } from '../../core/index.ts'
-import { createDesktopBrowserAdapter } from './desktop-browser-adapter.ts'
+import { deferred } from '../../../lib/pure/deferred.ts'
+import type { DesktopCore } from '../../core/index.ts'
+import { createDesktopBrowserAdapter, type ResearchBrowserPort } from './desktop-browser-adapter.ts'
 import { WorkspaceShowBridge } from './workspace-show-bridge.ts'
 
-interface StartDependencies extends Pick<DesktopCore, 'mainWindow' | 'push' | 'registerHandler' | 'clock'> {
-  appSettings: Pick<AppSettings, 'browserAccess'>
-}
+type StartDependencies = Pick<DesktopCore, 'mainWindow' | 'push' | 'registerHandler' | 'clock'>
 
-export function startWorkspaceShow({ mainWindow, push, registerHandler, clock, appSettings }: StartDependencies) {
+export function startWorkspaceShow({ mainWindow, push, registerHandler, clock }: StartDependencies) {
   function isWindowVisible(): boolean {
     const window = mainWindow.current
     return window?.isVisible() === true && !window.isMinimized() && window.isFocused()
@@ -20,7 +19,13 @@ export function startWorkspaceShow({ mainWindow, push, registerHandler, clock, a
     bridge.acknowledge(reply)
     return null
   })
-  return {
-    browserAdapter: createDesktopBrowserAdapter({ access: owner => appSettings.browserAccess(owner), bridge, clock }),
-  }
+  // The browser needs the window and the sessions, which come later and need this adapter.
+  const browser = deferred<ResearchBrowserPort>()
+  const browserAdapter = createDesktopBrowserAdapter({
+    access: async owner => (await browser.promise).access(owner),
+    openBrowserTask: async taskId => (await browser.promise).openBrowserTask(taskId),
+    bridge,
+    clock,
+  })
+  return { browserAdapter, connectResearchBrowser: browser.resolve }
 }

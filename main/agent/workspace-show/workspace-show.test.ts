@@ -18,7 +18,12 @@ async function aShow({ args = { view: 'files', path: 'plot.png' } as object, isV
     push: request => pushed.push(request),
     clock,
   })
-  const adapter = createDesktopBrowserAdapter({ access: async () => ({ enabled: false, epoch: '' }), bridge, clock })
+  const adapter = createDesktopBrowserAdapter({
+    access: async () => ({ enabled: false, epoch: '' }),
+    openBrowserTask: async () => {},
+    bridge,
+    clock,
+  })
   const check = vi.fn(async () => {})
   const outcome = adapter
     .execute('workspace_show', args, { owner: 'anna', taskId: 'thread', check })

@@ -1,11 +1,16 @@
+import {
+  type BrowserRecent,
+  type BrowserTaskRecord,
+  browserRecentsLimit,
+  countWebTabs,
+} from '../../../common/browser/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
-import { type BrowserRecent, type BrowserTaskRecord, countWebTabs } from '../../../common/workbench/index.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
 import type { SessionContext } from '../session-context.ts'
 import { OwnerFence } from './owner-fence.ts'
 import { checkBrowserTask } from './task-checks.ts'
 
-const recentLimits = { stored: 24, shown: 12, url: 8192, givenTitle: 300, title: 120, icon: 400_000 }
+const recentLimits = { stored: 24, shown: browserRecentsLimit, url: 8192, givenTitle: 300, title: 120, icon: 400_000 }
 
 export async function browserTask(context: SessionContext, taskId: string): Promise<BrowserTaskRecord> {
   if (!context.owner) await context.ready()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import type { BrowserTaskRecord } from '../../../common/browser/index.ts'
 import { aQuestion } from '../../../common/questions/questions.fixture.ts'
 import { rpcErrorCodes } from '../../../common/runtime/index.ts'
-import type { BrowserTaskRecord } from '../../../common/workbench/index.ts'
 import { aRuntimeItem, aRuntimeTurn } from '../../../tests/support/scripted-runtime/index.ts'
 import { aCommandApproval } from '../../agent/connection/scripted-connection.fixture.ts'
 import { RuntimeRpcError } from '../../agent/index.ts'

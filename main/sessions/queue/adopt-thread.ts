@@ -50,7 +50,8 @@ export function adoptThread(host: QueueHost, adoption: Adoption): string {
     ...data.locals.filter(({ id }) => id !== oldId),
   ]
   if (data.sessionId === oldId) data.sessionId = threadId
-  if (data.browserTasks[threadId]) host.events.emit('browser-task-renamed', oldId, threadId)
+  // Also without a stored record: the browser may hold tabs that it has yet to store.
+  host.events.emit('browser-task-renamed', oldId, threadId)
   return name
 }
 

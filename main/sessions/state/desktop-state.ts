@@ -1,10 +1,10 @@
+import type { BrowserTaskRecord } from '../../../common/browser/index.ts'
 import type { AgentReadState, AgentSymbol } from '../../../common/conversation/index.ts'
 import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
 import type { SidebarPreferences } from '../../../common/projects/index.ts'
 import type {
   AppsLayout,
   AttentionRecord,
-  BrowserTaskRecord,
   ExecutionReceipt,
   FileTreeView,
   SessionRow,

@@ -1,5 +1,5 @@
+import { countWebTabs } from '../../../common/browser/index.ts'
 import {
-  countWebTabs,
   deriveSessionStatus,
   rowStatusOf,
   type SessionRow,

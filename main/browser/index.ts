@@ -1,0 +1,2 @@
+export type { ResearchBrowser } from './research-browser.ts'
+export { startBrowser } from './start.ts'

@@ -1,0 +1,47 @@
+import type { BrowserTaskRecord } from '../../../common/browser/index.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import type { Timers } from '../../../lib/timers.ts'
+import type { BrowserTask } from './browser-task.ts'
+
+const saveDelayMs = 150
+
+interface RecordSaverDependencies {
+  timers: Timers
+  write(taskId: string, record: BrowserTaskRecord): Promise<void>
+  failed(task: BrowserTask): void
+}
+
+/** Stores a task's tabs shortly after they have changed, one write at a time. */
+export class RecordSaver {
+  private readonly writes = new SerialQueue()
+  private readonly cancelTimers = new Map<BrowserTask, () => void>()
+  private readonly deleted = new WeakSet<BrowserTask>()
+
+  constructor(private readonly dependencies: RecordSaverDependencies) {}
+
+  save(task: BrowserTask): void {
+    if (this.cancelTimers.has(task)) return
+    const cancel = this.dependencies.timers.after(saveDelayMs, () => this.persist(task))
+    this.cancelTimers.set(task, cancel)
+  }
+
+  /** Nothing more is stored for it, not even a write that is already queued. */
+  forget(task: BrowserTask): void {
+    this.deleted.add(task)
+  }
+
+  /** Writes at once what waits for its timer. */
+  flush(): Promise<void> {
+    for (const task of this.cancelTimers.keys()) this.persist(task)
+    return this.writes.idle()
+  }
+
+  private persist(task: BrowserTask): void {
+    const { write, failed } = this.dependencies
+    this.cancelTimers.get(task)?.()
+    this.cancelTimers.delete(task)
+    const record = task.toRecord()
+    // The id is read when the write's turn has come, so that a renamed task is never stored under its old one.
+    this.writes.run(() => (this.deleted.has(task) ? undefined : write(task.id, record))).catch(() => failed(task))
+  }
+}
