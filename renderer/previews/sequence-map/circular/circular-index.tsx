@@ -42,17 +42,30 @@ export function CircularIndex({
         </g>
       )}
       {circularTicks(seqLength).map(value => (
-        <g key={value} transform={circle.getRotation(value - 0.5)}>
-          <path className="la-vz-index-tick" d={circle.radialLine(0, radius, radius - tickLength)} />
-          <text className="la-vz-index-tick-label" {...circle.findCoor(0, radius - tickLength - lineHeight)}>
-            {value}
-          </text>
-        </g>
+        <Tick key={value} circle={circle} value={value} />
       ))}
       {[0.75, 0.25].map(turn => (
         <path key={turn} className="la-vz-index-line" d={halfCircle} transform={circle.getRotation(turn * seqLength)} />
       ))}
     </g>
+  )
+}
+
+/** The number stays upright: turned with its tick, 990 would read as 066. */
+function Tick({ circle, value }: { circle: Circle; value: number }) {
+  const middleOfBase = value - 0.5
+  const innerEnd = circle.radius - tickLength
+  return (
+    <>
+      <path
+        className="la-vz-index-tick"
+        d={circle.radialLine(0, circle.radius, innerEnd)}
+        transform={circle.getRotation(middleOfBase)}
+      />
+      <text className="la-vz-index-tick-label" {...circle.findCoor(middleOfBase, innerEnd - lineHeight, true)}>
+        {value}
+      </text>
+    </>
   )
 }
 

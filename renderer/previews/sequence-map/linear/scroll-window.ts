@@ -13,8 +13,10 @@ export interface ScrollPlace {
   distance: number
 }
 
-/** How far below the scroll offset the drawn window is reckoned to begin. */
-const lookAhead = 25
+/** Above the first block, inside the scroller. */
+const padding = 10
+/** Blocks are drawn this far before they scroll into view from below. */
+const lookAhead = 35
 
 export function totalHeight(blocks: PlacedBlock[]): number {
   const last = blocks.at(-1)
@@ -23,10 +25,10 @@ export function totalHeight(blocks: PlacedBlock[]): number {
 
 /** The indices to draw, `to` exclusive: the blocks in view, a tall one that begins far above too, and a few before. */
 export function visibleBlocks(blocks: PlacedBlock[], scrollTop: number, mapHeight: number) {
-  const top = clamp(scrollTop + lookAhead, 0, totalHeight(blocks) - mapHeight)
+  const top = clamp(scrollTop - padding + lookAhead, 0, totalHeight(blocks) - mapHeight)
   const margin = 2 * (blocks[0]?.height ?? 0)
   return {
-    from: blocks.findIndex(({ y, height }) => y >= top - margin || y + height > top - lookAhead - 10),
+    from: blocks.findIndex(({ y, height }) => y >= top - margin || y + height > scrollTop - padding),
     to: blocks.findLastIndex(({ y }) => y <= top + mapHeight) + 1,
   }
 }

@@ -64,11 +64,16 @@ export function readTranslations(translations: readonly ElementInput[], { seq, s
     id: `translation${name}${index}${start}${end}`,
     name,
     start: start % seq.length,
-    // A partial codon is counted along the frame, which may run across the origin.
-    end: seqType === 'aa' ? end : end - ((unwrap(end, start, seq.length) - start) % 3),
+    end: seqType === 'aa' ? end : endOfWholeCodons({ start, end }, seq.length),
     direction: Number(direction) < 0 ? -1 : 1,
     color: color || colorByIndex(index),
   }))
+}
+
+/** Codons are counted along the frame, which may run across the origin. */
+function endOfWholeCodons({ start, end }: Range, seqLength: number): number {
+  const whole = end - ((unwrap(end, start, seqLength) - start) % 3)
+  return whole < 0 ? whole + seqLength : whole
 }
 
 export function readZoom(zoom: SequenceMapInputs['zoom']): { circular: number; linear: number } {
