@@ -38,3 +38,8 @@ export interface MessageImage {
   /** Numbers a thread's images of one name, from 1, in the order of their capture. */
   imageVersion?: number
 }
+
+/** So that no file of several goes missing unnoticed. */
+export function namingLeftOut(reason: string, names: readonly string[]): string {
+  return `${reason}（未添加：${names.join('、')}）`
+}

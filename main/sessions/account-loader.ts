@@ -1,7 +1,9 @@
 import { join } from 'node:path'
+import { isRecovering } from '../../common/conversation/index.ts'
 import { DesktopError, standardError } from '../../common/errors/index.ts'
 import { pauseReasons } from '../../common/workbench/index.ts'
 import { SingleFlight } from '../../lib/pure/single-flight.ts'
+import type { AgentConnection, AttachedRecovery } from '../agent/index.ts'
 import { startCatalog } from './catalog/catalog-runtime.ts'
 import { loadProjects } from './catalog/listings.ts'
 import { migrate } from './catalog/migrate.ts'
@@ -92,6 +94,7 @@ export class AccountLoader {
     const skillsClosed = context.skills.close().catch(context.report)
     if (!context.owner) return skillsClosed
 
+    const recovering = [...context.recoveries].filter(([, { coordinator }]) => isRecovering(coordinator.snapshot))
     for (const { coordinator } of context.recoveries.values()) {
       await coordinator.cancel().catch(context.report)
       coordinator.close()
@@ -100,6 +103,7 @@ export class AccountLoader {
       if (queue.items.length > 0) queue.paused = pauseReasons.closed
     }
     await context.file?.idle()
+    for (const [connection, recovery] of recovering) await stopRecovering(connection, recovery).catch(context.report)
     for (const connection of context.opener.allConnections()) await attempt(connection.close(confirmStops))
     await attempt(context.catalog?.stop())
     await skillsClosed
@@ -124,4 +128,10 @@ export class AccountLoader {
     context.nextCursor = null
     context.select(null, null)
   }
+}
+
+/** A cancelled recovery whose stop nobody has confirmed would bar the session's next automatic one. */
+async function stopRecovering(connection: AgentConnection, { coordinator }: AttachedRecovery): Promise<void> {
+  await connection.stop()
+  if (!connection.stopUnconfirmed) await coordinator.confirmStopped()
 }

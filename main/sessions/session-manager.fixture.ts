@@ -8,7 +8,7 @@ import { newId } from '../../lib/pure/clock.ts'
 import { writeAtomic } from '../../lib/write-atomic.ts'
 import { anExchange, ScriptedRuntime } from '../../tests/support/scripted-runtime/index.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import type { AgentHost } from '../agent/index.ts'
+import type { AgentHost, ModelSettings } from '../agent/index.ts'
 import { SessionManager } from './session-manager.ts'
 import type { DesktopState } from './state/desktop-state.ts'
 
@@ -28,10 +28,17 @@ export async function aManager({ host, state }: Given = {}) {
   const homeRoot = join(userData, 'accounts')
   const statePath = join(homeRoot, 'alice/desktop-state.encrypted')
   await Promise.all([mkdir(folder), mkdir(join(homeRoot, 'alice'), { recursive: true })])
-  const runtime = new ScriptedRuntime()
+  const [runtime, runtimeOfBob] = [new ScriptedRuntime(), new ScriptedRuntime()]
   const { id: projectId } = runtime.addProject({ name: 'cells', roots: [{ path: folder }] })
   await writeAtomic(statePath, JSON.stringify({ migrated: true, projectId, ...state?.(projectId) }))
-  const world = { accountKey: 'alice', revision: 1, now: Date.now(), settings: defaultAppSettings(), onCall: () => {} }
+  const world = {
+    accountKey: 'alice',
+    revision: 1,
+    now: Date.now(),
+    settings: defaultAppSettings(),
+    modelSettings: {} as Partial<ModelSettings>,
+    onCall: () => {},
+  }
 
   function signedIn(): string {
     if (!world.accountKey) throw standardError('LOGIN_REQUIRED')
@@ -50,11 +57,16 @@ export async function aManager({ host, state }: Given = {}) {
     homeRoot,
     serviceOrigin,
     request: fetch,
-    createClient: runtime.createClient,
+    createClient: launch => (launch.home === join(homeRoot, 'bob') ? runtimeOfBob : runtime).createClient(launch),
     authorize: async () => called(signedIn()),
     models: {
       read: (accountKey, model = 'vrd-default') =>
-        called({ url: `${serviceOrigin}/api/model/v1`, apiKey: `token-of-${accountKey}`, model }),
+        called({
+          url: `${serviceOrigin}/api/model/v1`,
+          apiKey: `token-of-${accountKey}`,
+          model,
+          ...world.modelSettings,
+        }),
     },
     ...host,
   }
@@ -94,5 +106,18 @@ export async function aManager({ host, state }: Given = {}) {
 
   const savedState = async (): Promise<DesktopState> => JSON.parse(await readFile(statePath, 'utf8'))
 
-  return { manager, runtime, world, act, addSession, write, startTask, savedState, projectId, folder, homeRoot }
+  return {
+    manager,
+    runtime,
+    runtimeOfBob,
+    world,
+    act,
+    addSession,
+    write,
+    startTask,
+    savedState,
+    projectId,
+    folder,
+    homeRoot,
+  }
 }

@@ -5,6 +5,7 @@ import { newId } from '../../lib/pure/clock.ts'
 import { chunk, startModelEndpoint, streaming } from '../../tests/support/model-endpoint.ts'
 import { startServices } from '../../tests/support/services.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { walkWholeTask, wholeTaskAnswer } from './chat-completions-task.fixture.ts'
 import { aStartedDesktop } from './signed-in-desktop.fixture.ts'
 import { hasEnded, workbenchOf } from './workbench.fixture.ts'
 
@@ -39,4 +40,15 @@ test('without an account, a task runs on an endpoint of the user’s own, and go
   await act('sessionOpen', { id: sessionFork.sessionId ?? '' })
   await write('继续')
   await until(view => hasEnded(view) && view.state?.items.length === 4)
+})
+
+test('a whole task runs on such an endpoint', async () => {
+  const folder = await temporaryFolder()
+  const desktop = await aStartedDesktop(await startServices(), folder)
+  const { origin } = await startModelEndpoint(wholeTaskAnswer)
+  const profile = { endpoint: `${origin}/v1`, protocol: 'chat-completions', model: 'bio-7b', apiKey: 'secret' } as const
+  await desktop.ask('vrd:enterprise-model', { kind: 'save', value: { ...profile, revision: 0 } })
+  const workbench = workbenchOf(desktop)
+  await workbench.addProject(join(folder, 'cells'))
+  await walkWholeTask(workbench, join(folder, 'cells'))
 })

@@ -2,6 +2,7 @@ import type { Socket } from 'node:net'
 import { TLSSocket } from 'node:tls'
 import { buildConnector, Pool } from 'undici'
 import type { ConnectionAttempt, TlsMode, TransportDiagnostics } from '../../../common/account/index.ts'
+import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
@@ -59,7 +60,7 @@ export class FirstPartyTransport {
     signal?.throwIfAborted()
     // The platform's `fetch` takes this pool, but its types describe the one of an older release.
     const dispatcher = this.obtainPool() as unknown as RequestInit['dispatcher']
-    const response = await fetch(input, { ...init, redirect: 'error', dispatcher })
+    const response = await fetchWithoutRedirects(input, { ...init, dispatcher })
     if (response.ok && !reportPaths.test(url.pathname)) this.announceAvailable()
     return response
   }

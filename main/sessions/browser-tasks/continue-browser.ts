@@ -65,11 +65,16 @@ async function continueRoot(context: SessionContext, root: AgentConnection, requ
   }
   root.userMessages[clientUserMessageId] = { text, attachments: [], internalControl: control }
   let mayHaveLeft = false
+  const hooks = {
+    async onMessageDispatch() {
+      await check()
+      mayHaveLeft = true
+    },
+  }
   try {
     await context.persist()
     await check()
-    mayHaveLeft = true
-    await (root.state.status === 'running' ? root.steer(message) : root.start(message))
+    await (root.state.status === 'running' ? root.steer(message, hooks) : root.start(message, hooks))
     control.status = 'accepted'
   } catch (error) {
     // A message in doubt that counted as refused would be sent a second time.

@@ -1,6 +1,7 @@
 import { realpath, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { namingLeftOut } from '../../../common/files/index.ts'
 import { isProjectArchived } from '../../../common/projects/index.ts'
 import type { ProjectRecord } from '../../../common/runtime/index.ts'
 import { type AppSettingsRecord, makeAgentPolicy } from '../../../common/settings/index.ts'
@@ -13,6 +14,8 @@ import { attachToDraft } from '../queue/session-records.ts'
 import { addDraftSession } from './draft-session.ts'
 import type { HomeHost } from './home-host.ts'
 import { checkContent, checkFiles, checkPermission } from './submission-checks.ts'
+
+const unfinishedText = '任务提交未完成，请前往会话核对，不要重复发送。'
 
 /** Starts a task in a new session, once for each key. A send that fails is told in the record, not thrown. */
 export async function submitHome(host: HomeHost, request: HomeSubmission): Promise<HomeSubmissionRecord> {
@@ -99,11 +102,21 @@ async function send(host: HomeHost, { revision, files }: HomeSubmission, record:
   await checkAccount()
   const connection = await host.getRuntime(sessionId)
   await checkAccount()
+  const refusals: { name: string; error: unknown }[] = []
+  // The user goes on in the session, so a file that is refused must not cost it those behind.
   for (const file of files) {
-    await attachToDraft(host.data, sessionId, connection, file, checkAccount)
+    await attachToDraft(host.data, sessionId, connection, file, checkAccount).catch(error => {
+      refusals.push({ name: file.name, error })
+    })
+    await checkAccount()
     await host.persist()
   }
   await checkAccount()
+  if (refusals.length > 0) {
+    const reason = userMessageOf(refusals[0]?.error) ?? unfinishedText
+    const names = refusals.map(({ name }) => name)
+    throw new DesktopError('INVALID_ATTACHMENT', namingLeftOut(reason, names))
+  }
   await composerAction(host, { sessionId, operation: { type: 'sendNow' } })
   await checkAccount()
   record.status = 'accepted'
@@ -112,5 +125,5 @@ async function send(host: HomeHost, { revision, files }: HomeSubmission, record:
 async function recordFailure(host: HomeHost, request: HomeSubmission, record: HomeSubmissionRecord, error: unknown) {
   await host.checkHomeRevision(request.revision)
   record.status = hasUncertainItem(host.data.composers[record.sessionId]) ? 'uncertain' : 'failed'
-  record.message = userMessageOf(error) ?? '任务提交未完成，请前往会话核对，不要重复发送。'
+  record.message = userMessageOf(error) ?? unfinishedText
 }

@@ -203,6 +203,7 @@ class Dispatch {
       this.checkMayLeave()
       item.submission.phase = 'dispatching'
       await fence.after(commit(host, queue))
+      await fence.checkAccount()
       this.checkMayLeave()
     } catch (error) {
       item.submission.phase = 'preparing'

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { emptyInteractions, isFinalStatus, isRecovering } from '../../../common/conversation/index.ts'
+import { systemClock } from '../../../lib/pure/clock.ts'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { processesNaming } from '../../../tests/support/processes.ts'
 import { faults, steps } from '../../../tests/support/services.ts'
@@ -108,6 +109,7 @@ test.each([
   ['is cut', faults.cutAfter(3)],
   ['loses its answer', faults.loseAnswer()],
   ['answers twice', faults.answerTwice()],
+  ['is slow', faults.delay(300)],
 ])('the gateway %s: each message is answered and charged once', async (_, fault) => {
   const { host, connection, services, charges, expectDelivered } = await aRealSession()
   services.faults.next(modelRequests, fault)
@@ -118,4 +120,21 @@ test.each([
     '好',
   ])
   expect(charges()).toBe(2)
+})
+
+test('a silent gateway is waited for and shown as that, and is not asked again', async () => {
+  const { host, connection, services, charges, expectDelivered } = await aRealSession()
+  const thinking = deferred()
+  services.model.next([steps.say('一'), steps.silence(thinking.promise)])
+  await host.write('message-1')
+  await expect.poll(() => connection.state.items.at(-1)?.text, patiently).toBe('一')
+
+  const now = vi.spyOn(systemClock, 'now').mockImplementation(() => Date.now() + 20_000)
+  await expect.poll(() => connection.state.modelActivity, patiently).toBe('waiting')
+  now.mockImplementation(() => Date.now() + 120_000)
+  await expect.poll(() => connection.state.modelActivity, patiently).toBe('long_running')
+  now.mockRestore()
+  thinking.resolve()
+  await expectDelivered('message-1')
+  expect([connection.state.modelActivity, connection.state.recovery, charges()]).toEqual([undefined, undefined, 1])
 })

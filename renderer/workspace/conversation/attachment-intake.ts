@@ -1,6 +1,8 @@
-import { attachmentLimits } from '../../../common/files/index.ts'
+import { attachmentLimits, namingLeftOut } from '../../../common/files/index.ts'
 import { Store } from '../../base/index.ts'
 import type { WorkbenchStore } from '../workbench/workbench-store.ts'
+
+const nameOf = (file: File) => file.name || '截图.png'
 
 /** Adds the files that were picked, pasted or dropped to the draft, one by one, up to the first that fails. */
 export class AttachmentIntake extends Store<{ uploading: boolean }> {
@@ -12,8 +14,11 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
     const sessionId = this.workbench.selectedSession
     if (!sessionId || this.workbench.state.busy || this.state.uploading) return
     this.set({ uploading: true })
-    for (const file of files) {
-      if (!(await this.addOne(file, sessionId))) break
+    for (const [index, file] of files.entries()) {
+      if (await this.addOne(file, sessionId)) continue
+      const { error } = this.workbench.state
+      if (files.length > 1) this.workbench.setError(namingLeftOut(error, files.slice(index).map(nameOf)))
+      break
     }
     this.set({ uploading: false })
   }
@@ -22,7 +27,7 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
     if (file.size > attachmentLimits.fileBytes) return this.refuse('附件最多 20 MiB')
     const content = await file.arrayBuffer().catch(() => undefined)
     if (!content) return this.refuse('附件读取失败，请重新添加。')
-    const input = { name: file.name || '截图.png', bytes: new Uint8Array(content) }
+    const input = { name: nameOf(file), bytes: new Uint8Array(content) }
     return this.workbench.execute({ kind: 'attachment', sessionId, input })
   }
 

@@ -114,7 +114,8 @@ test('files are attached in turn up to the first that is too large, and a screen
   const large = new File([new Uint8Array(20 * 1024 * 1024 + 1)], 'reads.fastq')
   await page.attachments.add([new File(['png'], ''), large, new File(['a,b'], 'counts.csv')])
   expect(fake.askedKind('vrd:workbench', 'attachment').map(({ input }) => input.name)).toEqual(['截图.png'])
-  expect([workbench.state.error, page.attachments.state.uploading]).toEqual(['附件最多 20 MiB', false])
+  expect(workbench.state.error).toBe('附件最多 20 MiB（未添加：reads.fastq、counts.csv）')
+  expect(page.attachments.state.uploading).toBe(false)
 })
 
 describe('a typed answer', () => {

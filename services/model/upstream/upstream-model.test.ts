@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { collectGarbage } from '../../../tests/support/collect-garbage.ts'
 import {
   callPiece,
   chunk,
@@ -124,7 +125,7 @@ test.each<[string, string, EndpointAnswer, string]>([
   ['a refused key', '/v1', refusing(401, `Bad key ${upstreamKey}`), 'MODEL_UPSTREAM_REJECTED .*401: Bad key …$'],
   ['too many requests', '/v1', refusing(429), 'MODEL_UPSTREAM_RATE_LIMITED'],
   ['an outage', '/v1', refusing(503), 'MODEL_FAILED .*503'],
-  ['a redirect', '/v1', refusing(307), 'MODEL_FAILED .*redirect'],
+  ['a redirect', '/v1', refusing(307), 'MODEL_FAILED .*answered 307'],
   ['a web page', '/v1', refusing(200, '<html>'), 'MODEL_FAILED .*without an event stream'],
   ['a reset', '/v1', response => response.destroy(), "MODEL_FAILED .*can't be reached"],
   ['an early end', '/v1', streaming(chunk({ content: '半' }), '[DONE]'), 'MODEL_STREAM_FAILED'],
@@ -159,6 +160,7 @@ test('a cancel closes the connection to the service', async () => {
   })
   const id = idOf(await ask())
   await expect.poll(() => received).toHaveLength(1)
+  await collectGarbage()
   await expect.poll(async () => (await answerOf(cancel(id))).body.status).toBe('cancelled')
   await expect.poll(() => isClosed).toBe(true)
 })

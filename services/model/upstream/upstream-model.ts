@@ -70,7 +70,8 @@ export class UpstreamModel implements Model {
       accept: 'text/event-stream',
       ...(key && { authorization: `Bearer ${key}` }),
     }
-    const sent = fetch(url, { method: 'POST', headers, body: JSON.stringify(body), redirect: 'error', signal })
+    // With `redirect: 'error'`, Node's `fetch` loses the signal to a garbage collection, and a cancel would end nothing.
+    const sent = fetch(url, { method: 'POST', headers, body: JSON.stringify(body), redirect: 'manual', signal })
     const response = await sent.catch(error => {
       throw this.failure('MODEL_FAILED', `can't be reached: ${causeOf(error)}`)
     })

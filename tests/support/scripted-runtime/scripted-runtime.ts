@@ -132,6 +132,11 @@ export class ScriptedRuntime {
     return client
   }
 
+  /** Of all requests so far. */
+  get methods(): RequestMethod[] {
+    return this.received.map(({ method }) => method)
+  }
+
   addThread(given: Partial<RuntimeThread>): StoredThread {
     const thread = aRuntimeThread(given)
     this.threads.set(thread.id, thread)

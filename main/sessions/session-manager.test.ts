@@ -1,0 +1,106 @@
+import { mkdir, symlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { newId } from '../../lib/pure/clock.ts'
+import { anExchange, aRuntimeItem, aRuntimeTurn } from '../../tests/support/scripted-runtime/index.ts'
+import { aCommandApproval } from '../agent/connection/scripted-connection.fixture.ts'
+import { addChild } from '../agent/sub-agents/family.fixture.ts'
+import { aManager } from './session-manager.fixture.ts'
+
+test('a file that is refused on the home page is named, the others are kept, and nothing is sent', async () => {
+  const { act, runtime, projectId } = await aManager()
+  const files = Object.entries({ 'empty.txt': '', 'a.csv': 'a', 'fake.png': 'b', 'c.csv': 'c' }).map(
+    ([name, text]) => ({ name, bytes: Buffer.from(text) }),
+  )
+  const task = { key: newId(), revision: 1, projectId, text: '分析', files, permission: 'workspace' as const }
+  expect((await act('homeSubmit', task)).homeSubmission).toMatchObject({
+    status: 'failed',
+    message: '附件必须是 20 MiB 以内的有效文件。（未添加：empty.txt、fake.png）',
+  })
+  expect((await act('snapshot', {})).draft).toMatchObject({
+    text: '分析',
+    attachments: [{ name: 'a.csv' }, { name: 'c.csv' }],
+  })
+  expect(runtime.requests('turn/start')).toEqual([])
+})
+
+test('a recovery that a sign-out has cut short does not bar that of the next turn', async () => {
+  const { manager, runtime, act, startTask, write } = await aManager()
+  const recovery = async () => (await act('snapshot', {})).state?.recovery
+  const { threadId } = await startTask('first')
+  runtime.client.crash()
+  await expect.poll(recovery).toMatchObject({ phase: 'waiting' })
+  await manager.close(true)
+  runtime.endTurn(threadId, { status: 'interrupted' })
+  expect(await recovery()).toMatchObject({ phase: 'cancelled', stopConfirmed: true })
+
+  const { state } = await write(threadId, 'second')
+  runtime.client.crash()
+  await expect.poll(recovery).toMatchObject({ phase: 'waiting', turnId: state?.turnId })
+})
+
+test('the folders of threads from before there were projects become projects, once', async () => {
+  const { manager, runtime, act, folder } = await aManager({ state: () => ({ migrated: false, projectId: null }) })
+  const [mice, link, gone] = ['mice', 'link', 'gone'].map(name => join(folder, '..', name)) as [string, string, string]
+  await mkdir(mice)
+  await symlink(mice, link)
+  const threads = [{ cwd: mice }, { cwd: link, archived: true }, { cwd: gone }].map(it => runtime.addThread(it).id)
+
+  const { projects, projectId } = await act('snapshot', {})
+  expect([projects.map(({ name }) => name), projectId]).toEqual([['cells', 'mice', 'gone'], projects[0]?.id])
+  expect(runtime.requests('project/import').map(it => it.threads)).toEqual([threads.slice(0, 2), threads.slice(2)])
+
+  await manager.close()
+  runtime.addThread({ cwd: join(folder, 'later') })
+  expect((await act('snapshot', {})).projects).toHaveLength(3)
+})
+
+test("the memory follows the user's setting before a session's runtime starts", async () => {
+  const { runtime, world, startTask } = await aManager()
+  const access = { protocolVersion: 1, epoch: 0, enabled: true, readable: true, pendingActionId: null } as const
+  const runtimesAtControl: number[] = []
+  world.modelSettings.memories = {
+    protocolVersion: 1,
+    version: 2,
+    extractModel: 'small',
+    consolidationModel: 'large',
+    consolidationEffort: 'low',
+  }
+  world.settings.longTermMemoryEnabled = false
+  runtime.handlers['memory/access/read'] = () => access
+  runtime.handlers['memory/control'] = () => {
+    runtimesAtControl.push(runtime.clients.length)
+    return { state: { ...access, enabled: false } }
+  }
+  await startTask('first')
+  expect(runtime.requests('memory/control')).toMatchObject([{ operation: 'disable' }])
+  expect([runtimesAtControl, runtime.clients.length]).toEqual([[1], 2])
+
+  runtime.refuseNext('memory/access/read', 'broken')
+  await expect(startTask('second')).rejects.toThrow()
+  expect(runtime.requests('turn/start')).toHaveLength(1)
+})
+
+test("a sub-agent's older messages come page by page, each once", async () => {
+  const { runtime, act, startTask } = await aManager()
+  const { threadId: sessionId } = await startTask('root')
+  const texts = Array.from({ length: 150 }, (_, index) => `step ${index}`)
+  const items = texts.map(text => aRuntimeItem('agentMessage', { text, phase: 'commentary' }))
+  addChild(runtime, sessionId, 'child', { turns: [anExchange('earlier'), aRuntimeTurn({ items })] })
+  const child = { sessionId, threadId: 'child' }
+
+  let { agentTree } = await act('agentView', { ...child, observed: true })
+  expect(agentTree?.nodes).toMatchObject([{ hasMoreHistory: true }])
+  while (agentTree?.nodes[0]?.hasMoreHistory) ({ agentTree } = await act('agentHistory', child))
+  expect(agentTree?.selectedState?.items.map(({ text }) => text)).toEqual(['earlier', 'Re: earlier', ...texts])
+})
+
+test('nothing goes on running for an account that the guard finds signed out', async () => {
+  const { manager, runtime, world, startTask } = await aManager()
+  void runtime.ask('item/commandExecution/requestApproval', aCommandApproval(await startTask('first')))
+  await manager.guard()
+  expect(manager.executingSessionIds()).toHaveLength(1)
+  world.accountKey = ''
+  await expect(manager.guard()).rejects.toMatchObject({ code: 'LOGIN_REQUIRED' })
+  expect(runtime.clients.filter(({ connected }) => connected)).toEqual([])
+})
