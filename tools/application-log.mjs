@@ -11,13 +11,13 @@ const lastLineCount = 12
  * Leads the application's output into the log file. The terminal gets only the reason for a failed start.
  * Returns how far the start has come: `starting`, `open`, `running-already` or `failed`.
  */
-export function logApplication(application, onOpen) {
-  mkdirSync(dirname(logFile), { recursive: true, mode: 0o700 })
-  if (statSync(logFile, { throwIfNoEntry: false })?.size > logLimitBytes) renameSync(logFile, `${logFile}.old`)
+export function logApplication(application, onOpen, file = logFile) {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+  if (statSync(file, { throwIfNoEntry: false })?.size > logLimitBytes) renameSync(file, `${file}.old`)
   const run = { phase: 'starting', lastLines: [] }
 
   function take(line) {
-    appendFileSync(logFile, `${line}\n`, { mode: 0o600 })
+    appendFileSync(file, `${line}\n`, { mode: 0o600 })
     run.lastLines = [...run.lastLines, line].slice(-lastLineCount)
     if (line.startsWith('VRD startup failed:')) run.phase = 'failed'
     if (line.startsWith('Virelo Desktop is running already')) run.phase = 'running-already'

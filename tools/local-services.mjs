@@ -11,7 +11,7 @@ const patienceMs = 2000
  * token to whoever has the port, so with anybody else there this throws.
  */
 export async function ensureServices({ program, port, data } = usual) {
-  if (await areOursRunning(port, data)) return undefined
+  if (await areOursRunning({ port, data })) return undefined
   const services = fork(program, ['--port', String(port), '--data', data], { execArgv: [] })
   const isReady = await Promise.race([once(services, 'message'), once(services, 'exit').then(() => false)])
   if (!isReady) throw new Error('The application was not started, since its services are not there.')
@@ -19,7 +19,7 @@ export async function ensureServices({ program, port, data } = usual) {
 }
 
 /** Only this user can read the id that the services draw at each start, and only they answer with it. */
-async function areOursRunning(port, data) {
+export async function areOursRunning({ port, data } = usual) {
   try {
     const runId = await readFile(join(data, 'run-id'), 'utf8')
     const signal = AbortSignal.timeout(patienceMs)
