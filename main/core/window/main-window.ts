@@ -10,6 +10,9 @@ export type MainWindowDependencies = StopDependencies & Pick<DesktopCore, 'mainW
 const presenceEvents = ['show', 'hide', 'minimize', 'restore', 'focus', 'blur'] as const
 const fullScreenEvents = ['enter-full-screen', 'leave-full-screen', 'dom-ready'] as const
 
+/** For `npm run colleague`. In the middle of the screen, the window would hide the first application's. */
+const besideTheFirst = { x: 0, y: 0, width: 900, height: 700 }
+
 /** Makes the one window. Closing it sends it to the background: only a quit ends the application. */
 export function createMainWindow(
   core: MainWindowDependencies,
@@ -18,6 +21,7 @@ export function createMainWindow(
 ): MainWindow {
   const { shell, state, presence, mainWindow, push } = core
   const window = shell.createWindow({ width: 1240, height: 820, minWidth: 640, minHeight: 650, preload })
+  if (!builtVariant.packaged && process.argv.includes('--second-window')) window.setBounds(besideTheFirst)
   mainWindow.hold(window)
 
   window.events.on('close', event => {
