@@ -26,7 +26,8 @@ export function fileRoutes(dependencies: MessengerRouteDependencies): Route[] {
       route(`GET ${place}/:use`, reading, async ({ caller, params, request }) => {
         const permitted = () => requireFileAt(dependencies, request.path, caller.accountId)
         const attachment = permitted()
-        const reply = params.use === 'preview' ? preview(dependencies, attachment) : original(dependencies, attachment)
+        const reply =
+          params.use === 'preview' ? preview(dependencies, attachment) : original(dependencies, attachment, params.use)
         // A preview can take seconds, in which the message may be recalled or the reader removed.
         return reply.finally(permitted)
       }),
@@ -48,10 +49,16 @@ export function fileRoutes(dependencies: MessengerRouteDependencies): Route[] {
   ]
 }
 
-async function original({ attachments }: MessengerRouteDependencies, attachment: Attachment): Promise<WholeReply> {
+async function original(
+  { attachments }: MessengerRouteDependencies,
+  attachment: Attachment,
+  use: 'content' | 'download',
+): Promise<WholeReply> {
   const name = encodeURIComponent(attachment.name).replaceAll(/['()*]/g, sign => `%${sign.charCodeAt(0).toString(16)}`)
   const headers = { 'content-disposition': `attachment; filename*=UTF-8''${name}`, 'x-content-type-options': 'nosniff' }
-  return content(attachment.mediaType, await readFile(attachments.pathOf(attachment)), headers)
+  // Clients read no more than 8 MiB of a reply that is typed as JSON.
+  const type = use === 'download' ? 'application/octet-stream' : attachment.mediaType
+  return content(type, await readFile(attachments.pathOf(attachment)), headers)
 }
 
 async function preview({ previews }: MessengerRouteDependencies, attachment: Attachment): Promise<WholeReply> {

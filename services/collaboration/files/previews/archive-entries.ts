@@ -5,6 +5,7 @@ import { createReadStream } from 'node:fs'
 import { pipeline, Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
 import { mib } from '../../../http/request.ts'
+import { findOnPath } from './find-on-path.ts'
 
 export interface ArchiveEntry {
   path: string
@@ -17,6 +18,11 @@ export interface ArchiveEntry {
 const mostUnpackedBytes = 1024 * mib
 
 const unpackers: Record<string, string> = { bz2: 'bzip2', xz: 'xz' }
+
+export function canUnpack(packing: string): boolean {
+  const program = unpackers[packing]
+  return program === undefined || findOnPath(program) !== undefined
+}
 
 export async function* zipEntries(file: string): AsyncGenerator<ArchiveEntry> {
   const { default: yauzl } = await import('yauzl')

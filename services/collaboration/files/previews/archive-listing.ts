@@ -1,5 +1,5 @@
 import { mib } from '../../../http/request.ts'
-import { type ArchiveEntry, packedFileEntries, tarEntries, zipEntries } from './archive-entries.ts'
+import { type ArchiveEntry, canUnpack, packedFileEntries, tarEntries, zipEntries } from './archive-entries.ts'
 
 export const archiveListingType = 'application/vnd.virelo.archive-preview+json'
 
@@ -20,8 +20,10 @@ const formats = [
   [/\.xz$/i, 'xz'],
 ] as const
 
-export function archiveFormatOf(name: string): ArchiveFormat | undefined {
-  return formats.find(([pattern]) => pattern.test(name))?.[1]
+/** Nothing, too, for a format whose program isn't installed. */
+export function findArchiveFormat(name: string): ArchiveFormat | undefined {
+  const format = formats.find(([pattern]) => pattern.test(name))?.[1]
+  return format && canUnpack(packingOf(format)) ? format : undefined
 }
 
 /** Lists what an archive holds. Nothing is unpacked to the disk. */
@@ -43,8 +45,12 @@ export async function listArchive(file: string, name: string, format: ArchiveFor
 /** A null ends the entries early: reading on would cost too much. */
 function entriesOf(file: string, name: string, format: ArchiveFormat): AsyncIterable<ArchiveEntry | null> {
   if (format === 'zip') return zipEntries(file)
-  const packing = format.split('.').at(-1) ?? format
+  const packing = packingOf(format)
   return format.startsWith('tar') ? tarEntries(file, packing) : packedFileEntries(file, name, packing)
+}
+
+function packingOf(format: ArchiveFormat): string {
+  return format.replace('tar.', '')
 }
 
 function leavesFolder(path: string): boolean {

@@ -1,10 +1,11 @@
 import { execFile } from 'node:child_process'
-import { constants, existsSync, realpathSync } from 'node:fs'
+import { constants } from 'node:fs'
 import { copyFile, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { delimiter, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { minuteMs } from '../../../store/durations.ts'
+import { findOnPath } from './find-on-path.ts'
 
 export interface OfficeProgram {
   soffice: string
@@ -43,10 +44,4 @@ function confinement(soffice: string, folder: string): string[] {
     ...[...systemFolders, installation].flatMap(path => ['--ro-bind-try', path, path]),
     ...['--bind', folder, '/tmp/work', '--chdir', '/tmp/work'],
   ]
-}
-
-function findOnPath(name: string): string | undefined {
-  const candidates = (process.env.PATH ?? '').split(delimiter).map(folder => join(folder, name))
-  const found = candidates.find(candidate => existsSync(candidate))
-  return found && realpathSync(found)
 }

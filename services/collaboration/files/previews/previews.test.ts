@@ -10,6 +10,7 @@ import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { outcomeOf } from '../../../answers.fixture.ts'
 import type { UploadedFile } from '../../../http/body.ts'
 import { aMessenger, formWith, pathOf } from '../../messenger.fixture.ts'
+import { findOnPath } from './find-on-path.ts'
 import { findOfficeProgram } from './office-pdf.ts'
 
 const file = (name: string, bytes: Uint8Array | string, type = ''): UploadedFile => ({
@@ -49,11 +50,9 @@ test('a GIF and a camera’s dim TIFF become pictures that the window can show',
 
 test('every kind of tar is listed, with the names that leave the folder marked', async () => {
   const [{ listing }, input] = await Promise.all([aPreviewer(), aTar()])
-  const packed = {
-    tar: input,
-    tgz: gzipSync(input),
-    'tar.bz2': execFileSync('bzip2', { input }),
-    txz: execFileSync('xz', { input }),
+  const packed: Record<string, Buffer> = { tar: input, tgz: gzipSync(input) }
+  for (const [extension, program] of Object.entries({ 'tar.bz2': 'bzip2', txz: 'xz' })) {
+    if (findOnPath(program)) packed[extension] = execFileSync(program, { input })
   }
   for (const [extension, bytes] of Object.entries(packed)) {
     expect(await listing(file(`a.${extension}`, bytes)), extension).toMatchObject({
@@ -86,13 +85,20 @@ test('a zip is listed past unsafe names, and a long listing is cut', async () =>
 test('a damaged file is refused with a sentence, and a kind without a preview has no path', async () => {
   const { preview, pathFor } = await aPreviewer()
   const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>'
-  const damaged = ['png', 'tif', 'zip', 'tar', 'tgz', 'tar.xz', 'gz', 'bz2'].map(extension =>
-    file(`a.${extension}`, '坏'.repeat(400)),
+  const damaged = ['png', 'tif', 'zip', 'tar', 'tgz', 'gz', ...(findOnPath('xz') ? ['tar.xz', 'xz'] : [])].map(
+    extension => file(`a.${extension}`, '坏'.repeat(400)),
   )
   for (const sent of [...damaged, file('b.png', drawing), file('b.tgz', gzipSync(await aTar()).subarray(0, 150))]) {
     expect(await outcomeOf(preview(sent)), sent.name).toBe('422 PREVIEW_FAILED')
   }
   for (const name of ['a.psd', 'a.jp2', 'a.pdf']) expect(await pathFor(file(name, '…'))).toBeUndefined()
+})
+
+test('a file whose program isn’t installed has no preview path', async () => {
+  vi.stubEnv('PATH', await temporaryFolder())
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { pathFor } = await aPreviewer()
+  for (const name of ['a.docx', 'a.tar.xz']) expect(await pathFor(file(name, '…'))).toBeUndefined()
 })
 
 test('an Office file is converted without the network and without sight of the services’ data', async ({ skip }) => {

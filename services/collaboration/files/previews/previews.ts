@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { HttpRefusal } from '../../../http/http-refusal.ts'
 import type { Attachment, Attachments } from '../attachments.ts'
 import { officeName } from '../file-kinds.ts'
-import { archiveFormatOf, archiveListingType, listArchive } from './archive-listing.ts'
+import { archiveListingType, findArchiveFormat, listArchive } from './archive-listing.ts'
 import { convertToPdf, findOfficeProgram } from './office-pdf.ts'
 import { drawPreview } from './picture-preview.ts'
 
@@ -62,7 +62,7 @@ export class Previews {
 
   private findPreviewer({ name, mediaType }: Attachment): Previewer | undefined {
     const { officeProgram } = this
-    const archiveFormat = archiveFormatOf(name)
+    const archiveFormat = findArchiveFormat(name)
     if (archiveFormat) return { type: archiveListingType, make: file => listArchive(file, name, archiveFormat) }
     if (/\.tiff?$/i.test(name)) return { type: 'image/webp', make: file => drawPreview(file, fullEdgePixels) }
     if (/^image\/(png|jpeg|webp|gif|avif)$/.test(mediaType)) {
