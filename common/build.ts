@@ -24,6 +24,8 @@ interface BuildVariant {
   updateHost?: string
   /** The web search engine of the browser's address bar. */
   searchHost?: string
+  /** Under which the object storage has its buckets. */
+  storageDomain?: string
   qa?: ServiceEnvironment
   test?: { readonly name: string }
   development?: DevelopmentProfile
@@ -38,6 +40,7 @@ export const isEnterpriseEdition = buildEdition === 'enterprise'
 export const isPackaged = variant.packaged ?? false
 export const updateHost = variant.updateHost ?? null
 export const searchHost = variant.searchHost ?? 'www.bing.com'
+export const storageDomain = variant.storageDomain ?? 'storage.localhost'
 export const qaBuildConfig = variant.qa ?? null
 export const testBuildConfig = variant.test ?? null
 export const developmentProfile = variant.development ?? null

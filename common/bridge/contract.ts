@@ -68,7 +68,19 @@ import type {
   WorkspaceEntry,
 } from '../conversation/index.ts'
 import type { DraftAnswers, WindowDraftRequest } from '../drafts/index.ts'
-import type { ResourceTransferAnswers, ResourceTransferRequest } from '../drive/index.ts'
+import type {
+  CloudDriveAction,
+  CloudDriveAnswers,
+  CloudDropAnswers,
+  CloudDropRequest,
+  CloudTransferAnswers,
+  CloudTransferRequest,
+  DragTicket,
+  LibraryListing,
+  PrepareDragRequest,
+  ResourceTransferAnswers,
+  ResourceTransferRequest,
+} from '../drive/index.ts'
 import type { ErrorReport, ErrorReportReceipt } from '../error-report.ts'
 import type {
   AttachmentInput,
@@ -106,17 +118,6 @@ import type {
 } from '../workbench/index.ts'
 import { push, request } from './entries.ts'
 import type { BridgeResult } from './result.ts'
-
-type CloudDropRequest =
-  | { kind: 'begin'; parentId: string | null }
-  | { kind: 'append'; id: string; paths: string[] }
-  | { kind: 'finish'; id: string }
-
-interface CloudDropAnswers {
-  begin: { id: string }
-  append: unknown
-  finish: unknown
-}
 
 /** Requests that pass the gate and answer with a `BridgeResult`. */
 export const gatedRequests = {
@@ -220,19 +221,21 @@ export const gatedRequests = {
   'vrd:browser-recents': request('browserRecents').answers<BrowserRecent[]>(),
 
   // Cloud drive and library
-  'vrd:file-drag-prepare': request('prepareExternalFileDrag').takes<unknown>().answers<unknown>(),
+  'vrd:file-drag-prepare': request('prepareExternalFileDrag').takes<PrepareDragRequest>().answers<DragTicket>(),
   'vrd:file-drag-drop': request('resolveProjectFileDrop')
     .takes<{ paths: string[]; projectId: string }>()
-    .answers<unknown>(),
+    .answers<string | null>(),
   'vrd:resource-transfer': request('resourceTransfer')
     .takes<ResourceTransferRequest>()
     .answersByKind<ResourceTransferAnswers>(),
-  'vrd:cloud-transfer-tasks': request('cloudTransferTasks').takes<unknown>().answers<unknown>(),
+  'vrd:cloud-transfer-tasks': request('cloudTransferTasks')
+    .takes<CloudTransferRequest>()
+    .answersByKind<CloudTransferAnswers>(),
   'vrd:cloud-drop': request('cloudUploadDrop').takes<CloudDropRequest>().answersByKind<CloudDropAnswers>(),
-  'vrd:cloud-transfer': request('cloudTransfer').takes<unknown>().answers<unknown>(),
-  'vrd:cloud-preview': request('cloudPreview').takes<{ nodeId: string }>().answers<unknown>(),
-  'vrd:library-preview': request('libraryPreview').takes<unknown>().answers<unknown>(),
-  'vrd:library-list': request('libraryList').takes<unknown>().answers<unknown>(),
+  'vrd:cloud-transfer': request('cloudTransfer').takes<CloudDriveAction>().answersByKind<CloudDriveAnswers>(),
+  'vrd:cloud-preview': request('cloudPreview').takes<{ nodeId: string }>().answers<PreviewFile>(),
+  'vrd:library-preview': request('libraryPreview').takes<number>().answers<PreviewFile>(),
+  'vrd:library-list': request('libraryList').takes<number | null>().answers<LibraryListing>(),
 
   // Collaboration
   'vrd:collaboration-view': request('collaborationView')

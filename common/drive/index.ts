@@ -1,1 +1,5 @@
-export * from './resource-transfer.ts'
+export * from './cloud-transfer.ts'
+export * from './drive-node.ts'
+export type * from './file-drag.ts'
+export type * from './library-listing.ts'
+export type * from './resource-transfer.ts'

@@ -6,7 +6,15 @@ export type ResourceTransferStep =
   | { kind: 'chunk'; token: string; offset: number; bytes: Uint8Array }
   | { kind: 'upload' | 'cancel'; token: string }
 
-export type ResourceTransferRequest = ResourceTransferStep & { revision: number }
+export type CitationFormat = 'gbt' | 'apa' | 'mla' | 'bibtex' | 'ris'
+
+type ResourceAction =
+  | { kind: 'citation'; format: CitationFormat; text: string; name: string }
+  | { kind: 'download'; id: number; token?: string }
+  | { kind: 'preview' | 'office'; id: number }
+  | { kind: 'progress'; token: string }
+
+export type ResourceTransferRequest = (ResourceTransferStep | ResourceAction) & { revision: number }
 
 export type UploadReply = Pick<BusinessReply, 'status' | 'contentType' | 'bytes'>
 
@@ -15,4 +23,9 @@ export interface ResourceTransferAnswers {
   chunk: { received: number }
   upload: { reply: UploadReply }
   cancel: Record<string, never>
+  citation: { saved: boolean }
+  download: { saved: boolean }
+  preview: { allowed: boolean }
+  office: { pdf: Uint8Array }
+  progress: { received: number; total: number }
 }

@@ -12,7 +12,7 @@ import { RuntimeClient } from './runtime-client.ts'
 
 interface HostDependencies
   extends Pick<DesktopCore, 'paths' | 'state'>,
-    Pick<AgentHost, 'webSearchAdapter' | 'browserAdapter' | 'imageReferences'> {
+    Pick<AgentHost, 'webSearchAdapter' | 'cloudDriveAdapter' | 'browserAdapter' | 'imageReferences'> {
   account: AccountClient
   service: ServiceEnvironment
   buildInfo: BuildInfo
@@ -48,6 +48,7 @@ export function startAgentHost(dependencies: HostDependencies): { agentHost: Age
       createClient: launch => new RuntimeClient(launch, buildInfo.version),
       request: patientRequest,
       webSearchAdapter,
+      cloudDriveAdapter: dependencies.cloudDriveAdapter,
       browserAdapter,
       imageReferences,
       grantSequencePreview: dependencies.sequencePreviews.grant,

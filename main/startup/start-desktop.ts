@@ -4,6 +4,7 @@ import * as agent from '../agent/index.ts'
 import * as browser from '../browser/index.ts'
 import * as collaboration from '../collaboration/index.ts'
 import * as core from '../core/index.ts'
+import * as drive from '../drive/index.ts'
 import * as files from '../files/index.ts'
 import * as sessions from '../sessions/index.ts'
 import { wirePushes } from './push-table.ts'
@@ -28,6 +29,7 @@ export const startup = new StepList<core.DesktopCore>()
   .step('web-search', agent.startWebSearch)
   .step('workspace-show', agent.startWorkspaceShow)
   .step('image-references', agent.startImageReferences)
+  .step('cloud-file-cache', drive.startCloudFileCache)
   .step('agent-host', agent.startAgentHost)
   .step('single-task-connection', agent.startSingleTask)
   .step('session-manager', sessions.startSessionManager)

@@ -45,3 +45,9 @@ test('it brings a file of the project into view', async () => {
   await shell.messages.invoke('vrd:workspace-show-reply', { ...request, view_visible: true, file_status: 'previewed' })
   expect(lastAnswer(await until(hasEnded))).toContain('已在文件页打开 notes.md')
 })
+
+test('it fetches a table from the drive, and its sandboxed command reads the copy', async () => {
+  const { write, until } = await aWorkbench({ samples: ['drive'] })
+  await write('分析云盘里的表格')
+  expect(lastAnswer(await until(hasEnded))).toMatch(/^生长曲线\.csv 共有 11 行数据。.*\| 敲除株 \| 11 \|/s)
+})

@@ -9,10 +9,10 @@ export async function buildMain(outDir, variant = {}) {
   for (const entry of ['workers/sort-folder.ts', 'workers/sequence-preview-worker.ts'])
     await bundleForNode(entry, join(outDir, 'workers'), { emptyOutDir: false })
   for (const entry of ['bridge/window.ts', 'bridge/guest.ts']) await bundleForPage(entry, join(outDir, 'bridge'))
-  writeFileSync(join(outDir, 'build-info.json'), `${JSON.stringify(buildInfo(), null, 2)}\n`)
+  writeFileSync(join(outDir, 'build-info.json'), `${JSON.stringify(buildInfo(variant), null, 2)}\n`)
 }
 
-export function buildInfo() {
+export function buildInfo({ edition } = {}) {
   const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
   const sourceCommit = spawnSync('git', ['rev-parse', 'HEAD'], { encoding: 'utf8' }).stdout?.trim() || 'unknown'
   return {
@@ -21,6 +21,6 @@ export function buildInfo() {
     sourceCommit,
     channel: 'beta',
     releaseEligible: false,
-    libraryAvailable: false,
+    libraryAvailable: edition !== 'enterprise',
   }
 }

@@ -14,6 +14,7 @@ export const shutdownOrder = [
   'notice-service',
   'business-requests',
   'first-party-transport',
+  'object-storage',
   'sequence-previews',
   'local-preview',
   'research-browser',

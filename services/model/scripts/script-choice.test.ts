@@ -23,5 +23,5 @@ test.each([
 
 test('each sentence that the introduction offers starts a script of its own', () => {
   const offered = Array.from(introduction.matchAll(/“(.+?)”/g), ([, sentence = '']) => firstAnswerTo(sentence))
-  expect(new Set([introduction, ...offered]).size).toBe(8)
+  expect(new Set([introduction, ...offered]).size).toBe(9)
 })

@@ -17,7 +17,7 @@ const mostColumnsShown = 12
 /** Finds a table in the project folder, sums it up, draws it and writes a report. No file is ever changed. */
 export function* tableReport(task: Task): Work<Answer> {
   const path = yield* findTable(task)
-  const { text, isCut } = yield* readStart(path, [...planAt(task, plan, 1), say(`读取 ${plain(path)}。`)])
+  const { text, isCut } = yield* readStart(`./${path}`, [...planAt(task, plan, 1), say(`读取 ${plain(path)}。`)])
   if (text.includes('\uFFFD')) return [say(`${plain(path)} 不是 UTF-8 编码，请另存为 UTF-8 后再试。`)]
   const table = parseTable(text, { isCut })
   const [first, ...others] = table.columns.flatMap(column => asNumbers(column) ?? [])
@@ -41,6 +41,15 @@ export function* tableReport(task: Task): Work<Answer> {
   ]
 }
 
+/** The statistics alone, of a table that lies outside the project under another name. */
+export function* summariseTable(path: string, name: string): Work<string> {
+  const { text, isCut } = yield* readStart(path, [])
+  const table = parseTable(text, { isCut })
+  const columns = table.columns.flatMap(column => asNumbers(column) ?? [])
+  if (text.includes('\uFFFD') || columns.length === 0) return `${plain(name)} 不是带数值列的 UTF-8 表格，无法统计。`
+  return [scopeOf(name, table.rowCount, isCut), statisticsOf(columns), caveat].join('\n\n')
+}
+
 /** The table that the task names, else the first one, else a sample. */
 function* findTable(task: Task): Work<string> {
   const opening = [
@@ -59,7 +68,7 @@ function* findTable(task: Task): Work<string> {
 }
 
 function* readStart(path: string, before: Step[]): Work<{ text: string; isCut: boolean }> {
-  const file = quoted(`./${path}`)
+  const file = quoted(path)
   const [size, ...lines] = (yield* run(`wc -c < ${file} && head -c ${readBytes} ${file}`, before)).split('\n')
   // The cut may fall inside a character.
   return { text: lines.join('\n').replace(/\uFFFD$/, ''), isCut: Number(size) > readBytes }

@@ -1,0 +1,31 @@
+import { createReadStream } from 'node:fs'
+import { buffer } from 'node:stream/consumers'
+import { MiB } from '../../../lib/pure/sizes.ts'
+import { dataUrlOf } from '../../files/index.ts'
+import type { CachedDriveFile } from './cache-entry.ts'
+
+const mostCharacters = 60_000
+/** No character of UTF-16 takes more than three bytes of UTF-8. */
+const mostTextBytes = 3 * (mostCharacters + 1)
+const sniffedBytes = 4096
+const largestDataUrlBytes = 20 * MiB
+
+/** The start of the file as text, or nothing for binary content. */
+export async function readText({ path }: CachedDriveFile): Promise<string | undefined> {
+  const bytes = await readStart(path, mostTextBytes)
+  return bytes.subarray(0, sniffedBytes).includes(0) ? undefined : bytes.toString().slice(0, mostCharacters)
+}
+
+/** Nothing for a file that is too large. */
+export async function readDataURL(
+  { path, sizeBytes }: CachedDriveFile,
+  mediaType: string,
+): Promise<string | undefined> {
+  if (sizeBytes > largestDataUrlBytes) return undefined
+  const bytes = await readStart(path, largestDataUrlBytes + 1)
+  return bytes.length > largestDataUrlBytes ? undefined : dataUrlOf(mediaType, bytes)
+}
+
+function readStart(path: string, byteCount: number): Promise<Buffer> {
+  return buffer(createReadStream(path, { end: byteCount - 1, highWaterMark: MiB }))
+}

@@ -1,0 +1,107 @@
+import { existsSync } from 'node:fs'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { faults } from '../../../tests/support/services.ts'
+import { aDriveAccount } from '../drive.fixture.ts'
+import { storageUrl } from '../storage/storage-url.ts'
+import type { DriveFileRequest } from './cache-entry.ts'
+import type { CloudFileCache } from './cloud-file-cache.ts'
+
+const dayMs = 86_400_000
+const download = /^GET \/objects/
+
+async function aCache(maxBytes?: number) {
+  const made = await aDriveAccount({ maxBytes })
+  const { services, root, addFile } = made
+  function aRequest(name: string, content = 'acgt'): DriveFileRequest {
+    const nodeId = addFile(name, content)
+    const { download_url, content_md5, size_bytes } = services.office.drive.tickets.download(services.trial.id, nodeId)
+    return {
+      nodeId,
+      name,
+      contentDigest: content_md5,
+      sizeBytes: size_bytes,
+      downloadUrl: storageUrl(download_url, ''),
+    }
+  }
+  const fileNames = async () => (await readdir(root, { recursive: true })).filter(name => name.includes('/'))
+  return { ...made, aRequest, fileNames }
+}
+
+/** The first may only join one that began earlier. */
+async function sweep(cache: CloudFileCache) {
+  await cache.sweepCurrent()
+  await cache.sweepCurrent()
+}
+
+test('a file is downloaded once, and again when its rights or its local size differ', async () => {
+  const { cache, services, aRequest } = await aCache()
+  const request = aRequest('结果.json')
+  const [first, joined] = await Promise.all([cache.getOrFetch(request), cache.getOrFetch(request)])
+  expect(joined).toEqual(first)
+  expect(first.path).toMatch(/\/[0-9a-f]{32}\/[0-9a-f]{64}-__\.json$/)
+  await sweep(cache)
+  expect(await cache.getOrFetch(request)).toEqual({ ...first, hit: true })
+  expect(services.requests(download)).toHaveLength(1)
+
+  expect((await cache.getOrFetch({ ...request, aclRevision: '2' })).cacheKey).not.toBe(first.cacheKey)
+  await writeFile(first.path, 'ac')
+  expect(await cache.getOrFetch(request)).toEqual(first)
+  expect(await readFile(first.path, 'utf8')).toBe('acgt')
+})
+
+test.each([
+  ['refused', faults.answerWith(403), '云盘文件下载失败。'],
+  ['cut', faults.cutAfter(2), '网络连接暂不可用'],
+  ['wrong', faults.answerWith(200, 'tgca'), '云盘文件校验失败。'],
+  ['longer', faults.answerWith(200, 'acgta'), '云盘文件校验失败。'],
+  ['beyond the limit', faults.answerWith(200, 'acgt'.repeat(3)), '云盘文件超过本地缓存限制。'],
+])('a download that is %s leaves nothing', async (_how, fault, message) => {
+  const { cache, services, aRequest, fileNames } = await aCache()
+  services.faults.next(download, fault)
+  await expect(cache.getOrFetch({ ...aRequest('a'), maxBytes: 10 })).rejects.toThrow(message)
+  expect(await fileNames()).toEqual([])
+})
+
+test('beyond the limit the least recently used file goes, unless it is held', async () => {
+  const { cache, clock, aRequest } = await aCache(12)
+  const [held, used, unused] = [await cache.getOrFetchLeased(aRequest('held')), aRequest('used'), aRequest('unused')]
+  const files = [held.file, await cache.getOrFetch(used), await cache.getOrFetch(unused)]
+  clock.aheadMs = 1000
+  await cache.getOrFetch(used)
+  files.push(await cache.getOrFetch(aRequest('new')))
+  await sweep(cache)
+  expect(files.map(({ path }) => existsSync(path))).toEqual([true, true, false, true])
+})
+
+test('an unfinished upload keeps its source across a restart, for a week', async () => {
+  const { cache, openCache, clock, root, aRequest, fileNames } = await aCache()
+  const [unfinished, done] = [await cache.getOrFetch(aRequest('a')), await cache.getOrFetch(aRequest('b'))]
+  await writeFile(join(dirname(done.path), 'stray.tmp'), '')
+  await sweep(cache)
+  clock.aheadMs = 2 * dayMs
+  expect(await cache.leaseUploadSource(join(root, 'a'), 'task:0')).toBeUndefined()
+  await (await cache.leaseUploadSource(unfinished.path, 'task:1'))?.finish(false)
+  await (await cache.leaseUploadSource(done.path, 'task:2'))?.finish(true)
+
+  clock.aheadMs = 8 * dayMs
+  expect(await openCache().sweepCurrent()).toEqual({ removed: 2, bytes: 4 })
+  expect(existsSync(unfinished.path)).toBe(true)
+  clock.aheadMs = 10 * dayMs
+  await openCache().sweepCurrent()
+  expect(await fileNames()).toEqual([])
+})
+
+test('clearing the account ends a download that hangs, and the cache works again afterwards', async () => {
+  const { cache, services, root, aRequest } = await aCache()
+  const request = aRequest('a')
+  const { arrived, release } = services.hold(download)
+  const failure = cache.getOrFetch(request).catch(error => error.message)
+  await arrived
+  await cache.clearAccount()
+  release()
+  expect(await failure).toBe('账户缓存已清理，请重新读取文件。')
+  expect(await readdir(root)).toEqual([])
+  expect((await cache.getOrFetch(request)).hit).toBe(false)
+})

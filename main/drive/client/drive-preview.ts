@@ -1,0 +1,33 @@
+import type { PreviewFile, PreviewKind } from '../../../common/files/index.ts'
+import type { CachedDriveFile } from '../cache/cache-entry.ts'
+import { readDataURL, readText } from '../cache/cached-content.ts'
+import type { ReadNode } from './drive-reader.ts'
+
+const formats = new Map<string, [kind: PreviewKind, mediaType?: string]>([
+  ['png', ['image', 'image/png']],
+  ['jpg', ['image', 'image/jpeg']],
+  ['jpeg', ['image', 'image/jpeg']],
+  ['webp', ['image', 'image/webp']],
+  ['gif', ['image', 'image/gif']],
+  ['svg', ['image', 'image/svg+xml']],
+  ['pdf', ['pdf', 'application/pdf']],
+  ['mp3', ['audio', 'audio/mpeg']],
+  ['wav', ['audio', 'audio/wav']],
+  ['m4a', ['audio', 'audio/mp4']],
+  ['ogg', ['audio', 'audio/ogg']],
+  ['mp4', ['video', 'video/mp4']],
+  ['webm', ['video', 'video/webm']],
+  ['mov', ['video', 'video/quicktime']],
+  ['csv', ['csv']],
+  ['tsv', ['csv']],
+])
+
+export async function buildDrivePreview({ id, name }: ReadNode, file: CachedDriveFile): Promise<PreviewFile> {
+  const format = name.slice(name.lastIndexOf('.') + 1).toLowerCase()
+  const [kind, mediaType] = formats.get(format) ?? ['text']
+  const preview = { path: `cloud://${id}`, name, size: file.sizeBytes, format, cache_hit: file.hit }
+  const dataURL = mediaType && (await readDataURL(file, mediaType))
+  if (dataURL) return { ...preview, kind, text: '', dataURL }
+  const text = await readText(file)
+  return { ...preview, kind: text === undefined ? 'binary' : kind, text: text ?? '' }
+}

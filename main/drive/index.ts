@@ -1,0 +1,1 @@
+export { startCloudFileCache } from './start.ts'
