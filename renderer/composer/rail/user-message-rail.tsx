@@ -1,6 +1,9 @@
 import { type RefObject, useEffect, useId, useMemo, useRef } from 'react'
 import type { ConversationState } from '../../../common/conversation/index.ts'
 import { hitlTranscriptEntries } from '../../../common/questions/index.ts'
+import { inBatches } from '../../../lib/pure/in-batches.ts'
+import { useStableCallback } from '../../base/index.ts'
+import { MarkerRun } from './marker-run.tsx'
 import { MessageCard } from './message-card.tsx'
 import { useCurrentMessage } from './use-current-message.ts'
 import { useHoverTarget } from './use-hover-target.ts'
@@ -15,24 +18,36 @@ interface UserMessageRailProps extends Pick<ConversationState, 'items' | 'naviga
   onJump: (entryId: string) => void
 }
 
+const markersPerRun = 25
+
+const labelAmongAll = (index: number) => `第 ${index + 1} 轮`
+const labelAmongLoaded = (index: number) => `已加载第 ${index + 1} 条交互`
+
 /** One marker for each thing that the user has said, along the edge of the conversation. */
 export function UserMessageRail({ items, navigation, interactions, visible, onJump, ...props }: UserMessageRailProps) {
   const loaded = useMemo(() => hitlTranscriptEntries(items, interactions), [items, interactions])
   const entries = navigation?.entries ?? loaded
-  const signature = entries.map(({ kind, id, revision }) => `${kind} ${id} ${revision}`).join()
-  const { currentId, scrollbarWidth } = useCurrentMessage(
-    props.viewport,
-    props.content,
-    loaded.map(({ id }) => id).join(),
-    visible,
+  const signature = useMemo(
+    () => entries.map(({ kind, id, revision }) => `${kind} ${id} ${revision}`).join(),
+    [entries],
   )
+  const runs = useMemo(() => inBatches(entries, markersPerRun), [entries])
+  const loadedIds = useMemo(() => loaded.map(({ id }) => id).join(), [loaded])
+  const { currentId, scrollbarWidth } = useCurrentMessage(props.viewport, props.content, loadedIds, visible)
   const list = useCentredMarker(currentId, visible ? signature : '')
   const hover = useHoverTarget(`${visible} ${signature}`)
   const cardId = useId()
+  const labelOf = props.hasEarlier && !navigation ? labelAmongLoaded : labelAmongAll
+  const handlers = {
+    onEnter: useStableCallback(hover.show),
+    onLeave: useStableCallback(hover.leave),
+    onClick: useStableCallback((id: string) => {
+      hover.hide()
+      onJump(id)
+    }),
+  }
   if (entries.length === 0) return null
 
-  const labelOf = (index: number) =>
-    props.hasEarlier && !navigation ? `已加载第 ${index + 1} 条交互` : `第 ${index + 1} 轮`
   const { target } = hover
   const hovered = entries.findIndex(({ id }) => id === target?.id)
   return (
@@ -54,23 +69,18 @@ export function UserMessageRail({ items, navigation, interactions, visible, onJu
           hover.followScroll(currentTarget)
         }}
       >
-        {entries.map(({ id }, index) => (
-          <button
-            key={id}
-            type="button"
-            aria-label={`跳转到${labelOf(index)}`}
-            aria-current={id === currentId ? 'location' : undefined}
-            aria-describedby={index === hovered ? cardId : undefined}
-            onPointerEnter={({ currentTarget }) => hover.show(id, currentTarget)}
-            onFocus={({ currentTarget }) => hover.show(id, currentTarget)}
-            onPointerLeave={hover.leave}
-            onBlur={hover.leave}
-            onClick={() => {
-              hover.hide()
-              onJump(id)
-            }}
-          />
-        ))}
+        {runs.map((run, index) => {
+          const start = index * markersPerRun
+          return (
+            <MarkerRun
+              key={start}
+              {...{ run, start, labelOf, cardId }}
+              currentId={run.find(({ id }) => id === currentId)?.id}
+              hoveredId={run.find(({ id }) => id === target?.id)?.id}
+              {...handlers}
+            />
+          )
+        })}
       </div>
       {target && entries[hovered] && (
         <MessageCard

@@ -1,4 +1,6 @@
+import { memo } from 'react'
 import type { ComposerOperation } from '../../../common/workbench/index.ts'
+import { useStableCallback } from '../../base/index.ts'
 import { IconButton, isMac } from '../../ui/index.ts'
 import { AddFilesButton } from '../input/add-files-button.tsx'
 import { EffortMenu, PermissionMenu } from '../menus/choice-menus.tsx'
@@ -31,36 +33,16 @@ const submitModes = {
 } as const
 
 export function ComposerFooter(props: ComposerFooterProps) {
-  const { view, facts, busy, modelBusy = busy, onAction } = props
-  const { composer: queue, state } = view
+  const { view, facts, accountRevision, busy, modelBusy = busy } = props
+  const { locked, isPermissionDeferred, modelLockReason } = facts
+  const onFiles = useStableCallback(props.onFiles)
+  const onAction = useStableCallback(props.onAction)
   return (
     <>
-      <AddFilesButton disabled={facts.locked} onFiles={props.onFiles} />
-      <PermissionMenu
-        label="本机执行权限"
-        value={queue.permission}
-        options={sessionPermissionModes}
-        disabled={busy}
-        triggerClass={queue.permission === 'workspace' ? undefined : 'vrd-wider-permission'}
-        onChange={value =>
-          confirmPermission(value) && onAction({ type: 'permission', value, confirmed: value !== 'workspace' })
-        }
+      <Choices
+        {...{ view, accountRevision, busy, locked, isPermissionDeferred, modelLockReason, onFiles, onAction }}
+        modelBusy={modelBusy || props.uploading}
       />
-      {facts.isPermissionDeferred && <small>本机权限下一轮生效；网页权限已更新</small>}
-      <span className="vrd-spacer" />
-      <ModelMenu
-        value={queue.model ?? state?.model}
-        scopeKey={`${props.accountRevision}:${view.sessionId ?? ''}`}
-        disabled={modelBusy || props.uploading || facts.modelLockReason !== undefined}
-        disabledReason={facts.modelLockReason}
-        onChange={value => onAction({ type: 'model', value })}
-      />
-      <EffortMenu
-        value={queue.effort}
-        disabled={facts.locked}
-        onChange={value => onAction({ type: 'effort', value })}
-      />
-      <ContextUsageRing usage={state?.contextUsage} />
       {facts.offersSteer && (
         <IconButton
           icon="CornerUpRight"
@@ -76,6 +58,41 @@ export function ComposerFooter(props: ComposerFooterProps) {
     </>
   )
 }
+
+type ChoicesProps = Omit<ComposerFooterProps, 'facts' | 'uploading' | 'stopping' | 'onStop' | 'onFollow'> &
+  Pick<ComposerFacts, 'locked' | 'isPermissionDeferred' | 'modelLockReason'>
+
+/** None of it depends on the typed text, and its menus would be most of what a key costs. */
+const Choices = memo(function Choices(props: ChoicesProps) {
+  const { view, busy, locked, modelLockReason, onAction } = props
+  const { composer: queue, state } = view
+  return (
+    <>
+      <AddFilesButton disabled={locked} onFiles={props.onFiles} />
+      <PermissionMenu
+        label="本机执行权限"
+        value={queue.permission}
+        options={sessionPermissionModes}
+        disabled={busy}
+        triggerClass={queue.permission === 'workspace' ? undefined : 'vrd-wider-permission'}
+        onChange={value =>
+          confirmPermission(value) && onAction({ type: 'permission', value, confirmed: value !== 'workspace' })
+        }
+      />
+      {props.isPermissionDeferred && <small>本机权限下一轮生效；网页权限已更新</small>}
+      <span className="vrd-spacer" />
+      <ModelMenu
+        value={queue.model ?? state?.model}
+        scopeKey={`${props.accountRevision}:${view.sessionId ?? ''}`}
+        disabled={props.modelBusy || modelLockReason !== undefined}
+        disabledReason={modelLockReason}
+        onChange={value => onAction({ type: 'model', value })}
+      />
+      <EffortMenu value={queue.effort} disabled={locked} onChange={value => onAction({ type: 'effort', value })} />
+      <ContextUsageRing usage={state?.contextUsage} />
+    </>
+  )
+})
 
 function PrimaryButton({ facts: { mode, canSend }, stopping, onStop }: ComposerFooterProps) {
   if (mode === 'stop') {

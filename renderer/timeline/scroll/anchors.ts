@@ -14,28 +14,39 @@ export interface ReadingPlace {
 
 const candidates = '[data-timeline-item-id], .vrd-process-group > summary, .vrd-stream-item :is(p, li, pre, img)'
 
+/** Without its text, which `readTextOf` finds. */
 export function captureReadingPlace(viewport: HTMLElement, content: HTMLElement): ReadingPlace | undefined {
   const { top } = viewport.getBoundingClientRect()
-  const isOnScreen = (element: Element) => {
-    const box = element.getBoundingClientRect()
-    return box.height > 0 && box.bottom > top && box.top < top + viewport.clientHeight
+  const bottom = top + viewport.clientHeight
+  let element: Element | undefined
+  // This runs for every token and every scroll, so it measures no further than it has to.
+  for (const candidate of candidatesIn(childrenWithin(content, top, bottom), viewport)) {
+    const box = candidate.getBoundingClientRect()
+    if (box.height === 0 || box.bottom <= top || box.top >= bottom) continue
+    element = candidate
+    if (box.top >= top) break
   }
-  // Only the turns on the screen are looked into: this runs for every token.
-  const shown = childrenWithin(content, top, top + viewport.clientHeight)
-    .flatMap(turn => waitingTurnOf(turn) ?? [...turn.querySelectorAll(candidates)])
-    .flatMap(element => visibleAnchorOf(element, viewport) ?? [])
-    .filter(isOnScreen)
-  const element = shown.find(candidate => candidate.getBoundingClientRect().top >= top) ?? shown.at(-1)
   if (!element) return undefined
-
-  const text = captureTextAnchor(viewport)
   return {
     element,
     itemId: element.closest<HTMLElement>('[data-timeline-item-id]')?.dataset.timelineItemId,
     offset: element.getBoundingClientRect().top - top,
-    // That line stays at the top while older turns come in below it.
-    text: text?.range.startContainer.parentElement?.closest('.vrd-history-status') ? undefined : text,
   }
+}
+
+function* candidatesIn(turns: Element[], viewport: Element): Iterable<Element> {
+  for (const turn of turns) {
+    for (const element of waitingTurnOf(turn) ? [turn] : turn.querySelectorAll(candidates)) {
+      const shown = visibleAnchorOf(element, viewport)
+      if (shown) yield shown
+    }
+  }
+}
+
+export function readTextOf(viewport: HTMLElement): TextAnchor | undefined {
+  const text = captureTextAnchor(viewport)
+  // That line stays at the top while older turns come in below it.
+  return text?.range.startContainer.parentElement?.closest('.vrd-history-status') ? undefined : text
 }
 
 /** How far the place has moved down. Its text counts before its block, which may have grown above the read line. */

@@ -47,8 +47,7 @@ export class NearTurns {
   updateBeforePaint(): void {
     this.frame ||= requestAnimationFrame(() => {
       this.frame = 0
-      // Turns that are shorter than was guessed bring further ones near.
-      while (this.update());
+      this.update()
     })
   }
 
@@ -57,27 +56,48 @@ export class NearTurns {
     flushSync(() => this.waiting.get(turn)?.(undefined))
   }
 
-  /** Returns whether it changed a turn. */
-  private update(): boolean {
+  /**
+   * A turn can take most of a frame, so only those on the screen are drawn at once. The other work goes step by step:
+   * each changed turn is added again, and that asks for the next frame.
+   */
+  private update(): void {
     const viewport = this.dependencies.viewport.current
-    const content = this.dependencies.content.current
-    if (!viewport?.clientHeight || !content) return false
+    if (!viewport?.clientHeight) return
     const { top, bottom } = viewport.getBoundingClientRect()
-    const toDraw = childrenWithin(content, top - drawWithinPx, bottom + drawWithinPx).filter(turn =>
-      this.waiting.has(turn),
-    )
-    const toEmpty = [...this.drawn]
-      .map(([turn, empty]) => ({ turn, empty, box: turn.getBoundingClientRect() }))
-      .filter(({ turn, box }) => Math.max(box.top - bottom, top - box.bottom) > emptyBeyondPx && !isInUse(turn))
-    if (toDraw.length === 0 && toEmpty.length === 0) return false
 
+    let onScreen = this.waitingWithin(top, bottom)
+    if (onScreen.length > 0) {
+      // Turns that are shorter than was guessed bring further ones in.
+      for (; onScreen.length > 0; onScreen = this.waitingWithin(top, bottom)) this.drawInPlace(onScreen)
+      return
+    }
+    const next =
+      this.waitingWithin(top - drawWithinPx, top).at(-1) ?? this.waitingWithin(bottom, bottom + drawWithinPx).at(0)
+    if (next) this.drawInPlace([next])
+    else this.emptyOutside(top - emptyBeyondPx, bottom + emptyBeyondPx)
+  }
+
+  private waitingWithin(top: number, bottom: number): Element[] {
+    const content = this.dependencies.content.current
+    return content ? childrenWithin(content, top, bottom).filter(turn => this.waiting.has(turn)) : []
+  }
+
+  private drawInPlace(turns: Element[]): void {
     this.dependencies.keepPlace(() =>
       flushSync(() => {
-        for (const turn of toDraw) this.waiting.get(turn)?.(undefined)
-        for (const { empty, box } of toEmpty) empty(box.height)
+        for (const turn of turns) this.waiting.get(turn)?.(undefined)
       }),
     )
-    return true
+  }
+
+  /** They keep their heights, so nothing moves. */
+  private emptyOutside(top: number, bottom: number): void {
+    const far = [...this.drawn]
+      .map(([turn, empty]) => ({ turn, empty, box: turn.getBoundingClientRect() }))
+      .filter(({ turn, box }) => (box.top > bottom || box.bottom < top) && !isInUse(turn))
+    flushSync(() => {
+      for (const { empty, box } of far) empty(box.height)
+    })
   }
 }
 

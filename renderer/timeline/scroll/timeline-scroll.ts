@@ -1,6 +1,6 @@
 import { createRef, useLayoutEffect } from 'react'
-import { Store, useOwnedStore } from '../../base/index.ts'
-import { captureReadingPlace, driftOf, type ReadingPlace, revealTimelineAnchor } from './anchors.ts'
+import { type CancelTimer, Store, useOwnedStore } from '../../base/index.ts'
+import { captureReadingPlace, driftOf, type ReadingPlace, readTextOf, revealTimelineAnchor } from './anchors.ts'
 import { NearTurns, waitingTurnOf } from './near-turns.ts'
 import { listenForGestures } from './scroll-gestures.ts'
 import { beginsSelection, isSelectingText } from './text-selection.ts'
@@ -14,6 +14,7 @@ const atEndPx = 4
 const echoPx = 0.5
 const leastCorrectionPx = 0.1
 const jumpMarginPx = 20
+const restMs = 100
 
 /** Follows the newest content while the user is at the end, and holds what they read in its place otherwise. */
 export class TimelineScroll extends Store<{ atLatest: boolean }> {
@@ -43,6 +44,8 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   /** Of a layout change. It outlasts the late size changes that follow one, until the user does something. */
   private pinned?: TimelineAnchor
   private frame = 0
+  /** There until the view has come to rest after a scroll. */
+  private cancelRest?: CancelTimer
 
   constructor() {
     super({ atLatest: true })
@@ -89,7 +92,8 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
     const viewport = this.viewport.current
     if (this.following || !viewport?.clientHeight || !this.content.current) return undefined
     const place = captureReadingPlace(viewport, this.content.current)
-    return place && { ...place, intent: this.intent }
+    // Probing the screen for text can take half a frame, and in a moving view nobody misses a line.
+    return place && { ...place, text: this.cancelRest ? undefined : readTextOf(viewport), intent: this.intent }
   }
 
   readonly restore = (given?: TimelineAnchor): void => {
@@ -196,10 +200,18 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
     if (!isEcho && !this.resize) {
       if (this.userIntent.current || hasLeftEnd) this.following = isAtEnd(viewport) && !this.isSelecting()
       this.pinned = hasLeftEnd ? undefined : this.pinned
+      this.cancelRest?.()
+      this.cancelRest = this.timers.after(restMs, () => this.onRest(viewport))
       this.remember()
     }
     this.nearTurns.updateBeforePaint()
     this.set({ atLatest: isAtEnd(viewport) })
+  }
+
+  private onRest(viewport: HTMLElement): void {
+    this.cancelRest = undefined
+    // A place that has moved is still needed: the next frame brings it back, and remembers it anew.
+    if (this.lastAnchor && Math.abs(driftOf(this.lastAnchor, viewport)) < 1) this.remember()
   }
 
   private onScrollEnd(): void {

@@ -29,13 +29,15 @@ export interface ShownTurn extends TurnGroup {
 interface ShownTurnsOptions {
   hasMoreHistory?: boolean
   summary?: SubAgentSummarySnapshot
+  /** Only this many, from the end. */
+  latest?: number
   isHidden?: (item: DisplayItem) => boolean
 }
 
 export function shownTurns(state: ConversationState, options: ShownTurnsOptions): ShownTurn[] {
-  const { hasMoreHistory, summary, isHidden } = options
+  const { hasMoreHistory, summary, latest = Number.POSITIVE_INFINITY, isHidden } = options
   const searches = Map.groupBy(Object.values(state.interactions?.searches ?? {}), ({ turnId }) => turnId)
-  return mergeSubAgentFileChanges(groupTurns(state, hasMoreHistory), summary).map(turn => ({
+  return mergeSubAgentFileChanges(groupTurns(state, hasMoreHistory).slice(-latest), summary).map(turn => ({
     ...turn,
     running: isActiveStatus(state.status) && turn.id === state.turnId,
     shownItems: turn.items.filter(item => item.type !== 'fileChange' && !item.deliverables && !isHidden?.(item)),

@@ -1,9 +1,10 @@
 import type { Token } from 'markdown-it'
 import { memo, type ReactNode, useMemo } from 'react'
 import { isSafeWebLink } from '../../../common/links/index.ts'
+import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { classNames } from '../class-names.ts'
 import { type Drawing, elements } from './elements.tsx'
-import { GrowingMarkdown } from './growing-markdown.ts'
+import { type Block, GrowingMarkdown } from './growing-markdown.ts'
 import { followLink, type OpenWebLink } from './link-clicks.ts'
 
 interface MarkdownProps {
@@ -19,6 +20,8 @@ interface MarkdownProps {
   /** Follows the text, within reach of its jumps. */
   children?: ReactNode
 }
+
+const blocksPerRun = 50
 
 const plainDrawing: Drawing = {
   text: text => text,
@@ -41,15 +44,46 @@ export function Markdown({ text, growing = false, formulas, drawing, onWebLink, 
   const parsed = useMemo(() => new GrowingMarkdown({ formulas }), [formulas])
   const blocks = useMemo(() => parsed.update(text, growing), [parsed, text, growing])
   const wholeDrawing = useMemo(() => ({ ...plainDrawing, ...drawing }), [drawing])
-  const growingIndex = growing ? blocks.length - 1 : -1
   return (
     <div className={classNames('vrd-prose', className)} onClickCapture={event => followLink(event, onWebLink)}>
-      {blocks.map(({ tokens }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: A block keeps its place while its text changes.
-        <BlockView key={index} tokens={tokens} drawing={wholeDrawing} growing={index === growingIndex} />
+      {inBatches(blocks, blocksPerRun).map((run, index, { length }) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: A run is nothing but its place.
+        <Run
+          key={index}
+          blocks={run}
+          drawing={wholeDrawing}
+          isFirst={index === 0}
+          growing={growing && index === length - 1}
+        />
       ))}
       {children}
     </div>
+  )
+}
+
+interface RunProps {
+  blocks: Block[]
+  drawing: Drawing
+  /** Most texts have no other, and need no element around it. */
+  isFirst: boolean
+  growing: boolean
+}
+
+/** At each change React and the browser visit all siblings of the changed block, so a long text stands in runs. */
+const Run = memo(function Run({ blocks, drawing, isFirst, growing }: RunProps) {
+  const views = blocks.map(({ tokens }, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: A block keeps its place while its text changes.
+    <BlockView key={index} tokens={tokens} drawing={drawing} growing={growing && index === blocks.length - 1} />
+  ))
+  return isFirst ? views : <div className="vrd-prose-run">{views}</div>
+}, isSameRun)
+
+function isSameRun(before: RunProps, after: RunProps): boolean {
+  return (
+    before.drawing === after.drawing &&
+    before.growing === after.growing &&
+    before.blocks.length === after.blocks.length &&
+    before.blocks.every(({ tokens }, index) => tokens === after.blocks[index]?.tokens)
   )
 }
 

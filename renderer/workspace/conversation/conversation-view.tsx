@@ -1,10 +1,10 @@
-import { useStore } from '../../base/index.ts'
+import { useAfterFirstFrame, useStore } from '../../base/index.ts'
 import { UserMessageRail } from '../../composer/index.ts'
 import { MessageScroll, type TimelineScroll } from '../../timeline/index.ts'
 import { Button, EmptyState } from '../../ui/index.ts'
 import { isConversationVisible } from '../page/workspace-layout.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
-import { selectProject } from '../workbench/selectors.ts'
+import { selectProject, selectSessionId } from '../workbench/selectors.ts'
 import type { WorkbenchState } from '../workbench/workbench-store.ts'
 import { AgentsSplit } from './agents-split.tsx'
 import { ComposerHost } from './composer-host.tsx'
@@ -50,7 +50,8 @@ export function ConversationView({ page, scroll }: ConversationViewProps) {
 function Rail({ page, scroll, visible }: ConversationViewProps & { visible: boolean }) {
   const state = useStore(page.workbench, ({ view }) => view?.state)
   const hasEarlier = useStore(page.workbench, ({ view }) => view?.hasMoreHistory === true)
-  if (!state) return null
+  const isDue = useAfterFirstFrame(useStore(page.workbench, selectSessionId))
+  if (!state || !isDue) return null
   const { items, navigation, interactions } = state
   return (
     <UserMessageRail

@@ -1,5 +1,5 @@
 import { useLayoutEffect } from 'react'
-import { useStore } from '../../base/index.ts'
+import { useAfterFirstFrame, useStore } from '../../base/index.ts'
 import { useArchivedSession } from '../../composer/index.ts'
 import {
   ModelActivityLine,
@@ -19,6 +19,7 @@ export function SessionMessages({ page, scroll }: { page: WorkspaceStore; scroll
   const view = useStore(workbench, state => state.view)
   const archived = useArchivedSession(view)
   const { loading, pendingJump } = useStore(history)
+  const drawsAll = useAfterFirstFrame(view?.state && view.sessionId)
 
   useLayoutEffect(() => {
     if (pendingJump && scroll.jumpToMessage(pendingJump.id)) history.endJump()
@@ -36,7 +37,7 @@ export function SessionMessages({ page, scroll }: { page: WorkspaceStore; scroll
       ) : (
         <p className="vrd-conversation-hint">描述希望在当前项目完成的任务。</p>
       )}
-      {state && <SessionTurns key={sessionId} {...{ page, view, state, sessionId, archived }} />}
+      {state && <SessionTurns key={sessionId} {...{ page, view, state, sessionId, archived, drawsAll }} />}
       {activity && <ModelActivityLine activity={activity} />}
       <PendingSteerList messages={view.pendingSteers} />
       <PendingApprovals page={page} sessionId={sessionId} approvals={state?.approvals ?? []} />

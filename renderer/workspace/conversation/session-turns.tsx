@@ -20,10 +20,15 @@ interface SessionTurnsProps {
   state: ConversationState
   sessionId: string
   archived: boolean
+  /** A session opens at its end, so its first frame does without the elements of the earlier turns. */
+  drawsAll: boolean
 }
 
-export function SessionTurns({ page, view, state, sessionId, archived }: SessionTurnsProps) {
-  const turns = useTurns(view, state)
+/** Enough to fill a tall window with the shortest. */
+const turnsInFirstFrame = 16
+
+export function SessionTurns({ page, view, state, sessionId, archived, drawsAll }: SessionTurnsProps) {
+  const turns = useTurns(view, state, drawsAll ? undefined : turnsInFirstFrame)
   const projectRoot = useStore(page.workbench, selectProjectRoot)
   const showReasoning = useSettingsSwitch('showReasoning')
   const stored = view.draft.expanded
@@ -60,15 +65,19 @@ export function SessionTurns({ page, view, state, sessionId, archived }: Session
 }
 
 /** A turn that is as it was stays the same object, and so isn't drawn again. */
-function useTurns({ hasMoreHistory, agentTree }: WorkbenchView, state: ConversationState): ShownTurn[] {
+function useTurns(
+  { hasMoreHistory, agentTree }: WorkbenchView,
+  state: ConversationState,
+  latest?: number,
+): ShownTurn[] {
   const [last] = useState({ turns: [] as ShownTurn[] })
   const summary = agentTree?.summary
   return useMemo(() => {
     const answers = asyncAnswerMessages(state.items, state.interactions)
-    const turns = shownTurns(state, { hasMoreHistory, summary, isHidden: ({ id }) => answers.has(id) })
+    const turns = shownTurns(state, { hasMoreHistory, summary, latest, isHidden: ({ id }) => answers.has(id) })
     last.turns = keepUnchanged(last.turns, turns)
     return last.turns
-  }, [last, state, hasMoreHistory, summary])
+  }, [last, state, hasMoreHistory, summary, latest])
 }
 
 function Recovery({

@@ -1,4 +1,5 @@
 import { type ReactNode, startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { inBatches } from '../../../lib/pure/in-batches.ts'
 
 /** Tells whenever the element that gets the returned ref comes within `marginPx` of the list's view, or leaves it. */
 function useNearView<Watched extends HTMLElement>(marginPx: number, onChange: (isNear: boolean) => void) {
@@ -35,15 +36,12 @@ function RowsNearView({ count, children }: { count: number; children: () => Reac
 const rowsPerBlock = 10
 
 export function ListNearView<Item>({ items, children }: { items: Item[]; children: (item: Item) => ReactNode }) {
-  const starts = Array.from({ length: Math.ceil(items.length / rowsPerBlock) }, (_, block) => block * rowsPerBlock)
-  return starts.map(start => {
-    const block = items.slice(start, start + rowsPerBlock)
-    return (
-      <RowsNearView key={start} count={block.length}>
-        {() => block.map(children)}
-      </RowsNearView>
-    )
-  })
+  return inBatches(items, rowsPerBlock).map((block, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: A block is nothing but its place.
+    <RowsNearView key={index} count={block.length}>
+      {() => block.map(children)}
+    </RowsNearView>
+  ))
 }
 
 /** Calls `onNear` when it comes into view, or is in view when it is drawn. */
