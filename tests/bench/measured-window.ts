@@ -80,17 +80,6 @@ export async function msUntilAnswer(page: Page, lastText: string, cause: () => u
   return watching.evaluate(({ drawnMs }) => drawnMs)
 }
 
-/** Clicks the session's row. Returns the time from then to its last answer in place. */
-export function msToOpenSession(page: Page, name: string, lastText: string): Promise<number> {
-  const row = page.locator('.vrd-session-entry', { hasText: name })
-  return msUntilAnswer(page, lastText, () =>
-    row.evaluate((button: HTMLElement) => {
-      performance.mark('start')
-      button.click()
-    }),
-  )
-}
-
 // These run in the page, so they can use nothing else of this file.
 
 /** Views are fetched, as the shell's large results are: the driver's own way of passing them would cost the page more than drawing them. */

@@ -1,5 +1,3 @@
-// The built page in headless Chromium, with a fake in place of the main process: these are the window's costs alone.
-
 import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { aConversation, anItem, aUserMessage } from '../../common/conversation/conversation.fixture.ts'
@@ -8,6 +6,7 @@ import { aLongConversation, paragraph } from '../../renderer/workspace/conversat
 import { installedChromium } from '../support/driven-chromium.ts'
 import { type Figure, median } from './figure.ts'
 import { MeasuredWindow } from './measured-window.ts'
+import { withStoredSessions } from './stored-sessions.ts'
 
 const rounds = 7
 const answerLength = 200_000
@@ -25,6 +24,7 @@ export default async function* bench(): AsyncIterable<Figure> {
   } finally {
     await browser.close()
   }
+  yield await fromTheClick()
 }
 
 async function* longAnswer(workspace: MeasuredWindow): AsyncIterable<Figure> {
@@ -77,6 +77,17 @@ async function* longConversation(workspace: MeasuredWindow): AsyncIterable<Figur
   await showSmall()
   const keptBytes = (await workspace.heapBytes()) - heapBefore
   yield { name: 'heap kept after leaving them', value: keptBytes / 1e6, unit: 'MB', goal: { atMost: 10 } }
+}
+
+async function fromTheClick(): Promise<Figure> {
+  const times = await withStoredSessions(3, async open => ({ small: await open('small'), large: await open('large') }))
+  const smallMs = median(times.map(({ small }) => small))
+  return {
+    name: `5,000 stored items from the click, later than the ${Math.round(smallMs)} ms of 50`,
+    value: median(times.map(({ large }) => large)) - smallMs,
+    unit: 'ms',
+    goal: { atMost: 500 },
+  }
 }
 
 function withAnswer(text: string, status: 'inProgress' | 'completed'): ConversationState {

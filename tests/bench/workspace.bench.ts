@@ -6,6 +6,7 @@ import { manyProjects } from '../../renderer/workspace/sidebar/many-projects.fix
 import { installedChromium } from '../support/driven-chromium.ts'
 import { type Figure, median } from './figure.ts'
 import { MeasuredWindow } from './measured-window.ts'
+import { withStoredSessions } from './stored-sessions.ts'
 
 const sentence = 'Compare the weights of the two groups of mice. '
 const keyDelayMs = 80
@@ -20,6 +21,7 @@ export default async function* bench(): AsyncIterable<Figure> {
   } finally {
     await browser.close()
   }
+  yield await switching()
 }
 
 async function* typing(browser: Browser): AsyncIterable<Figure> {
@@ -73,6 +75,16 @@ async function* sidebar(browser: Browser): AsyncIterable<Figure> {
     }
   }
   await page.close()
+}
+
+async function switching(): Promise<Figure> {
+  const [times = []] = await withStoredSessions(1, async open => {
+    const samples = []
+    for (let round = 0; round < 6; round++) samples.push(await open('large'), await open('small'))
+    // The first round opens them.
+    return samples.slice(2)
+  })
+  return { name: 'switching between two open sessions', value: median(times), unit: 'ms', goal: { atMost: 100 } }
 }
 
 /** Runs in the page, so it can use nothing else of this file. */

@@ -47,8 +47,8 @@ export function Markdown({ text, growing = false, formulas, drawing, onWebLink, 
   return (
     <div className={classNames('vrd-prose', className)} onClickCapture={event => followLink(event, onWebLink)}>
       {inBatches(blocks, blocksPerRun).map((run, index, { length }) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: A run is nothing but its place.
         <Run
+          // biome-ignore lint/suspicious/noArrayIndexKey: A run is nothing but its place.
           key={index}
           blocks={run}
           drawing={wholeDrawing}

@@ -15,20 +15,19 @@ interface OldConversation {
   home: string
   cwd: string
   projectId?: string
+  name?: string
   turns?: number
 }
 
 /** Writes a long thread into a home as the runtime would have, by default 5,000 items in 200 turns. Answers its id. */
-export async function writeOldConversation({ home, cwd, projectId, turns = 200 }: OldConversation): Promise<string> {
+export async function writeOldConversation(conversation: OldConversation): Promise<string> {
+  const { home, cwd, projectId, name = '转录组分析', turns = 200 } = conversation
   let nowMs = Date.UTC(2026, 0, 5)
   const clock = { now: () => (nowMs += 5000) }
   const store = await openStore(home, 'virelo_desktop', clock)
   const settings = { ...defaultSettings, model: testModelId }
   const links = { projectId: projectId ?? null, parentThreadId: null, agentPath: null, forkedFromId: null }
-  const { id } = store.threads.create(
-    { id: timeOrderedId(clock.now()), cwd, name: '转录组分析', settings, ...links },
-    [],
-  )
+  const { id } = store.threads.create({ id: timeOrderedId(clock.now()), cwd, name, settings, ...links }, [])
   store.database.transaction(() => {
     for (let sample = 1; sample <= turns; sample++) {
       const key = { threadId: id, turnId: timeOrderedId(clock.now()) }
