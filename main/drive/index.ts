@@ -1,1 +1,2 @@
+export { startFileDragOut } from './drag/start.ts'
 export { startCloudFileCache } from './start.ts'

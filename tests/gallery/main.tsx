@@ -7,6 +7,7 @@ import { ComposerMenus } from './composer-menus.tsx'
 import { Buttons, Fields } from './controls.tsx'
 import { ConversationPage } from './conversation/conversation-page.tsx'
 import { Failures, Lists, Marks, Notices, Reading } from './display.tsx'
+import { FileDrag } from './file-drag.tsx'
 import { FileWorkspace } from './file-workspace.tsx'
 import { Foundations } from './foundations.tsx'
 import { ItemsPage } from './items/items-page.tsx'
@@ -45,6 +46,7 @@ const kit = (
     <Lists />
     <Patterns />
     <FileWorkspace />
+    <FileDrag />
     <Reading />
   </>
 )

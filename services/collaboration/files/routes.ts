@@ -18,6 +18,8 @@ const leaseRequest = v.strictObject({ paths: v.pipe(v.array(textUpTo(2048)), v.m
 export function fileRoutes(dependencies: MessengerRouteDependencies): Route[] {
   const reading = {
     ...signedIn(dependencies),
+    // A download for a drag is streamed past the business requests, which add the trace headers.
+    traced: false,
     params: v.object({ use: v.picklist(['content', 'preview', 'download']) }),
   }
   const leasing = { ...signedIn(dependencies, 'media_leases'), body: leaseRequest }
