@@ -1,0 +1,8 @@
+import { withManySessions } from './agent/many-sessions.ts'
+import { inRunningApplication } from './agent/running-application.ts'
+import type { Figure } from './figure.ts'
+
+export default async function* (): AsyncIterable<Figure> {
+  yield* inRunningApplication()
+  yield* withManySessions()
+}

@@ -1,0 +1,158 @@
+// The built application in its window, against the local services and the scripted model.
+
+import { once } from 'node:events'
+import { mkdtemp, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { WebSocket } from 'undici'
+import type { WorkbenchRequest, WorkbenchView } from '../../../common/workbench/index.ts'
+import { deferred } from '../../../lib/pure/deferred.ts'
+import { emptyDesktopState } from '../../../main/sessions/state/desktop-state.ts'
+import { type ApplicationProcess, Installation } from '../../support/installation.ts'
+import { signIn } from '../../support/person.ts'
+import { steps, TestServices } from '../../support/services.ts'
+import { type Figure, median } from '../figure.ts'
+import { duringRun, inWindow } from '../runs.ts'
+import { storeSessions } from './stored-sessions.ts'
+
+const messages = 15
+const sessions = 5
+const sentence = '样本的测序质量合格，各泳道的读段数与质量分布一致，可以进入比对。'
+/** Ten seconds, at 300 pieces a second. */
+const longAnswer = Array.from({ length: 500 }, () => [steps.say(sentence), steps.silence(20)]).flat()
+
+export async function* inRunningApplication(): AsyncIterable<Figure> {
+  const services = await TestServices.start()
+  const installation = await Installation.create({
+    serviceOrigin: services.origin,
+    env: { NODE_OPTIONS: '--inspect-port=0' },
+  })
+  try {
+    const run = installation.launch()
+    const { firstTokenMs, stretchMs } = await duringRun(run, () =>
+      inWindow(installation, async page => {
+        await signIn(page, services.trial)
+        await startSession(page, installation)
+        const firstTokenMs = await timeFirstTokens(page, services)
+        return {
+          firstTokenMs,
+          stretchMs: await longestStretchMs(installation, run, () => streamAtOnce(page, services)),
+        }
+      }),
+    )
+    const name = "from a send to its first token in the page, the local gateway's own time included"
+    yield { name, value: firstTokenMs, unit: 'ms', goal: { atMost: 100 } }
+    yield {
+      name: 'longest stretch of the main thread while five sessions stream',
+      value: stretchMs,
+      unit: 'ms',
+      goal: { atMost: 50 },
+    }
+  } finally {
+    await installation.remove()
+    await services.close()
+  }
+}
+
+function act(page: Page, request: WorkbenchRequest): Promise<WorkbenchView> {
+  return page.evaluate(async request => {
+    const result = await window.desktop.workbench(request)
+    if (!result.ok) throw new Error(result.message)
+    return result.value as WorkbenchView
+  }, request)
+}
+
+/** A first task, which starts the session's runtime. */
+async function startSession(page: Page, { userData, folder }: Installation): Promise<void> {
+  await act(page, { kind: 'homeSnapshot' })
+  const homeRoot = join(userData, 'divur-accounts')
+  const [accountKey = ''] = await readdir(homeRoot)
+  const place = {
+    home: join(homeRoot, accountKey),
+    folder: await mkdtemp(join(folder, 'project-')),
+    data: emptyDesktopState(),
+  }
+  await storeSessions(place, { projects: 1, sessionsEach: 1 })
+  await page.reload()
+  await page.getByRole('button', { name: /^展开「.+」的会话/ }).click()
+  await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('你好')
+  await page.getByRole('button', { name: '发送任务' }).click()
+  await page.locator('.vrd-agent-composer').waitFor()
+  await untilAllEnded(page)
+}
+
+async function timeFirstTokens(page: Page, { model }: TestServices): Promise<number> {
+  const samples = []
+  for (let count = 0; count < messages; count++) {
+    const [token, seen] = [`t${count}`, deferred()]
+    model.next([steps.say(token), steps.silence(seen.promise)])
+    const sessionId = (await act(page, { kind: 'snapshot' })).sessionId ?? ''
+    await act(page, { kind: 'draft', sessionId, text: sentence })
+    samples.push(await page.evaluate(sendAndWaitFor, { sessionId, token }))
+    seen.resolve()
+    await untilAllEnded(page)
+  }
+  return median(samples)
+}
+
+async function streamAtOnce(page: Page, { model }: TestServices): Promise<void> {
+  const allStarted = deferred()
+  for (let count = 0; count < sessions; count++) {
+    model.next([steps.silence(allStarted.promise), ...longAnswer])
+    const sessionId = (await act(page, { kind: 'sessionNew' })).sessionId ?? ''
+    await act(page, { kind: 'draft', sessionId, text: sentence })
+    await act(page, { kind: 'send', sessionId })
+  }
+  allStarted.resolve()
+  await untilAllEnded(page)
+  const { sessions: rows, state } = await act(page, { kind: 'snapshot' })
+  const isWhole = state?.items.at(-1)?.text?.endsWith(sentence) && rows.every(({ status }) => status === 'completed')
+  if (!isWhole) throw new Error('Not every session has streamed to its end')
+}
+
+async function untilAllEnded(page: Page): Promise<void> {
+  const isRunning = async () => {
+    const view = await window.desktop.workbench({ kind: 'snapshot' })
+    return view.ok && view.value.sessions.some(({ status }) => status === 'starting' || status === 'running')
+  }
+  do await sleep(200)
+  while (await page.evaluate(isRunning))
+}
+
+/** Only the main process's inspector can watch its thread from outside. */
+async function longestStretchMs(installation: Installation, { child }: ApplicationProcess, work: () => Promise<void>) {
+  child.kill('SIGUSR1')
+  const findUrl = () => /Debugger listening on (\S+)/.exec(installation.output)?.[1]
+  while (!findUrl()) await sleep(20)
+  const inspector = new WebSocket(findUrl() ?? '')
+  await once(inspector, 'open')
+  async function evaluate(expression: string): Promise<number> {
+    inspector.send(
+      JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression, includeCommandLineAPI: true } }),
+    )
+    const [{ data }] = await once(inspector, 'message')
+    return JSON.parse(data).result.result.value
+  }
+  try {
+    await evaluate("(globalThis.delays = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 })).enable()")
+    await work()
+    return (await evaluate('delays.max')) / 1e6
+  } finally {
+    inspector.close()
+  }
+}
+
+/** Runs in the page, so it can use nothing else of this file. */
+function sendAndWaitFor({ sessionId, token }: { sessionId: string; token: string }): Promise<number> {
+  const start = performance.now()
+  return new Promise(resolve => {
+    const unsubscribe = window.desktop.onWorkbench(async () => {
+      const view = await window.desktop.workbench({ kind: 'snapshot' })
+      if (!view.ok || view.value.state?.items.at(-1)?.text !== token) return
+      resolve(performance.now() - start)
+      unsubscribe()
+    })
+    void window.desktop.workbench({ kind: 'send', sessionId })
+  })
+}
