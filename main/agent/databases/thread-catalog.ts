@@ -16,12 +16,17 @@ export interface ThreadCatalogEntry extends ThreadArchiveState {
   projectArchived: boolean
 }
 
-const idsPerQuery = 100
-
-const archiveColumns = 'SELECT t.id, t.archived, t.project_id FROM threads t'
-const catalogColumns = `
-  SELECT t.id, t.name, t.title, t.project_id, t.archived, t.archived_at, p.name AS project_name, p.metadata
-  FROM threads t LEFT JOIN projects p ON p.id = t.project_id`
+// Ids and rows cross as one JSON text each: for thousands of threads, row by row would hold the main thread too long.
+const ofIds = 'WHERE t.id IN (SELECT value FROM json_each(?))'
+const archiveQuery = `
+  SELECT json_group_array(json_object('id', t.id, 'archived', t.archived, 'project_id', t.project_id)) AS rows
+  FROM threads t ${ofIds}`
+const catalogQuery = `
+  SELECT json_group_array(json_object(
+    'id', t.id, 'name', t.name, 'title', t.title, 'project_id', t.project_id, 'archived', t.archived,
+    'archived_at', t.archived_at, 'project_name', p.name, 'metadata', p.metadata
+  )) AS rows
+  FROM threads t LEFT JOIN projects p ON p.id = t.project_id ${ofIds}`
 
 const thread = { id: v.string(), archived: v.picklist([0, 1]) }
 const text = v.fallback(v.nullable(v.string()), null)
@@ -42,7 +47,7 @@ export async function readThreadArchiveStates(
   ids: readonly string[],
 ): Promise<Map<string, ThreadArchiveState>> {
   const threadIds = ids.filter(id => !isDraftSessionId(id))
-  const rows = await readThreads(home, archiveColumns, threadIds).catch((): unknown[] => [])
+  const rows = await readThreads(home, archiveQuery, threadIds).catch((): unknown[] => [])
   const valid = rows.filter(row => v.is(archiveRow, row))
   return new Map(valid.map(row => [row.id, { archived: row.archived === 1, projectId: row.project_id }]))
 }
@@ -53,7 +58,7 @@ export async function readThreadCatalog(
   ids: readonly string[],
 ): Promise<Map<string, ThreadCatalogEntry> | undefined> {
   try {
-    const entries = (await readThreads(home, catalogColumns, ids)).map(catalogEntryOf)
+    const entries = (await readThreads(home, catalogQuery, ids)).map(catalogEntryOf)
     return new Map(entries.map(entry => [entry.id, entry]))
   } catch {
     return undefined
@@ -72,15 +77,8 @@ function catalogEntryOf(stored: unknown): ThreadCatalogEntry {
   }
 }
 
-async function readThreads(home: string, select: string, ids: readonly string[]): Promise<unknown[]> {
-  const unread = [...new Set(ids)]
-  if (unread.length === 0) return []
-  return readDatabase(join(home, stateDatabase), query => {
-    const rows: unknown[] = []
-    while (unread.length > 0) {
-      const batch = unread.splice(0, idsPerQuery)
-      rows.push(...query(`${select} WHERE t.id IN (${batch.map(() => '?').join()})`, ...batch))
-    }
-    return rows
-  })
+async function readThreads(home: string, sql: string, ids: readonly string[]): Promise<unknown[]> {
+  if (ids.length === 0) return []
+  const [result] = await readDatabase(join(home, stateDatabase), query => query(sql, JSON.stringify([...new Set(ids)])))
+  return JSON.parse(String(result?.rows))
 }

@@ -37,7 +37,9 @@ export class ConnectionFollower {
       const receipt = reduceExecutionReceipt(stored, event)
       if (receipt === stored) return
       setReceipt(data, this.sessionId, receipt)
-      context.saveInBackground()
+      // A message that is about to leave is saved in a moment anyway, and would wait for this save too.
+      if (event.kind === 'started' && !event.turnId) context.saveSoon()
+      else context.saveInBackground()
     })
     this.on('user-message-consumed', clientId => {
       const record = connection.userMessages[clientId]

@@ -140,9 +140,16 @@ function refuseDuringEdit(queue: ComposerQueue): void {
   if (queue.editingId) throw new DesktopError('QUEUE_EDITING', '请先保存或取消队列编辑。')
 }
 
+/** The send's own first save stores the item. Until then the disk has the message as a draft, so a kill loses nothing. */
 async function sendByHand({ host, sessionId, queue }: Composer, item: QueueItem, clearPause: boolean): Promise<void> {
-  await new SessionFence(host).after(commit(host, queue))
-  await dispatch(host, sessionId, item, { manual: true, clearPause })
+  const fence = new SessionFence(host)
+  queue.revision++
+  try {
+    await dispatch(host, sessionId, item, { manual: true, clearPause })
+  } catch (error) {
+    if (fence.holds && item.status === 'queued') await host.persist()
+    throw error
+  }
 }
 
 async function checkReceipt(composer: Composer, id: string): Promise<void> {

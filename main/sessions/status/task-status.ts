@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { Fence } from '../../../common/fence.ts'
 import { type AttentionCounts, countAttention, type TaskStatusEntry } from '../../../common/workbench/index.ts'
 import { readThreadCatalog } from '../../agent/index.ts'
@@ -19,8 +20,12 @@ export async function taskStatus(context: SessionContext, accountKey: string): P
   const home = join(agentHost.homeRoot, accountKey)
   const reading = accountKey === context.owner ? loadedScope(context) : storedScope(context, accountKey, home)
   const scope = await reading.finally(checkAccount)
+  // With thousands of sessions each step takes its milliseconds, so the window gets a turn in between.
+  await setImmediate()
   const ids = candidateIds(scope)
-  const catalog = await readThreadCatalog(home, ids).finally(checkAccount)
+  const catalog = await readThreadCatalog(home, ids)
+  await setImmediate()
+  checkAccount()
   return taskEntries(scope, ids, catalog)
 }
 

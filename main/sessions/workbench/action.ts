@@ -17,6 +17,9 @@ type Handler = (context: SessionContext, request: WorkbenchRequest) => unknown
 /** They change what the sidebar shows of any project, and may name the account that the window saw. */
 const catalogKinds: WorkbenchKind[] = ['sessionRename', 'sessionArchive', 'sessionDelete']
 
+/** They only move the user's place, which isn't worth waiting for the whole state to be written. */
+const selectingKinds: WorkbenchKind[] = ['sessionOpen', 'homeOpen', 'projectSelect']
+
 /** A stop, a question and a look at the open session must not wait behind a send. All else waits its turn. */
 export async function action(context: SessionContext, request: WorkbenchRequest): Promise<Result> {
   if (!isRecord(request) || typeof request.kind !== 'string') throw invalidInput('无效操作。')
@@ -54,7 +57,8 @@ async function perform(context: SessionContext, request: WorkbenchRequest, sameA
   fence.check()
   const now = context.clock.now()
   const expired = Object.values(context.data.composers).filter(queue => dropExpiredRemoval(queue, now))
-  if (request.kind !== 'snapshot' || expired.length > 0) {
+  if (selectingKinds.includes(request.kind) && expired.length === 0) context.saveSoon()
+  else if (request.kind !== 'snapshot' || expired.length > 0) {
     await fence.after(context.persist())
     await fence.after(collectAttachments(context))
   }

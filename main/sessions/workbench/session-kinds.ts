@@ -94,6 +94,10 @@ async function openInProject(context: SessionContext, id: string, projectId: str
   const row = await scopedSession(context, id, projectId, archived)
   await keepSelectionOnFailure(context, async () => {
     context.select(projectId, null, row.archived)
+    // Its runtime starts while the list is read.
+    context.getRuntime(id).catch(() => {
+      // `openListed` joins this opening or repeats it, and shows the failure.
+    })
     await context.list()
     if (!context.sessions.some(listed => listed.id === id)) context.sessions.push(row)
     await openListed(context, id)
