@@ -1,15 +1,9 @@
 import type { UserMessageRecord } from '../../../common/conversation/index.ts'
-import { attachmentLimits, type MessageAttachment, type StagedAttachment } from '../../../common/files/index.ts'
+import { attachmentLimits, type MessageAttachment } from '../../../common/files/index.ts'
 import { textsOfParts } from '../display/item-text.ts'
 import { parseAttachmentMarker } from './attachment-copies.ts'
 
 type UserContent = Pick<UserMessageRecord, 'text' | 'attachments'>
-
-/** Images are left out: they come back with the message's own parts. */
-export function userMessageRecord(text: string, attachments: readonly StagedAttachment[]): UserMessageRecord {
-  const files = attachments.filter(({ kind }) => kind === 'file')
-  return { text, attachments: files.map(({ id, name, size }) => ({ id, name, kind: 'file', size })) }
-}
 
 /** A message as its writer saw it: from our record of it, or else from the parts that the runtime has kept. */
 export function parseUserContent(parts: unknown, root: string, stored?: UserMessageRecord): UserContent {

@@ -1,6 +1,5 @@
 export { BrowserCalls } from './browser/browser-calls.ts'
 export { browserOperatingInstructions, browserResultContractInstructions } from './browser/browser-instructions.ts'
-export { isBrowserToolName } from './browser/browser-tool-schemas.ts'
 export { cloudDriveToolDefinitions } from './cloud-drive/definitions.ts'
 export { deliverablesInstructions } from './deliverables/definition.ts'
 export { serveToolCall } from './serve-tool-call.ts'

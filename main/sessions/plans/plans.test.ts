@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { type ConversationState, defaultConversationState } from '../../../common/conversation/index.ts'
+import { aQuestion } from '../../../common/questions/questions.fixture.ts'
+import { aRuntimeItem } from '../../../tests/support/scripted-runtime/index.ts'
 import { aManager } from '../session-manager.fixture.ts'
 import type { LocalPlanRun } from './local-plan-runs.ts'
 import { checkPlanRunAuthorization } from './plan-run-authorization.ts'
@@ -87,6 +89,24 @@ test('nor is one with an unfinished cloud run, a busy thread or a listing that n
   await expect(check()).rejects.toThrow('项目中仍有运行任务。')
   runtime.handlers['thread/list'] = () => ({ data: [], nextCursor: 'again' })
   await expect(check()).rejects.toThrow('项目状态分页异常，请重试。')
+})
+
+test.each([
+  ["the cloud plan's turn takes its recommended option", 'mobile-send_op', 'submitting'],
+  ["a turn of the user's in the same session waits", 'by-the-user', 'waiting'],
+])('a question in %s', async (_, clientId, status) => {
+  const run = { id: 'run', operation_id: 'op', project_id: 'p', session_id: 'draft:old', updated_at: 0 }
+  const { runtime, act, write, projectId, folder } = await aManager({
+    state: () => ({ planRuns: { run: { ...run, state: 'running' } }, remoteAliases: { 'draft:old': 'thread' } }),
+  })
+  const threadId = runtime.addThread({ id: 'thread', projectId, cwd: folder }).id
+  await act('sessionOpen', { id: threadId, projectId })
+  const turn = { threadId, turnId: (await write(threadId, '汇总')).state?.turnId ?? '' }
+  runtime.notify('item/completed', { ...turn, item: aRuntimeItem('userMessage', { clientId, content: [] }) })
+  const questions = { purpose: 'decision', questions: [aQuestion()] }
+  void runtime.ask('item/tool/call', { ...turn, callId: 'call', tool: 'request_user_input', arguments: questions })
+  const findQuestion = async () => Object.values((await act('snapshot', {})).state?.interactions?.hitl ?? {})[0]
+  await expect.poll(findQuestion).toMatchObject({ status: expect.stringContaining(status) })
 })
 
 test('an authorisation holds only whole and in time', () => {
