@@ -26,12 +26,15 @@ const linuxPackages = {
   bubblewrap: () => onPath('bwrap'),
 }
 
+const sampleFolder = '/usr/share/doc/python-biopython-doc'
+
 const virtualDesktopPackages = {
   xvfb: () => onPath('Xvfb'),
   openbox: () => onPath('openbox'),
   dbus: () => onPath('dbus-daemon'),
   xdotool: () => onPath('xdotool'),
   imagemagick: () => onPath('import'),
+  'python-biopython-doc': () => existsSync(join(sampleFolder, 'Tests')),
 }
 
 export async function installWhatIsMissing({ virtualDesktop = false } = {}) {
@@ -52,7 +55,9 @@ function installSystemPackages(packages) {
   const missing = Object.keys(packages).filter(name => !packages[name]())
   if (missing.length === 0) return
   const install = `apt-get install -y --no-install-recommends ${missing.join(' ')}`
-  const script = `apt-get update -qq && DEBIAN_FRONTEND=noninteractive ${install} -qq`
+  // Slim images drop all documentation, and the journeys' sample files count as that.
+  const keepSamples = `-o 'Dpkg::Options::=--path-include=${sampleFolder}/*'`
+  const script = `apt-get update -qq && DEBIAN_FRONTEND=noninteractive ${install} -qq ${keepSamples}`
   const [program, ...args] = [...(process.getuid() === 0 ? [] : ['sudo', '-n']), 'sh', '-c', script]
   if (!onPath('apt-get') || !run(program, args)) fail(`Missing: ${missing.join(', ')}. On Debian: sudo ${install}`)
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { lazy, type ReactNode, Suspense } from 'react'
 import type { PreviewFile } from '../../common/files/index.ts'
 import { EmptyState, MessageBody, type OpenFile, type OpenWebLink } from '../ui/index.ts'
 import { chooseViewer } from './choose-viewer.ts'
@@ -7,6 +7,10 @@ import { PdfViewer } from './pdf/pdf-viewer.tsx'
 import { StructureViewer } from './structure/structure-viewer.tsx'
 import { TablePreview } from './table/table-preview.tsx'
 import './file-preview.css'
+
+const LocalSequencePreview = lazy(async () => ({
+  default: (await import('./sequence/local-sequence-preview.tsx')).LocalSequencePreview,
+}))
 
 export interface FilePreviewProps {
   file: PreviewFile
@@ -29,6 +33,19 @@ export function FilePreview({ file, imageToolbar, onFile, onWebLink }: FilePrevi
     case 'structure':
       return <StructureViewer name={file.name} text={file.text} />
     case 'sequence':
+      return (
+        <Suspense
+          fallback={
+            <p className="vrd-viewer-loading" role="status">
+              正在加载序列查看器…
+            </p>
+          }
+        >
+          {file.sequence && (
+            <LocalSequencePreview key={file.sequence.token} grant={file.sequence} toolbarTarget={imageToolbar} />
+          )}
+        </Suspense>
+      )
     case 'binary':
       return <UnsupportedFile />
     case 'largeText':

@@ -8,6 +8,7 @@ import { sha256Hex } from '../../lib/sha256.ts'
 import { raceAgainstSwaps } from '../../main/files/actions/swap-race.fixture.ts'
 import { ProjectFiles } from '../../main/files/project-files.ts'
 import { durationMs, type Figure, median } from './figure.ts'
+import { timePreviews } from './previews.ts'
 
 export default async function* (): AsyncIterable<Figure> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'virelo-')))
@@ -21,6 +22,7 @@ export default async function* (): AsyncIterable<Figure> {
   } finally {
     await rm(folder, { recursive: true })
   }
+  yield* timePreviews()
 }
 
 async function* timeListings(root: string): AsyncIterable<Figure> {

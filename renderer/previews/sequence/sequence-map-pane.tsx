@@ -1,0 +1,106 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
+import type { SequenceRecord } from '../../../common/files/index.ts'
+import { useStore } from '../../base/index.ts'
+import { type ReportedSelection, SequenceMapViewer, SequenceWindowOffsetContext } from '../sequence-map/index.ts'
+import type { SequenceStore } from './sequence-store.ts'
+import {
+  effectiveView,
+  type MapView,
+  maxDrawnSegments,
+  recordSelectionOf,
+  type SequencePreviewSelection,
+  segmentsOf,
+  windowSelectionOf,
+} from './sequence-window.ts'
+
+const readyCheckMs = 80
+const none: never[] = []
+/** The toolbar copies, from the whole record. The map's own keys would know only the window. */
+const noKey = () => false
+
+/** Measures the place that the map has. */
+export function SequenceMapArea({ store }: { store: SequenceStore }) {
+  const { record, view, mapSize, selection } = useStore(store)
+  const area = useRef<HTMLDivElement>(null)
+
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([entry]) => {
+      const [width = 0, height = 0] = entry ? [entry.contentRect.width, entry.contentRect.height].map(Math.floor) : []
+      if (width > 0 && height > 0) store.change({ mapSize: { width, height } })
+    })
+    if (area.current) observer.observe(area.current)
+    return () => observer.disconnect()
+  }, [store])
+
+  return (
+    <div ref={area} className="vrd-seq-map-host">
+      {record && mapSize.width > 0 && (
+        <SequenceMapPane
+          record={record}
+          view={effectiveView(view, record, mapSize.width)}
+          {...mapSize}
+          selection={selection}
+          onSelection={chosen => store.select(chosen)}
+          onReady={() => store.change({ mapReady: true })}
+        />
+      )}
+    </div>
+  )
+}
+
+interface SequenceMapPaneProps {
+  record: SequenceRecord
+  view: MapView
+  width: number
+  height: number
+  selection?: SequencePreviewSelection
+  onSelection(selection: SequencePreviewSelection): void
+  onReady(): void
+}
+
+function SequenceMapPane({ record, view, width, height, selection, onSelection, onReady }: SequenceMapPaneProps) {
+  const { id, name, kind, sequence, offset } = record
+  const box = useRef<HTMLDivElement>(null)
+  const segments = useMemo(() => segmentsOf(record).slice(0, maxDrawnSegments), [record])
+  const shownSelection = useMemo(() => selection && windowSelectionOf(selection, record), [selection, record])
+  const tellReady = useEffectEvent(onReady)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them has the map drawn anew.
+  useEffect(() => {
+    const timer = setInterval(() => {
+      if (!box.current?.clientWidth || !box.current.querySelector('text, path')) return
+      clearInterval(timer)
+      tellReady()
+    }, readyCheckMs)
+    return () => clearInterval(timer)
+  }, [record, width, height, view])
+
+  function report({ start, end, clockwise }: ReportedSelection) {
+    if (start === undefined || end === undefined || start === end) return
+    onSelection({ ...recordSelectionOf(start, end, clockwise !== false, offset), raw: { start, end, clockwise } })
+  }
+
+  return (
+    <div ref={box} className="vrd-seq-map" data-sequence-record={id}>
+      <SequenceWindowOffsetContext value={offset}>
+        <SequenceMapViewer
+          key={`${id}:${offset}:${view}`}
+          name={name}
+          seq={sequence}
+          seqType={kind === 'dna' || kind === 'rna' ? kind : 'aa'}
+          viewer={view}
+          style={{ width, height }}
+          annotations={segments}
+          enzymes={none}
+          primers={none}
+          translations={none}
+          showComplement={false}
+          copyEvent={noKey}
+          selectAllEvent={noKey}
+          selection={shownSelection}
+          onSelection={report}
+        />
+      </SequenceWindowOffsetContext>
+    </div>
+  )
+}

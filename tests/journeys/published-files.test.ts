@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest'
+import { accessibilityProblems } from '../support/accessibility.ts'
+import { aProjectWith, openFile, rednessOf } from '../support/files-journey.ts'
+import type { Journey } from '../support/journey.ts'
+import { publishedFile } from '../support/published-files.ts'
+import { dnaPacket, featuresPacket, makeSnapgene, randomBases } from '../support/sequence-files.ts'
+
+async function show(journey: Journey, path: string): Promise<void> {
+  await openFile(journey, path)
+  await journey.page.locator(`[data-previewed-path="${path}"]`).waitFor()
+}
+
+const footerShows = ({ page }: Journey, text: string) => page.locator('.vrd-seq-footer').getByText(text).waitFor()
+
+async function search(journey: Journey, query: string): Promise<void> {
+  await journey.control('textbox', '搜索当前序列').fill(query)
+  await journey.control('button', '精确搜索当前记录').click()
+}
+
+test('sequence files are drawn, searched, copied from and paged through', async () => {
+  const features = `<Feature name="AmpR" type="CDS" directionality="2"><Segment range="400-1260"/></Feature>
+    <Feature name="复制起点" type="rep_origin" directionality="1"><Segment range="2800-150"/></Feature>`
+  const { journey } = await aProjectWith({
+    'plasmid.gb': publishedFile('Tests/GenBank/NC_005816.gb'),
+    'chloroplast.gb': publishedFile('Tests/GenBank/NC_000932.gb'),
+    'orchids.fasta': publishedFile('Doc/examples/ls_orchid.fasta'),
+    'proteins.faa': publishedFile('Tests/GenBank/NC_005816.faa'),
+    'vector.dna': makeSnapgene(dnaPacket(randomBases(3000)), featuresPacket(features)),
+  })
+  const { page } = journey
+
+  await show(journey, 'plasmid.gb')
+  await footerShows(journey, 'DNA · 9,609 bp')
+  await journey.control('combobox', '图谱视图').selectOption('环形')
+  await journey.control('button', '注释详情').click()
+  await search(journey, 'cgacccctgTGTAACGAAC')
+  await footerShows(journey, '选区 9601–10（跨原点）')
+  await journey.control('button', '复制选中序列').click()
+  await journey.control('button', '已复制序列').waitFor()
+  await journey.control('textbox', '筛选记录').press('Control+v')
+  await expect.poll(() => journey.control('textbox', '筛选记录').inputValue()).toBe('CGACCCCTGTGTAACGAAC')
+  await journey.control('button', 'pim').first().click()
+  await footerShows(journey, '选区 4343–4780')
+  expect(await accessibilityProblems(page)).toEqual([])
+  await journey.picture('plasmid')
+
+  await show(journey, 'chloroplast.gb')
+  await journey.control('button', '下一区间').click()
+  await footerShows(journey, '–20000')
+  await journey.control('spinbutton', '区间起点').fill('154479')
+  await journey.control('button', '跳转区间').click()
+  await page.getByRole('alert').getByText('区间超出序列长度。').waitFor()
+  await journey.picture('beyond-the-end')
+  await journey.control('button', '重试').click()
+  await search(journey, 'ATGTCACCACAAACAGAGACTAAAGC')
+  await footerShows(journey, '选区 54958–54983')
+  await page.locator('[data-sequence-ready]').waitFor()
+  await journey.picture('chloroplast')
+  await journey.control('button', '源码').click()
+  await journey.control('button', '下一段源码').click()
+  await footerShows(journey, '字节 65537–131072')
+  await journey.picture('source')
+
+  await show(journey, 'orchids.fasta')
+  await journey.control('textbox', '筛选记录').fill('barbatum')
+  await journey.control('combobox', '当前序列记录').selectOption({ index: 1 })
+  await footerShows(journey, '类型不确定 · 592 字符')
+  await journey.picture('orchids')
+  await show(journey, 'proteins.faa')
+  await footerShows(journey, '蛋白 · 340 aa')
+  await journey.picture('protein')
+
+  await show(journey, 'vector.dna')
+  await journey.control('combobox', '图谱视图').selectOption('环形')
+  await page.locator('.vrd-seq-map').getByText('AmpR').waitFor()
+  await journey.picture('vector')
+})
+
+test('structures, a paper and a table are drawn', async () => {
+  const structures = {
+    '1A8O.pdb': 'Tests/PDB/1A8O.pdb',
+    '1LCD.cif': 'Tests/PDB/1LCD.cif',
+    '1A80.pqr': 'Tests/PQR/1A80.pqr',
+  }
+  const { journey } = await aProjectWith({
+    ...Object.fromEntries(Object.entries(structures).map(([name, path]) => [name, publishedFile(path)])),
+    'tutorial.pdf': publishedFile('Doc/Tutorial.pdf'),
+    'plates.csv': publishedFile('Tests/phenotype/SmallPlates.csv'),
+  })
+  const { page } = journey
+
+  for (const name of Object.keys(structures)) {
+    await openFile(journey, name)
+    await page.locator(`.vrd-file-tabs [aria-current][title="${name}"]`).waitFor()
+    await page.locator('.fv-structure3d-overlay').waitFor({ state: 'detached' })
+    const colour = async () => Math.abs(await rednessOf(journey, '.fv-structure3d-canvas canvas'))
+    await expect.poll(colour, { timeout: 30_000 }).toBeGreaterThan(0.5)
+    await journey.picture(name)
+  }
+  await show(journey, 'tutorial.pdf')
+  await page.getByText('Tutorial and Cookbook').first().waitFor()
+  await journey.picture('tutorial')
+  await show(journey, 'plates.csv')
+  await journey.control('cell', 'Plate Type').first().waitFor()
+  await journey.picture('plates')
+})

@@ -1,0 +1,30 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import type { Journey } from './journey.ts'
+import { aScientist, startTask, untilTurnsEnded } from './task-journey.ts'
+
+/** With the project's files on the screen. */
+export async function aProjectWith(
+  files: Record<string, string | Buffer>,
+): Promise<{ journey: Journey; folder: string }> {
+  const { journey, folder } = await aScientist()
+  for (const [name, content] of Object.entries(files)) await writeFile(join(folder, name), content)
+  await showFilesOf(journey, folder)
+  return { journey, folder }
+}
+
+/** From the home page. */
+export async function showFilesOf(journey: Journey, folder: string): Promise<void> {
+  await startTask(journey, folder, '你好')
+  await untilTurnsEnded(journey, 1)
+  await journey.control('button', '文件').click()
+}
+
+export const openFile = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`).click()
+
+/** How much more red than green is painted there, from -255 to 255. */
+export async function rednessOf({ page }: Journey, selector: string): Promise<number> {
+  const [red, green] = (await sharp(await page.locator(selector).screenshot()).stats()).channels
+  return (red?.mean ?? 0) - (green?.mean ?? 0)
+}
