@@ -1,6 +1,20 @@
 import type { SequenceSearchReply } from '../../common/files/index.ts'
 
 const maxMatches = 1000
+const longestShortQuery = 32
+
+type Find = (text: string, from: number) => number
+
+/** In a text of four letters `indexOf` can skip little unless the query is long, and a pattern is twice as fast. */
+function finderOf(query: string): Find {
+  if (query.length > longestShortQuery) return (text, from) => text.indexOf(query, from)
+  // Without the group the engine would take it for plain text, and use `indexOf` after all.
+  const pattern = new RegExp(`(?:${query.replaceAll('*', '[*]')})`, 'g')
+  return (text, from) => {
+    pattern.lastIndex = from
+    return pattern.exec(text)?.index ?? -1
+  }
+}
 
 /** Finds every occurrence of a query, overlapping ones included, in residues that arrive in chunks. */
 export class ExactSearch {
@@ -9,8 +23,12 @@ export class ExactSearch {
   /** The first and the last residues so far, each one short of the query: too few to hold a match alone. */
   private head = ''
   private carry = ''
+  private readonly find: Find
 
-  constructor(private readonly query: string) {}
+  /** `query` holds only capitals and "*". */
+  constructor(private readonly query: string) {
+    this.find = finderOf(query)
+  }
 
   feed(chunk: Buffer): void {
     if (!this.query || this.found.length > maxMatches) return
@@ -31,8 +49,8 @@ export class ExactSearch {
   /** `text` begins with the carry. */
   private collect(text: string): void {
     const start = this.length - this.carry.length
-    let at = text.indexOf(this.query)
-    for (; at >= 0 && this.found.length <= maxMatches; at = text.indexOf(this.query, at + 1))
+    for (let at = this.find(text, 0); at >= 0 && this.found.length <= maxMatches; at = this.find(text, at + 1)) {
       this.found.push(start + at)
+    }
   }
 }

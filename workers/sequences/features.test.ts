@@ -65,9 +65,15 @@ test('SnapGene features keep their text as it is written', () => {
   ])
 })
 
-test.each(['<!doctype a><Features/>', '<Features><Feature></Features>', '<Features a=1/>', ''])(
-  '%s is refused',
-  xml => {
-    expect(() => extractSnapgeneFeatures(xml, 1, false)).toThrow('SnapGene 注释 XML 无效。')
-  },
-)
+test.each([
+  '<!doctype a><Features/>',
+  '<Features><Feature></Features>',
+  '<Features a=1/>',
+  '<a/><a/>',
+  '<a/>x',
+  '<a/></a>',
+  '<a><',
+  '',
+])('%s is refused', xml => {
+  expect(() => extractSnapgeneFeatures(xml, 1, false)).toThrow('SnapGene 注释 XML 无效。')
+})

@@ -18,14 +18,14 @@ type Grant = Pick<SequenceWorkerData, 'path' | 'version'>
 const changedError = () => new Error('文件已变化，请重新打开。')
 
 /** Proves before and after `use` that the path names the granted file, so that no answer comes from another. */
-export async function withGrantedFile<T>(grant: Grant, use: (file: OpenFile) => T | Promise<T>): Promise<T> {
+export async function withGrantedFile<T>(grant: Grant, use: (file: OpenFile) => T): Promise<T> {
   const { handle, size } = await openGranted(grant)
   try {
     const block = Buffer.allocUnsafe(blockBytes)
     // The thread has nothing else to do, and a trip to the thread pool costs more than reading a block.
     const read: OpenFile['read'] = (position, length) =>
       block.subarray(0, readSync(handle.fd, block, 0, Math.min(length, blockBytes), position))
-    const result = await use({ size, read })
+    const result = use({ size, read })
     await verifyGrantedFile(grant)
     return result
   } finally {

@@ -5,25 +5,24 @@ import { blockBytes } from './granted-file.ts'
 const skipped = 0
 const foreign = '?'.charCodeAt(0)
 
-/** For each UTF-16 unit, the byte that it becomes. */
+/** For each byte, the residue that it becomes. */
 function residueTable(skippedCharacter: RegExp): Uint8Array {
-  const table = new Uint8Array(0x10000).fill(foreign)
-  const everyUnit = new TextDecoder('utf-16le').decode(new Uint16Array(0x10000).map((_, unit) => unit))
-  for (const [character] of everyUnit.matchAll(skippedCharacter)) table[character.charCodeAt(0)] = skipped
-  for (const [letter] of everyUnit.matchAll(/[A-Za-z*]/g))
-    table[letter.charCodeAt(0)] = letter.toUpperCase().charCodeAt(0)
-  return table
+  return new Uint8Array(256).fill(foreign).map((other, byte) => {
+    const character = String.fromCharCode(byte)
+    if (skippedCharacter.test(character)) return skipped
+    return /[A-Za-z*]/.test(character) ? character.toUpperCase().charCodeAt(0) : other
+  })
 }
 
-const plainTable = residueTable(/\s/g)
-const numberedTable = residueTable(/[\s\d]/g)
+const plainTable = residueTable(/[\t-\r ]/)
+const numberedTable = residueTable(/[\t-\r \d]/)
 
 /** One pass over a record's residues. It keeps only a window of them, the letters that occur, and the matches. */
 export class ResidueScan {
   length = 0
   window = ''
   private readonly seen = new Uint8Array(256)
-  private readonly residues = Buffer.allocUnsafe(blockBytes)
+  private readonly residues = Buffer.allocUnsafe(3 * blockBytes)
   private readonly search: ExactSearch
 
   constructor(
@@ -40,7 +39,10 @@ export class ResidueScan {
 
   /** `text` is at most a block long. */
   feed(text: string, { skipDigits = false } = {}): void {
-    const count = copyResidues(text, skipDigits ? numberedTable : plainTable, this.residues, this.seen)
+    let size = this.residues.write(text)
+    // The tables know only the white space of ASCII.
+    if (size > text.length) size = this.residues.write(text.replace(/\s/g, ''))
+    const count = keepResidues(this.residues, size, skipDigits ? numberedTable : plainTable, this.seen)
     const chunk = this.residues.subarray(0, count)
     const from = this.windowStart - this.length
     const to = from + sequenceWindowLength
@@ -54,13 +56,13 @@ export class ResidueScan {
   }
 }
 
-/** Every character of a record passes here, so it is one loop with one table. */
-function copyResidues(text: string, table: Uint8Array, target: Uint8Array, seen: Uint8Array): number {
+/** In place; returns how many there are. Every character of a record passes here, so it is one loop with one table. */
+function keepResidues(bytes: Uint8Array, size: number, table: Uint8Array, seen: Uint8Array): number {
   let count = 0
-  for (let index = 0; index < text.length; index++) {
-    const residue = table[text.charCodeAt(index)] as number
+  for (let index = 0; index < size; index++) {
+    const residue = table[bytes[index] as number] as number
     if (residue === skipped) continue
-    target[count++] = residue
+    bytes[count++] = residue
     seen[residue] = 1
   }
   return count

@@ -71,6 +71,7 @@ test.each([
   ['a.fa', 'ACGT', '文件头与扩展名不匹配'],
   ['a.fa', '>a\n', '此记录只有标题'],
   ['a.fa', '>a\nAC-GT', '不符合声明类型'],
+  ['a.fa', '>a\nŁCGT', '不符合声明类型'],
   ['a.fa', '>a\n1 ACGT', '不符合声明类型'],
   ['a.fna', '>a\nACGU', '不符合声明类型'],
   ['a.frn', '>a\nACGTU', '不符合声明类型'],
@@ -87,7 +88,7 @@ test.each([
 test.each([
   [
     'a.fa',
-    '>a\r\nac\r\n;note\r\ng t',
+    '>a\r\nac\r\n;note\r\ng\u3000t',
     { sequence: 'ACGT', kind: 'ambiguous', diagnostics: [expect.stringContaining('未确定')] },
   ],
   ['a.fa', '>a\nMKV*\n//\n--', { sequence: 'MKV*', kind: 'protein', topology: 'unknown' }],

@@ -2,6 +2,7 @@ import type { FileIndex, SnapgenePacket } from './file-index.ts'
 import { type OpenFile, readBlocks } from './granted-file.ts'
 import { type Features, maxAnnotations, maxHeaderBytes, type RecordFacts } from './record-facts.ts'
 import type { ResidueScan } from './residue-scan.ts'
+import { extractSnapgeneFeatures } from './snapgene-features.ts'
 
 const signature = Buffer.from('\x09\x00\x00\x00\x0eSnapGene', 'latin1')
 const fileHeaderBytes = 19
@@ -35,11 +36,7 @@ function* walkPackets(file: OpenFile): Generator<SnapgenePacket> {
   }
 }
 
-export async function readSnapgeneRecord(
-  file: OpenFile,
-  packets: SnapgenePacket[],
-  scan: ResidueScan,
-): Promise<RecordFacts> {
+export function readSnapgeneRecord(file: OpenFile, packets: SnapgenePacket[], scan: ResidueScan): RecordFacts {
   const [dna, second] = packets.filter(({ type }) => type === packetTypes.dna)
   if (!dna || dna.size < 2) throw new Error('SnapGene 中没有可读取的 DNA 序列。')
   if (second) throw new Error('SnapGene 含多个 DNA 数据包，无法确定主序列。')
@@ -49,13 +46,11 @@ export async function readSnapgeneRecord(
     scan.feed(block.toString('latin1').replaceAll('\xa0', '?'))
   }
   const featurePackets = packets.filter(({ type }) => type === packetTypes.features)
-  const features = await readFeatures(file, featurePackets, scan.length, circular)
+  const features = readFeatures(file, featurePackets, scan.length, circular)
   return { declaredKind: 'dna', topology: circular ? 'circular' : 'linear', ...features }
 }
 
-async function readFeatures(file: OpenFile, packets: SnapgenePacket[], length: number, circular: boolean) {
-  // The XML parser would slow the start of every worker, and most never need it.
-  const { extractSnapgeneFeatures } = await import('./snapgene-features.ts')
+function readFeatures(file: OpenFile, packets: SnapgenePacket[], length: number, circular: boolean) {
   const all: Features = { annotations: [], annotationCount: 0 }
   const diagnostics: string[] = []
   for (const { start, size } of packets) {

@@ -2,7 +2,7 @@ import { symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { bundleProgram } from '../../../tests/support/programs.ts'
-import { makeFasta } from '../../../tests/support/sequence-files.ts'
+import { dnaPacket, featuresPacket, makeFasta, makeSnapgene } from '../../../tests/support/sequence-files.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { SequencePreviewHost } from './sequence-preview-host.ts'
 
@@ -20,16 +20,16 @@ const oddWorker = `import { parentPort, threadId } from 'node:worker_threads'
   })`
 const endless = { kind: 'search', query: 'A' }
 
-async function aHost({ content = '>a\nACGT', worker = '' } = {}) {
+async function aHost({ name = 'a.fna', content = '>a\nACGT' as string | Buffer, worker = '' } = {}) {
   const folder = await temporaryFolder()
-  const [path, workerPath] = [join(folder, 'a.fna'), worker ? join(folder, 'worker.mjs') : builtWorker]
+  const [path, workerPath] = [join(folder, name), worker ? join(folder, 'worker.mjs') : builtWorker]
   await writeFile(path, content)
   if (worker) await writeFile(workerPath, worker)
   const account = { generation: 1 }
   const host = new SequencePreviewHost({ workerPath, generation: () => account.generation })
   onTestFinished(() => host.clear())
   async function open() {
-    const token = (await host.grant('a.fna', path, 'shown'))?.sequence?.token
+    const token = (await host.grant(name, path, 'shown'))?.sequence?.token
     return (request: object = { kind: 'index' }) =>
       host.action({ token, requestId: 'r', ...request }).catch(error => `${error.code} ${error.message}`)
   }
@@ -85,6 +85,13 @@ test('the index of many large records fits into a worker', async () => {
     await aHost({ content: makeFasta('a_long_name and more', 'A'.repeat(65_000)).repeat(1300) })
   ).open()
   expect(await ask()).toMatchObject({ index: { records: { length: 1300 } } })
+})
+
+test('the largest packet of features fits into a worker', async () => {
+  const feature = '<Feature name="bla" type="CDS"><Segment range="1-2"/><Q name="gene"><V text="bla"/></Q></Feature>'
+  const content = makeSnapgene(dnaPacket('ACGT'), featuresPacket(feature.repeat(21_000)))
+  const ask = await (await aHost({ name: 'a.dna', content })).open()
+  expect(await ask({ kind: 'record', recordId: 'record-0' })).toMatchObject({ record: { annotationCount: 21_000 } })
 })
 
 test('a cancel, the time limit and the memory limit each end the worker and leave the grant', async () => {
