@@ -1,6 +1,7 @@
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import { aProjectWith, openFile, rednessOf } from '../support/files-journey.ts'
+import { aProjectWith, openFile } from '../support/files-journey.ts'
 import type { Journey } from '../support/journey.ts'
 import { publishedFile } from '../support/published-files.ts'
 import { dnaPacket, featuresPacket, makeSnapgene, randomBases } from '../support/sequence-files.ts'
@@ -29,6 +30,7 @@ test('sequence files are drawn, searched, copied from and paged through', async 
   })
   const { page } = journey
 
+  await journey.control('button', '折叠对话').click()
   await show(journey, 'plasmid.gb')
   await footerShows(journey, 'DNA · 9,609 bp')
   await journey.control('combobox', '图谱视图').selectOption('环形')
@@ -71,10 +73,20 @@ test('sequence files are drawn, searched, copied from and paged through', async 
   await journey.picture('protein')
 
   await show(journey, 'vector.dna')
-  await journey.control('combobox', '图谱视图').selectOption('环形')
-  await page.locator('.vrd-seq-map').getByText('AmpR').waitFor()
+  // Both maps need the explorer's room too.
+  await page.locator('.vrd-explorer-toggle').click()
+  await journey.control('img', '环形图谱').getByText('AmpR').waitFor()
+  const row = page.locator('.la-vz-seqblock').first()
+  await row.dragTo(row, { sourcePosition: { x: 200, y: 10 }, targetPosition: { x: 1, y: 10 } })
+  await footerShows(journey, '选区 1–')
   await journey.picture('vector')
 })
+
+/** How much darker than white the canvas is on average, from 0 to 255. */
+async function structureInk({ page }: Journey): Promise<number> {
+  const picture = await page.locator('.fv-structure3d-canvas canvas').screenshot()
+  return 255 - ((await sharp(picture).stats()).channels[2]?.mean ?? 255)
+}
 
 test('structures, a paper and a table are drawn', async () => {
   const structures = {
@@ -93,8 +105,7 @@ test('structures, a paper and a table are drawn', async () => {
     await openFile(journey, name)
     await page.locator(`.vrd-file-tabs [aria-current][title="${name}"]`).waitFor()
     await page.locator('.fv-structure3d-overlay').waitFor({ state: 'detached' })
-    const colour = async () => Math.abs(await rednessOf(journey, '.fv-structure3d-canvas canvas'))
-    await expect.poll(colour, { timeout: 30_000 }).toBeGreaterThan(0.5)
+    await expect.poll(() => structureInk(journey), { timeout: 30_000 }).toBeGreaterThan(4)
     await journey.picture(name)
   }
   await show(journey, 'tutorial.pdf')

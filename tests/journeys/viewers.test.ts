@@ -1,7 +1,15 @@
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { aProjectWith, openFile, rednessOf } from '../support/files-journey.ts'
+import { aProjectWith, openFile } from '../support/files-journey.ts'
+import type { Journey } from '../support/journey.ts'
 
 const patience = { timeout: 30_000 }
+
+/** How much more red than green is painted there, from -255 to 255. */
+async function rednessOf({ page }: Journey, selector: string): Promise<number> {
+  const [red, green] = (await sharp(await page.locator(selector).screenshot()).stats()).channels
+  return (red?.mean ?? 0) - (green?.mean ?? 0)
+}
 
 const water = `HETATM    1  O   HOH A   1       0.000   0.000   0.000  1.00  0.00           O
 HETATM    2  H1  HOH A   1       0.757   0.586   0.000  1.00  0.00           H

@@ -1,6 +1,5 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import sharp from 'sharp'
 import type { Journey } from './journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from './task-journey.ts'
 
@@ -22,9 +21,3 @@ export async function showFilesOf(journey: Journey, folder: string): Promise<voi
 }
 
 export const openFile = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`).click()
-
-/** How much more red than green is painted there, from -255 to 255. */
-export async function rednessOf({ page }: Journey, selector: string): Promise<number> {
-  const [red, green] = (await sharp(await page.locator(selector).screenshot()).stats()).channels
-  return (red?.mean ?? 0) - (green?.mean ?? 0)
-}

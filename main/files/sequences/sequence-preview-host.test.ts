@@ -1,9 +1,10 @@
-import { symlink, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, rename, symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { bundleProgram } from '../../../tests/support/programs.ts'
 import { dnaPacket, featuresPacket, makeFasta, makeSnapgene } from '../../../tests/support/sequence-files.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { withEntry } from '../guarded-path.ts'
 import { SequencePreviewHost } from './sequence-preview-host.ts'
 
 let builtWorker: string
@@ -65,6 +66,20 @@ test('a granted file is read by its token, until it changes', async () => {
   expect(await ask({ kind: 'record' })).toBe('SEQUENCE_PARSE 记录不存在，请重新选择。')
   await utimes(path, 1, 1)
   expect(await ask()).toMatch('FILE_CHANGED')
+})
+
+test('a folder that becomes a link after the guard does not lead the grant outside', async () => {
+  const { host, folder: outside } = await aHost()
+  const docs = join(await temporaryFolder(), 'docs')
+  await mkdir(docs)
+  await writeFile(join(docs, 'a.fna'), '>inside\nAC')
+  const granted = await withEntry({ path: join(docs, 'a.fna') }, async pinnedPath => {
+    await rename(docs, `${docs}.moved`)
+    await symlink(outside, docs)
+    return host.grant('a.fna', pinnedPath, '')
+  })
+  const { index } = await host.action({ kind: 'index', token: granted?.sequence?.token, requestId: 'r' })
+  expect(index?.records).toMatchObject([{ name: 'inside' }])
 })
 
 test.each([

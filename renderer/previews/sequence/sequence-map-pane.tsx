@@ -15,8 +15,6 @@ import {
 
 const readyCheckMs = 80
 const none: never[] = []
-/** The toolbar copies, from the whole record. The map's own keys would know only the window. */
-const noKey = () => false
 
 /** Measures the place that the map has. */
 export function SequenceMapArea({ store }: { store: SequenceStore }) {
@@ -76,7 +74,7 @@ function SequenceMapPane({ record, view, width, height, selection, onSelection, 
   }, [record, width, height, view])
 
   function report({ start, end, clockwise }: ReportedSelection) {
-    if (start === undefined || end === undefined || start === end) return
+    if (start === end) return
     onSelection({ ...recordSelectionOf(start, end, clockwise !== false, offset), raw: { start, end, clockwise } })
   }
 
@@ -95,8 +93,9 @@ function SequenceMapPane({ record, view, width, height, selection, onSelection, 
           primers={none}
           translations={none}
           showComplement={false}
-          copyEvent={noKey}
-          selectAllEvent={noKey}
+          // The toolbar copies, from the whole record. The map's own keys would know only the window.
+          copyEvent={null}
+          selectAllEvent={null}
           selection={shownSelection}
           onSelection={report}
         />
