@@ -2,20 +2,24 @@
 
 import { mkdir, open, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
 import { goodFiles, openDamagedFiles } from '../support/damaged-files.ts'
-import { openFile, showFilesOf } from '../support/files-journey.ts'
+import { attachToChromium } from '../support/driven-chromium.ts'
 import { Installation } from '../support/installation.ts'
-import { Journey } from '../support/journey.ts'
-import { signIn } from '../support/person.ts'
+import { chooseFolder, signIn } from '../support/person.ts'
 import { makeFasta, makeGenbank, randomBases } from '../support/sequence-files.ts'
 import { TestServices } from '../support/services.ts'
 import { type Figure, median } from './figure.ts'
 
 const million = 1_000_000
+const startMs = 10_000
 const rounds = 5
 /** It stands once, at the very end, so the search must pass everything. */
 const query = 'GATTACAGATTACAGATTAC'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const row = (page: Page, path: string) => page.locator(`[data-file-path="${path}"]`)
 
 export async function* timePreviews(): AsyncIterable<Figure> {
   const services = await TestServices.start()
@@ -23,18 +27,27 @@ export async function* timePreviews(): AsyncIterable<Figure> {
   try {
     const folder = join(installation.folder, 'project')
     await writeProject(folder)
-    const journey = new Journey(installation, services)
-    await journey.start()
-    await signIn(journey.page, services.trial)
-    await showFilesOf(journey, folder)
-    yield* timeGenome(journey)
-    yield* timeLargeFasta(journey)
-    yield* surviveDamage(journey, folder)
-    await journey.page.context().browser()?.close()
+    installation.launch()
+    await sleep(startMs)
+    const context = await attachToChromium(installation.userData)
+    const page = context.pages()[0] ?? (await context.waitForEvent('page'))
+    await signIn(page, services.trial)
+    await showFiles(page, folder)
+    yield* timeGenome(page)
+    yield* timeLargeFasta(page)
+    yield* surviveDamage(page, installation, folder)
   } finally {
     await installation.remove()
     await services.close()
   }
+}
+
+async function showFiles(page: Page, folder: string): Promise<void> {
+  await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('你好')
+  await chooseFolder(page, folder, () => button(page, '发送任务').click())
+  await page.locator('.vrd-turn-timing-finished').waitFor()
+  await button(page, '文件').click()
+  await button(page, '折叠对话').click()
 }
 
 async function writeProject(folder: string): Promise<void> {
@@ -58,16 +71,14 @@ async function writeProject(folder: string): Promise<void> {
   await write('chromosome.fna', 202, index => ({ 0: '>chr1\n', 201: query })[index] ?? lines)
 }
 
-async function* timeGenome(journey: Journey): AsyncIterable<Figure> {
-  const { page } = journey
-  const row = page.locator('[data-file-path="genome.gb"]')
-  await row.waitFor()
+async function* timeGenome(page: Page): AsyncIterable<Figure> {
+  await row(page, 'genome.gb').waitFor()
   const stretches = await watchStretches(page)
-  const firstMs = await msFromClick(row, '[data-sequence-ready]')
+  const firstMs = await msFromClick(row(page, 'genome.gb'), '[data-sequence-ready]')
   const nextMs = []
   for (let round = 1; round <= rounds; round++) {
     const loaded = `[data-sequence-ready]:has(input[value="${round * 10_000 + 1}"])`
-    nextMs.push(await msFromClick(journey.control('button', '下一区间'), loaded))
+    nextMs.push(await msFromClick(button(page, '下一区间'), loaded))
   }
   const longest = Math.max(0, ...(await stretches.jsonValue()))
   yield {
@@ -80,30 +91,32 @@ async function* timeGenome(journey: Journey): AsyncIterable<Figure> {
   yield { name: 'longest stretch of the window, if over 50 ms', value: longest, unit: 'ms', goal: { atMost: 50 } }
 }
 
-async function* timeLargeFasta(journey: Journey): AsyncIterable<Figure> {
+async function* timeLargeFasta(page: Page): AsyncIterable<Figure> {
   const confirm = async (name: string) => {
-    await openFile(journey, name)
-    return msFromClick(journey.control('button', '确定打开'), '[data-sequence-ready]')
+    await row(page, name).click()
+    return msFromClick(button(page, '确定打开'), '[data-sequence-ready]')
   }
   const firstMs = await confirm('contigs.fna')
   yield { name: 'a FASTA of 1 GB: first of 1,000 records', value: firstMs, unit: 'ms', goal: { atMost: 1000 } }
 
   await confirm('chromosome.fna')
-  await journey.control('textbox', '搜索当前序列').fill(query)
+  await page.getByRole('textbox', { name: '搜索当前序列' }).fill(query)
   // The match is counted first, and its window loaded afterwards.
-  const searchMs = await msFromClick(journey.control('button', '精确搜索当前记录'), '.vrd-seq-search > span', '1/1')
+  const searchMs = await msFromClick(button(page, '精确搜索当前记录'), '.vrd-seq-search > span', '1/1')
   yield { name: 'search in a record of 200 MB', value: 200 / (searchMs / 1000), unit: 'MB/s', goal: { atLeast: 200 } }
 }
 
-async function* surviveDamage(journey: Journey, folder: string): AsyncIterable<Figure> {
-  const first = await openDamagedFiles(journey.page, folder, { count: 500 })
-  const warmMb = await residentMb(journey.installation)
-  const rest = await openDamagedFiles(journey.page, folder, { firstSeed: 500, count: 4500 })
-  const faults = [...first.faults, ...rest.faults, ...journey.problems]
+async function* surviveDamage(page: Page, installation: Installation, folder: string): AsyncIterable<Figure> {
+  const uncaught: string[] = []
+  page.on('pageerror', error => uncaught.push(error.message))
+  const first = await openDamagedFiles(page, folder, { count: 500 })
+  const warmMb = await residentMb(installation)
+  const rest = await openDamagedFiles(page, folder, { firstSeed: 500, count: 4500 })
+  const faults = [...first.faults, ...rest.faults, ...uncaught]
   for (const fault of faults) console.log(fault)
   const name = `faults with 5,000 damaged files, of which ${first.opened + rest.opened} opened`
   yield { name, value: faults.length, unit: '', goal: { atMost: 0 } }
-  const growthMb = (await residentMb(journey.installation)) - warmMb
+  const growthMb = (await residentMb(installation)) - warmMb
   yield { name: 'growth of all processes after the first 500', value: growthMb, unit: 'MB', goal: { atMost: 300 } }
 }
 

@@ -58,6 +58,12 @@ test('sequence files are drawn, searched, copied from and paged through', async 
   await footerShows(journey, '选区 54958–54983')
   await page.locator('[data-sequence-ready]').waitFor()
   await journey.picture('chloroplast')
+  await journey.control('button', '注释详情').click()
+  await journey.control('searchbox', '筛选注释').fill('ycf3 gene')
+  await journey.control('button', 'ycf3').first().click()
+  await footerShows(journey, '选区 42584–44591')
+  await page.locator('.la-vz-selection').first().waitFor({ state: 'attached' })
+  await journey.picture('annotation')
   await journey.control('button', '源码').click()
   await journey.control('button', '下一段源码').click()
   await footerShows(journey, '字节 65537–131072')
@@ -73,8 +79,8 @@ test('sequence files are drawn, searched, copied from and paged through', async 
   await journey.picture('protein')
 
   await show(journey, 'vector.dna')
-  // Both maps need the explorer's room too.
-  await page.locator('.vrd-explorer-toggle').click()
+  // Both maps need the sidebar's room too.
+  await page.locator('.vrd-rail-toggle').click()
   await journey.control('img', '环形图谱').getByText('AmpR').waitFor()
   const row = page.locator('.la-vz-seqblock').first()
   await row.dragTo(row, { sourcePosition: { x: 200, y: 10 }, targetPosition: { x: 1, y: 10 } })

@@ -9,15 +9,10 @@ export async function aProjectWith(
 ): Promise<{ journey: Journey; folder: string }> {
   const { journey, folder } = await aScientist()
   for (const [name, content] of Object.entries(files)) await writeFile(join(folder, name), content)
-  await showFilesOf(journey, folder)
-  return { journey, folder }
-}
-
-/** From the home page. */
-export async function showFilesOf(journey: Journey, folder: string): Promise<void> {
   await startTask(journey, folder, '你好')
   await untilTurnsEnded(journey, 1)
   await journey.control('button', '文件').click()
+  return { journey, folder }
 }
 
 export const openFile = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`).click()

@@ -3,6 +3,7 @@ import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, vi } from 'vitest'
 import { attachToChromium, rethrowUnlessClosed } from './driven-chromium.ts'
 import { type ApplicationProcess, Installation, type InstallationOptions } from './installation.ts'
+import { chooseFolder } from './person.ts'
 import { type ServiceOptions, startServices, type TestServices } from './services.ts'
 
 const patience = { timeout: 40_000, interval: 50 }
@@ -122,12 +123,8 @@ export class Journey {
   }
 
   /** Answers the shell's own folder dialog, which `open` brings up. */
-  async chooseFolder(path: string, open: () => Promise<unknown>): Promise<void> {
-    const [dialog] = await Promise.all([this.page.context().waitForEvent('page'), open()])
-    await dialog.getByLabel('位置').fill(path)
-    const closed = dialog.waitForEvent('close')
-    await dialog.getByRole('button', { name: '选择', exact: true }).click().catch(rethrowUnlessClosed)
-    await closed
+  chooseFolder(path: string, open: () => Promise<unknown>): Promise<void> {
+    return chooseFolder(this.page, path, open)
   }
 
   /** Leaves a picture in `out/tour/`, of the window also at its smallest size. */

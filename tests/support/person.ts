@@ -1,4 +1,5 @@
 import type { Locator, Page } from 'playwright-core'
+import { rethrowUnlessClosed } from './driven-chromium.ts'
 
 const mostTabStops = 60
 
@@ -15,6 +16,15 @@ export async function chooseFromAccountMenu(page: Page, label: string): Promise<
   await page.locator('.sidebar-user-entry').click()
   await page.getByRole('menuitem', { name: label }).click()
   await page.getByRole('menu').waitFor({ state: 'detached' })
+}
+
+/** Answers the shell's own folder dialog, which `open` brings up. */
+export async function chooseFolder(page: Page, path: string, open: () => Promise<unknown>): Promise<void> {
+  const [dialog] = await Promise.all([page.context().waitForEvent('page'), open()])
+  await dialog.getByLabel('位置').fill(path)
+  const closed = dialog.waitForEvent('close')
+  await dialog.getByRole('button', { name: '选择', exact: true }).click().catch(rethrowUnlessClosed)
+  await closed
 }
 
 /** Presses Tab, or another key that moves the focus, until the control has it. */

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { SequenceRecord } from '../../../common/files/index.ts'
 import { useStore } from '../../base/index.ts'
 import { type ReportedSelection, SequenceMapViewer, SequenceWindowOffsetContext } from '../sequence-map/index.ts'
@@ -19,6 +19,7 @@ const none: never[] = []
 /** Measures the place that the map has. */
 export function SequenceMapArea({ store }: { store: SequenceStore }) {
   const { record, view, mapSize, selection } = useStore(store)
+  const shownView = effectiveView(view, record, mapSize.width)
   const area = useRef<HTMLDivElement>(null)
 
   useLayoutEffect(() => {
@@ -34,8 +35,9 @@ export function SequenceMapArea({ store }: { store: SequenceStore }) {
     <div ref={area} className="vrd-seq-map-host">
       {record && mapSize.width > 0 && (
         <SequenceMapPane
+          key={`${record.id}:${record.offset}:${shownView}`}
           record={record}
-          view={effectiveView(view, record, mapSize.width)}
+          view={shownView}
           {...mapSize}
           selection={selection}
           onSelection={chosen => store.select(chosen)}
@@ -59,6 +61,7 @@ interface SequenceMapPaneProps {
 function SequenceMapPane({ record, view, width, height, selection, onSelection, onReady }: SequenceMapPaneProps) {
   const { id, name, kind, sequence, offset } = record
   const box = useRef<HTMLDivElement>(null)
+  const [isDrawn, setDrawn] = useState(false)
   const segments = useMemo(() => segmentsOf(record).slice(0, maxDrawnSegments), [record])
   const shownSelection = useMemo(() => selection && windowSelectionOf(selection, record), [selection, record])
   const tellReady = useEffectEvent(onReady)
@@ -68,6 +71,7 @@ function SequenceMapPane({ record, view, width, height, selection, onSelection, 
     const timer = setInterval(() => {
       if (!box.current?.clientWidth || !box.current.querySelector('text, path')) return
       clearInterval(timer)
+      setDrawn(true)
       tellReady()
     }, readyCheckMs)
     return () => clearInterval(timer)
@@ -82,7 +86,6 @@ function SequenceMapPane({ record, view, width, height, selection, onSelection, 
     <div ref={box} className="vrd-seq-map" data-sequence-record={id}>
       <SequenceWindowOffsetContext value={offset}>
         <SequenceMapViewer
-          key={`${id}:${offset}:${view}`}
           name={name}
           seq={sequence}
           seqType={kind === 'dna' || kind === 'rna' ? kind : 'aa'}
@@ -96,7 +99,8 @@ function SequenceMapPane({ record, view, width, height, selection, onSelection, 
           // The toolbar copies, from the whole record. The map's own keys would know only the window.
           copyEvent={null}
           selectAllEvent={null}
-          selection={shownSelection}
+          // The map scrolls to a selection that arrives, and not to one that it is made with.
+          selection={isDrawn ? shownSelection : undefined}
           onSelection={report}
         />
       </SequenceWindowOffsetContext>
