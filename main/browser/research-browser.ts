@@ -163,6 +163,8 @@ export class ResearchBrowser {
     const browser = this.requireOwner()
     if (request.ownerEpoch !== browser.epoch) throw ownerMismatch('网页操作已失效。')
     browser.placement.withdraw(task)
+    // Once more in its turn, or else an earlier `present` that still waits would show the page again.
+    void this.queue.run(() => browser.placement.withdraw(task))
     return browser.state(task)
   }
 

@@ -121,12 +121,15 @@ test('one page is shown, inside the window, and hiding it gets past a request th
 
   const saving = act({ kind: 'pdf', tabId })
   await settle()
+  void browser.action({ kind: 'present', visible: true, bounds, taskId: 'task', ownerEpoch })
   await browser.action({ kind: 'present', visible: false, taskId: 'task', ownerEpoch })
   expect(shownPages()).toEqual([])
 
   page.navigate('https://a.org/next')
   shell.dialogs.saveDialogs.answer('/no/such/folder/page.pdf')
   await expect(saving).rejects.toThrow('网页已变化，请重新保存。')
+  await settle()
+  expect(shownPages()).toEqual([])
 })
 
 test('a page that closes itself takes its tab along, while one that is lost leaves it suspended', async () => {

@@ -17,7 +17,7 @@ const cookieWall = `<dialog id="wall" aria-label="Cookie 提示">
 <script>wall.showModal()</script>`
 
 const nearbyLibraries = `<p>
-  <button onclick="navigator.geolocation.getCurrentPosition(tell, tell)">查找附近的馆藏</button> <output id="nearby"></output>
+  <button onclick="navigator.geolocation.getCurrentPosition(tell, tell, { timeout: 2000 })">查找附近的馆藏</button> <output id="nearby"></output>
 </p>
 <script>
   // Only a refusal has the code 1. Without a location service, an allowed request fails in another way.

@@ -7,7 +7,7 @@ import { chooseFolder } from './person.ts'
 import { type ServiceOptions, startServices, type TestServices } from './services.ts'
 
 const patience = { timeout: 40_000, interval: 50 }
-const narrowWindow = { width: 640, height: 650 }
+export const narrowWindow = { width: 640, height: 650 }
 
 type JourneyOptions = InstallationOptions & ServiceOptions
 
@@ -16,6 +16,11 @@ export interface MessageBox {
   buttons: string[]
   page: Page
   press(label: string): Promise<void>
+}
+
+/** Without its extension. */
+export function picturePath(name: string): string {
+  return join('out/tour', basename(expect.getState().testPath ?? '', '.test.ts'), name)
 }
 
 /** A fresh installation with services of its own, not yet started: for a test that prepares its data first. */
@@ -129,7 +134,7 @@ export class Journey {
 
   /** Leaves a picture in `out/tour/`, of the window also at its smallest size. */
   async picture(name: string, page = this.page): Promise<void> {
-    const path = join('out/tour', basename(expect.getState().testPath ?? '', '.test.ts'), name)
+    const path = picturePath(name)
     await page.screenshot({ path: `${path}.png`, animations: 'disabled' })
     if (page === this.findDialog()) return
     const session = await page.context().newCDPSession(page)

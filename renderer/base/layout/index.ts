@@ -1,3 +1,4 @@
+export { boundsInWindow, followSurface } from './follow-surface.ts'
 export { ResizablePanel } from './resizable-panel.tsx'
 export { useMeasuredWidth } from './use-measured-width.ts'
 export { useStoredNumber } from './use-stored-number.ts'

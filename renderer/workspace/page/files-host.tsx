@@ -39,7 +39,7 @@ function ProjectFiles({ page, project, onPreviewChange }: FilesHostProps & { pro
           split={isSplit(state)}
           referenceDisabled={busy || !sessionId || Boolean(archived)}
           onReferenceToAgent={path => sessionId && workbench.execute({ kind: 'agentReference', sessionId, path })}
-          onWebLink={url => page.openLink(url)}
+          onWebLink={(url, external) => page.openLink(url, external)}
           onPreviewChange={onPreviewChange}
           onClose={() => page.selectTab('chat')}
         />

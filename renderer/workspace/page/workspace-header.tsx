@@ -14,6 +14,7 @@ export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll
   const { title, hasProject, sessionId, onlyChildrenRun } = useStore(workbench, selectHeader)
   const showsConversation = useStore(page, isConversationVisible)
   const showsFiles = tab === 'files'
+  const showsWeb = tab === 'web'
 
   return (
     <ConversationHeader title={title} active={!manager}>
@@ -39,6 +40,16 @@ export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll
           onClick={() => page.selectTab(showsFiles ? 'chat' : 'files')}
         >
           文件
+        </button>
+        <button
+          type="button"
+          className={showsWeb ? 'active' : undefined}
+          title={showsWeb ? '收起网页' : '展开网页'}
+          aria-pressed={showsWeb}
+          disabled={!sessionId}
+          onClick={() => page.selectTab(showsWeb ? 'chat' : 'web')}
+        >
+          网页
         </button>
       </WorkspaceTabStrip>
     </ConversationHeader>

@@ -1,4 +1,4 @@
-export type WorkspaceTab = 'chat' | 'files'
+export type WorkspaceTab = 'chat' | 'files' | 'web'
 
 export interface WorkspaceLayout {
   tab: WorkspaceTab

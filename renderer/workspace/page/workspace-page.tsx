@@ -10,6 +10,7 @@ import { FilesHost } from './files-host.tsx'
 import { SeenStatusTracker } from './seen-status-tracker.ts'
 import { useReferenceFocus } from './use-reference-focus.ts'
 import { useWorkspaceShow } from './use-workspace-show.ts'
+import { WebHost } from './web-host.tsx'
 import { WorkspaceHeader } from './workspace-header.tsx'
 import { isSplit } from './workspace-layout.ts'
 import { WorkspaceNotice } from './workspace-notice.tsx'
@@ -64,6 +65,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
         onAvailableWidth={width => page.setAvailableWidth(width)}
       >
         <FilesHost page={page} onPreviewChange={setPreviewOpen} />
+        <WebHost page={page} />
       </SplitConversationLayout>
     </section>
   )

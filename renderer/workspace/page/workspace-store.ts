@@ -3,8 +3,10 @@ import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { InspectedImage } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { projectPathOf } from '../../../common/files/index.ts'
+import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { askDesktop, type Navigation, Store } from '../../base/index.ts'
+import type { BrowserOpenRequest } from '../../browser/index.ts'
 import type { FileOpenRequest } from '../../files/index.ts'
 import { TimelineViewState } from '../../timeline/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
@@ -19,6 +21,7 @@ import { WorkspaceMoves } from './workspace-moves.ts'
 
 interface WorkspaceState extends WorkspaceLayout {
   fileRequest: FileOpenRequest | null
+  linkRequest: BrowserOpenRequest | null
   /** Whose first open question or approval should come into view. */
   focusSessionId: string | null
   /** By session id. */
@@ -56,6 +59,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       availableWidth: 1000,
       manager: null,
       fileRequest: null,
+      linkRequest: null,
       focusSessionId: null,
       agentPanelOpen: {},
     })
@@ -127,8 +131,14 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.requestFile({ path: `attachment:${attachment.attachmentId}`, attachment })
   }
 
-  async openLink(url: string): Promise<void> {
-    if (!this.workbench.selectedSession) return
+  /** In the task's browser, or in the system's when it is `external`. */
+  async openLink(url: string, external: boolean): Promise<void> {
+    const taskId = this.workbench.selectedSession
+    if (!taskId) return
+    if (!external) {
+      this.set({ linkRequest: { taskId, url, serial: newId() } })
+      return this.selectTab('web')
+    }
     const result = await askDesktop(() => this.desktop.openExternalLink(url), '链接暂时无法打开，请重试。')
     if (!result.ok) this.workbench.setError(result.message)
   }
@@ -191,7 +201,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     sessionStorage.removeItem(openTaskKey)
     sessionStorage.removeItem(openTargetKey)
     this.set({ focusSessionId: null, manager: null })
-    this.selectTab('chat')
+    this.selectTab(target === 'chat' ? 'chat' : 'web')
     const result = await this.workbench.refresh()
     if (target === 'chat' && result?.ok && result.value.sessionId === taskId) this.set({ focusSessionId: taskId })
   }

@@ -1,0 +1,54 @@
+import { type FormEvent, type Ref, useState } from 'react'
+import { type BrowserTabState, blankAddress } from '../../common/browser/index.ts'
+import { useMessages } from '../i18n/index.ts'
+import { Icon, IconButton, Input } from '../ui/index.ts'
+import { keepComposingEnter } from './keep-composing-enter.ts'
+
+interface AddressFormProps {
+  tab: BrowserTabState | undefined
+  /** Returns whether the text led somewhere. */
+  onSubmit: (text: string) => boolean
+  ref: Ref<HTMLInputElement>
+}
+
+export function AddressForm({ tab, onSubmit, ref }: AddressFormProps) {
+  const { translate } = useMessages('researchBrowser')
+  const address = tab && tab.url !== blankAddress ? tab.url : ''
+  // While it is edited, a page that moves on leaves the text alone. Another tab ends that.
+  const [edit, setEdit] = useState<{ tabId?: string; text: string }>()
+  const text = edit && edit.tabId === tab?.id ? edit.text : address
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (onSubmit(text)) setEdit(undefined)
+  }
+
+  return (
+    <form className="vrd-browser-address" data-slot="search-input" onSubmit={submit}>
+      {address.startsWith('http:') ? (
+        <span className="vrd-badge" data-tone="warning" title="HTTP 连接未加密">
+          不安全
+        </span>
+      ) : (
+        <span title="网站地址">
+          <Icon name="Globe" tone="muted" />
+        </span>
+      )}
+      <Input
+        ref={ref}
+        variant="embedded"
+        aria-label="网页地址"
+        placeholder={translate('address')}
+        autoComplete="off"
+        spellCheck={false}
+        value={text}
+        onFocus={() => setEdit({ tabId: tab?.id, text })}
+        onChange={event => setEdit({ tabId: tab?.id, text: event.target.value })}
+        onBlur={() => setEdit(undefined)}
+        onKeyDown={keepComposingEnter}
+      />
+      {/* Taking the focus would end the editing before the click arrives. */}
+      <IconButton type="submit" label="打开网址" icon="ArrowRight" onMouseDown={event => event.preventDefault()} />
+    </form>
+  )
+}

@@ -1,0 +1,2 @@
+export type { BrowserOpenRequest } from './browser-chrome-store.ts'
+export { ResearchBrowserChrome } from './research-browser-chrome.tsx'
