@@ -14,6 +14,8 @@ interface WindowEvents {
   'vrd:business-changes': [detail: BusinessChangesEvent]
   'vrd:native-window-change': []
   'vrd:collaboration-retry': []
+  /** A context menu of the messenger opens, so any other closes. */
+  'vrd:image-menu-open': []
   /** Without a path, every picture of the messenger. */
   'vrd:media-invalidated': [detail?: { path: string }]
   online: []

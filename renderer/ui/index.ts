@@ -44,6 +44,7 @@ export {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from './overlays/menu.tsx'
+export { moveInMenu } from './overlays/menu-arrows.ts'
 export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './overlays/tooltip.tsx'
 export { Section, SettingRow } from './patterns/settings.tsx'
 export { hasShortcutKey, isMac } from './shortcuts.ts'

@@ -32,7 +32,7 @@ export function acquireCollaborationImage(path: string, createdAt?: string, back
 
 export function imagePriority(createdAt: string | undefined, background = false): number {
   if (background) return -1
-  return createdAt ? Date.parse(createdAt) : Number.MAX_SAFE_INTEGER
+  return createdAt === undefined ? Number.MAX_SAFE_INTEGER : Date.parse(createdAt)
 }
 
 export function invalidateCollaborationImage(path: string): void {

@@ -30,8 +30,9 @@ const maxCanvasPixels = 2 ** 25
 /** The build copies these folders beside the window's files. Without the character maps Chinese text is blank. */
 const dataFolder = (name: string) => new URL(`/pdf/${name}/`, location.href).href
 
-export async function openPdf(dataURL: string, { onPassword, signal }: OpenOptions): Promise<PdfDocument> {
-  const data = await (await fetch(dataURL, { signal })).arrayBuffer()
+/** `source` is a data URL, or the file itself. */
+export async function openPdf(source: string | Blob, { onPassword, signal }: OpenOptions): Promise<PdfDocument> {
+  const data = await (source instanceof Blob ? source : await fetch(source, { signal })).arrayBuffer()
   signal.throwIfAborted()
   GlobalWorkerOptions.workerSrc = workerUrl
   const task = getDocument({

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import type { PdfDocument } from './pdf-engine.ts'
+import './pdf-viewer.css'
 
 interface PdfPageProps {
   pdf: PdfDocument

@@ -17,13 +17,13 @@ export class PdfStore extends Store<PdfState> {
     super({ pdf: null, loading: true, error: '', passwordRequest: null })
   }
 
-  async open(dataURL: string): Promise<void> {
+  async open(source: string | Blob): Promise<void> {
     if (this.opening !== this.shown) this.opening?.abort()
     const opening = new AbortController()
     this.opening = opening
     const signal = AbortSignal.any([this.signal, opening.signal])
     this.set({ loading: true, error: '', passwordRequest: null })
-    const pdf = await this.load(dataURL, signal)
+    const pdf = await this.load(source, signal)
     if (signal.aborted) return
     this.shown?.abort()
     this.shown = opening
@@ -36,12 +36,12 @@ export class PdfStore extends Store<PdfState> {
     passwordRequest?.answer(password)
   }
 
-  private async load(dataURL: string, signal: AbortSignal): Promise<PdfDocument | null> {
+  private async load(source: string | Blob, signal: AbortSignal): Promise<PdfDocument | null> {
     const onPassword = (passwordRequest: PasswordRequest) =>
       this.set({ passwordRequest, error: passwordRequest.wasWrong ? '密码不正确，请重试。' : '' })
     try {
       const { openPdf } = await import('./pdf-engine.ts')
-      return await openPdf(dataURL, { onPassword, signal })
+      return await openPdf(source, { onPassword, signal })
     } catch {
       return null
     }

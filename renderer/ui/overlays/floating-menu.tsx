@@ -1,5 +1,6 @@
 import {
   type ComponentProps,
+  type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
   type Ref,
@@ -15,6 +16,7 @@ import { classNames } from '../class-names.ts'
 import { Button } from '../controls/button.tsx'
 import { useSharedRef } from '../use-shared-ref.ts'
 import { type FloatingPlacement, isAbove, panelMaxHeight, panelPosition } from './floating-placement.ts'
+import { moveInMenu } from './menu-arrows.ts'
 import { useHover } from './use-hover.ts'
 
 const searchPanel = '.vrd-session-search-popover'
@@ -61,6 +63,10 @@ export function FloatingMenu(props: FloatingMenuProps) {
     else show()
   }
 
+  function onKeyDown(event: KeyboardEvent) {
+    if (panel.current?.querySelector('[role="menu"]')) moveInMenu(event, panel.current)
+  }
+
   function onToggle(event: ToggleEvent<HTMLDivElement>) {
     if (event.target !== event.currentTarget) return
     const opened = event.newState === 'open'
@@ -79,7 +85,7 @@ export function FloatingMenu(props: FloatingMenuProps) {
   // A click on a popover's `popoverTarget` is no "click elsewhere", which would close it just before it is toggled.
   const activators = opensOnHover
     ? { ...hover.triggerHandlers, 'aria-describedby': panelId }
-    : { onClick: onTriggerClick, popoverTarget: panelId, 'aria-haspopup': true }
+    : { onClick: onTriggerClick, onKeyDown, popoverTarget: panelId, 'aria-haspopup': true }
   const panelAttributes: ComponentProps<'div'> = {
     id: panelId,
     className: classNames('vrd-floating-menu', props.className),
@@ -88,7 +94,7 @@ export function FloatingMenu(props: FloatingMenuProps) {
     onClick: event => hitsButton(event) && hide(),
     ...(opensOnHover
       ? { popover: 'manual', role: 'tooltip', ...hover.panelHandlers }
-      : { popover: 'auto', role: 'group' }),
+      : { popover: 'auto', role: 'group', onKeyDown }),
   }
 
   return (
