@@ -3,7 +3,7 @@
 import { mkdir, open, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Locator, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { goodFiles, openDamagedFiles } from '../support/damaged-files.ts'
 import { attachToChromium } from '../support/driven-chromium.ts'
 import { Installation } from '../support/installation.ts'
@@ -11,10 +11,10 @@ import { chooseFolder, signIn } from '../support/person.ts'
 import { makeFasta, makeGenbank, randomBases } from '../support/sequence-files.ts'
 import { TestServices } from '../support/services.ts'
 import { type Figure, median } from './figure.ts'
+import { inWindow } from './runs.ts'
 
 const million = 1_000_000
-const startMs = 10_000
-const rounds = 5
+const undisturbedMs = 10_000
 /** It stands once, at the very end, so the search must pass everything. */
 const query = 'GATTACAGATTACAGATTAC'
 
@@ -28,12 +28,14 @@ export async function* timePreviews(): AsyncIterable<Figure> {
     const folder = join(installation.folder, 'project')
     await writeProject(folder)
     installation.launch()
-    await sleep(startMs)
+    await sleep(undisturbedMs)
+    await inWindow(installation, async page => {
+      await signIn(page, services.trial)
+      await showFiles(page, folder)
+    })
+    yield* timeGenome(installation)
     const context = await attachToChromium(installation.userData)
     const page = context.pages()[0] ?? (await context.waitForEvent('page'))
-    await signIn(page, services.trial)
-    await showFiles(page, folder)
-    yield* timeGenome(page)
     yield* timeLargeFasta(page)
     yield* surviveDamage(page, installation, folder)
   } finally {
@@ -48,6 +50,7 @@ async function showFiles(page: Page, folder: string): Promise<void> {
   await page.locator('.vrd-turn-timing-finished').waitFor()
   await button(page, '文件').click()
   await button(page, '折叠对话').click()
+  await row(page, 'genome.gb').waitFor()
 }
 
 async function writeProject(folder: string): Promise<void> {
@@ -71,16 +74,14 @@ async function writeProject(folder: string): Promise<void> {
   await write('chromosome.fna', 202, index => ({ 0: '>chr1\n', 201: query })[index] ?? lines)
 }
 
-async function* timeGenome(page: Page): AsyncIterable<Figure> {
-  await row(page, 'genome.gb').waitFor()
-  const stretches = await watchStretches(page)
-  const firstMs = await msFromClick(row(page, 'genome.gb'), '[data-sequence-ready]')
-  const nextMs = []
-  for (let round = 1; round <= rounds; round++) {
-    const loaded = `[data-sequence-ready]:has(input[value="${round * 10_000 + 1}"])`
-    nextMs.push(await msFromClick(button(page, '下一区间'), loaded))
-  }
-  const longest = Math.max(0, ...(await stretches.jsonValue()))
+/** The driver is told of every frame on the bridge, which for 2,000 annotations is a long stretch of its own. */
+async function* timeGenome(installation: Installation): AsyncIterable<Figure> {
+  const script = `void setTimeout(() => { window.genomeTimes = (${pageThroughGenome})(${msFromClick}) }, 2000)`
+  await inWindow(installation, page => page.evaluate(script))
+  await sleep(undisturbedMs)
+  const { firstMs, nextMs, longest } = await inWindow(installation, page =>
+    page.evaluate<Awaited<ReturnType<typeof pageThroughGenome>>>('genomeTimes'),
+  )
   yield {
     name: 'a GenBank record of 5 million bases: first window',
     value: firstMs,
@@ -94,7 +95,7 @@ async function* timeGenome(page: Page): AsyncIterable<Figure> {
 async function* timeLargeFasta(page: Page): AsyncIterable<Figure> {
   const confirm = async (name: string) => {
     await row(page, name).click()
-    return msFromClick(button(page, '确定打开'), '[data-sequence-ready]')
+    return button(page, '确定打开').evaluate(msFromClick, { selector: '[data-sequence-ready]' })
   }
   const firstMs = await confirm('contigs.fna')
   yield { name: 'a FASTA of 1 GB: first of 1,000 records', value: firstMs, unit: 'ms', goal: { atMost: 1000 } }
@@ -102,7 +103,10 @@ async function* timeLargeFasta(page: Page): AsyncIterable<Figure> {
   await confirm('chromosome.fna')
   await page.getByRole('textbox', { name: '搜索当前序列' }).fill(query)
   // The match is counted first, and its window loaded afterwards.
-  const searchMs = await msFromClick(button(page, '精确搜索当前记录'), '.vrd-seq-search > span', '1/1')
+  const searchMs = await button(page, '精确搜索当前记录').evaluate(msFromClick, {
+    selector: '.vrd-seq-search > span',
+    text: '1/1',
+  })
   yield { name: 'search in a record of 200 MB', value: 200 / (searchMs / 1000), unit: 'MB/s', goal: { atLeast: 200 } }
 }
 
@@ -120,29 +124,31 @@ async function* surviveDamage(page: Page, installation: Installation, folder: st
   yield { name: 'growth of all processes after the first 500', value: growthMb, unit: 'MB', goal: { atMost: 300 } }
 }
 
-/** Timed in the page, without the driver's delays. */
-function msFromClick(control: Locator, selector: string, text = ''): Promise<number> {
-  return control.evaluate(
-    async (element: HTMLElement, { selector, text }) => {
-      const start = performance.now()
-      element.click()
-      while (!document.querySelector(selector)?.textContent.includes(text)) {
-        if (performance.now() - start > 40_000) throw new Error(`${selector} didn't appear`)
-        await new Promise(resolve => setTimeout(resolve, 4))
-      }
-      return performance.now() - start
-    },
-    { selector, text },
-  )
+/** Runs in the page. */
+async function msFromClick(control: HTMLElement | null, { selector = '', text = '' }): Promise<number> {
+  const start = performance.now()
+  control?.click()
+  while (!document.querySelector(selector)?.textContent.includes(text)) {
+    if (performance.now() - start > 40_000) throw new Error(`${selector} didn't appear`)
+    await new Promise(resolve => setTimeout(resolve, 4))
+  }
+  return performance.now() - start
 }
 
-function watchStretches(page: Page) {
-  return page.evaluateHandle(() => {
-    const durations: number[] = []
-    const observer = new PerformanceObserver(list => durations.push(...list.getEntries().map(task => task.duration)))
-    observer.observe({ type: 'longtask' })
-    return durations
-  })
+/** Runs in the page. */
+async function pageThroughGenome(time: typeof msFromClick) {
+  const stretches = [0]
+  const observer = new PerformanceObserver(list => stretches.push(...list.getEntries().map(task => task.duration)))
+  observer.observe({ type: 'longtask' })
+  const ready = '[data-sequence-ready]'
+  const firstMs = await time(document.querySelector('[data-file-path="genome.gb"]'), { selector: ready })
+  const nextMs = []
+  for (let round = 1; round <= 5; round++) {
+    const selector = `${ready}:has(input[value="${round * 10_000 + 1}"])`
+    nextMs.push(await time(document.querySelector('[aria-label="下一区间"]'), { selector }))
+  }
+  observer.disconnect()
+  return { firstMs, nextMs, longest: Math.max(...stretches) }
 }
 
 async function residentMb(installation: Installation): Promise<number> {

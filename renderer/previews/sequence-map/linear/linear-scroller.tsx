@@ -4,6 +4,7 @@ import {
   type Ref,
   type RefObject,
   use,
+  useDeferredValue,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -30,6 +31,8 @@ export function LinearScroller({ ref, blocks, height, renderBlock }: LinearScrol
   const scroller = useSharedRef(ref)
   const { linear, linearScrollToken } = use(CentralIndexContext)
   const [{ from, to }, setVisible] = useState({ from: 0, to: 5 })
+  // Mounting measures the scroller twice, and would lay out every letter each time, all in one long task.
+  const isMounted = useDeferredValue(true, false)
   const place = useRef({ base: 0, distance: 0 })
   const autoScroll = useAutoScroll(scroller)
 
@@ -66,7 +69,7 @@ export function LinearScroller({ ref, blocks, height, renderBlock }: LinearScrol
     >
       <div className="la-vz-seqblock-container" style={{ height: totalHeight(blocks) }}>
         <div className="la-vz-seqblock-padding-top" style={{ height: blocks[from]?.y }} />
-        {blocks.slice(from, to).map(renderBlock)}
+        {isMounted && blocks.slice(from, to).map(renderBlock)}
       </div>
     </section>
   )
