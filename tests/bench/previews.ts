@@ -125,9 +125,9 @@ async function* surviveDamage(page: Page, installation: Installation, folder: st
 }
 
 /** Runs in the page. */
-async function msFromClick(control: HTMLElement | null, { selector = '', text = '' }): Promise<number> {
+async function msFromClick(control: Element | null, { selector = '', text = '' }): Promise<number> {
   const start = performance.now()
-  control?.click()
+  control?.dispatchEvent(new MouseEvent('click', { bubbles: true }))
   while (!document.querySelector(selector)?.textContent.includes(text)) {
     if (performance.now() - start > 40_000) throw new Error(`${selector} didn't appear`)
     await new Promise(resolve => setTimeout(resolve, 4))

@@ -94,7 +94,8 @@ async function structureInk({ page }: Journey): Promise<number> {
   return 255 - ((await sharp(picture).stats()).channels[2]?.mean ?? 255)
 }
 
-test('structures, a paper and a table are drawn', async () => {
+// Without a graphics card each picture of a structure takes seconds.
+test('structures, a paper and a table are drawn', { timeout: 300_000 }, async () => {
   const structures = {
     '1A8O.pdb': 'Tests/PDB/1A8O.pdb',
     '1LCD.cif': 'Tests/PDB/1LCD.cif',
