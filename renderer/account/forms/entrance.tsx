@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useLayoutEffect } from 'react'
 import './entrance.css'
 
 interface EntranceProps {
@@ -13,6 +13,12 @@ interface EntranceProps {
 
 /** The frame of the pages before sign-in: the brand panel, and beside or below it one card. */
 export function Entrance({ picture, brand, heading, tagline, lang, children }: EntranceProps) {
+  // `body:has()` would search the whole page at every change, also long after sign-in.
+  useLayoutEffect(() => {
+    document.body.classList.add('vrd-at-entrance')
+    return () => document.body.classList.remove('vrd-at-entrance')
+  }, [])
+
   return (
     <div className="vrd-sign-in" lang={lang}>
       <div className="vrd-brand-panel">

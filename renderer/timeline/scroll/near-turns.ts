@@ -17,6 +17,8 @@ interface NearTurnsDependencies {
 const drawWithinPx = 800
 /** Well beyond that, so that going back and forth at the edge draws nothing twice. */
 const emptyBeyondPx = 3000
+/** The layout that follows costs as much for one as for several. */
+const leastEmptied = 4
 
 export const NearTurnsContext = createContext<NearTurns | undefined>(undefined)
 
@@ -95,6 +97,7 @@ export class NearTurns {
     const far = [...this.drawn]
       .map(([turn, empty]) => ({ turn, empty, box: turn.getBoundingClientRect() }))
       .filter(({ turn, box }) => (box.top > bottom || box.bottom < top) && !isInUse(turn))
+    if (far.length < leastEmptied) return
     flushSync(() => {
       for (const { empty, box } of far) empty(box.height)
     })

@@ -3,6 +3,12 @@ import { expect, test } from 'vitest'
 import { Markdown } from './markdown.tsx'
 import { MessageBody } from './message-body.tsx'
 
+test('a text of several runs keeps all its blocks, in order', () => {
+  const numbers = Array.from({ length: 120 }, (_, number) => `<p>${number}</p>`)
+  const markup = renderToStaticMarkup(<Markdown text={[...numbers.keys()].join('\n\n')} />)
+  expect(markup.match(/<p>.*?<\/p>/g)).toEqual(numbers)
+})
+
 test.each([
   ['nested blocks', '3. *a*\n   - `b`', '<ol start="3"><li><em>a</em><ul><li><code>b</code></li></ul></li></ol>'],
   ['an aligned column', '| n |\n|--:|\n| 1 |', '<td style="text-align:right">1</td>'],

@@ -13,6 +13,8 @@ async function aReader() {
   const { fake, manager, page } = await aWorkspace({ state })
   const viewport = page.locator('.vrd-message-scroll')
   await page.getByText('第 160 个结论').waitFor()
+  await button(page, '跳转到第 1 轮').waitFor()
+  await page.locator('[data-user-message-id="t101:request"]').waitFor({ state: 'attached' })
   await viewport.hover({ position: { x: 400, y: 200 } })
   return {
     fake,

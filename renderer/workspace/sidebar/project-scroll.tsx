@@ -44,8 +44,8 @@ function keepScrollPosition(list: HTMLElement, target: number, onScrolled: (top:
     if (list.scrollHeight - list.clientHeight >= target) arrive()
   }
 
+  // It also reports the size that the list has now, before that is painted.
   for (const content of list.children) sizes.observe(content)
-  approach()
   for (const type of ['wheel', 'touchstart', 'pointerdown', 'keydown']) list.addEventListener(type, arrive, options)
   list.addEventListener('scroll', () => !isApproaching && onScrolled(Math.max(0, list.scrollTop)), options)
   return () => {
