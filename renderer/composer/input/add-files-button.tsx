@@ -4,12 +4,18 @@ import { IconButton } from '../../ui/index.ts'
 import './composer.css'
 
 interface AddFilesButtonProps {
+  label?: string
   title?: string
   disabled: boolean
   onFiles: (files: File[]) => void
 }
 
-export function AddFilesButton({ title = '添加图片或文件', disabled, onFiles }: AddFilesButtonProps) {
+export function AddFilesButton({
+  label = '添加附件',
+  title = '添加图片或文件',
+  disabled,
+  onFiles,
+}: AddFilesButtonProps) {
   const chooser = useRef<HTMLInputElement>(null)
   return (
     <>
@@ -26,7 +32,7 @@ export function AddFilesButton({ title = '添加图片或文件', disabled, onFi
       />
       <IconButton
         icon="Plus"
-        label="添加附件"
+        label={label}
         title={title}
         disabled={disabled}
         onClick={() => chooser.current?.click()}

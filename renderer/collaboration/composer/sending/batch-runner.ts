@@ -1,0 +1,117 @@
+import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { SerialQueue } from '../../../../lib/pure/serial-queue.ts'
+import { recordRecentExpressions } from '../../stickers/recent-expressions.ts'
+import { releasePreviews } from '../attachments/draft-attachment.ts'
+import { type ComposerBatch, interruptedMessage, partsOfBatch } from './composer-batch.ts'
+
+interface BatchRunnerDependencies {
+  onChange: (batch: ComposerBatch | null) => void
+  /** Writes the draft, with the batch as it was last reported. Shows its own failure. */
+  save: () => Promise<void>
+  onComplete: () => unknown
+  onError: (message: string) => void
+  /** For a failure that has no words. */
+  failureText: () => string
+}
+
+/** Works off one batch at a time. A step that returns to another generation than it began in drops its result. */
+export class BatchRunner {
+  private batch: ComposerBatch | null = null
+  private generation = 0
+  private paused = false
+  private readonly runs = new SerialQueue()
+
+  constructor(private readonly dependencies: BatchRunnerDependencies) {}
+
+  /** Shows a batch without sending it. */
+  hold(batch: ComposerBatch | null): void {
+    this.batch = batch
+    this.dependencies.onChange(batch)
+  }
+
+  /** The batch is stored at once, but waits for a run that was discarded: messages keep their order. */
+  start(batch: ComposerBatch): void {
+    const generation = ++this.generation
+    this.paused = false
+    this.hold({ ...batch, error: '' })
+    const isStored = this.saveQuietly()
+    void this.runs.run(() => this.run(batch, isStored, () => generation === this.generation))
+  }
+
+  /** The units keep their ids and upload receipts, so nothing is sent twice. */
+  retry(): void {
+    if (this.batch?.error) this.start(this.batch)
+  }
+
+  discard(): void {
+    this.abandon()
+    this.hold(null)
+    void this.saveQuietly()
+  }
+
+  /** Resolves when the run has ended, after its current unit. */
+  pause(): Promise<void> {
+    this.paused = true
+    return this.runs.idle()
+  }
+
+  /** The batch stays in the draft as it is. */
+  abandon(): void {
+    this.generation++
+    releasePreviews(partsOfBatch(this.batch))
+  }
+
+  private async run(batch: ComposerBatch, isStored: Promise<boolean>, isCurrent: () => boolean): Promise<void> {
+    if (!(await isStored)) {
+      if (isCurrent()) this.hold({ ...batch, error: '草稿尚未安全保存，请重试。' })
+      return
+    }
+    try {
+      await this.sendUnits(batch, isCurrent)
+    } catch (error) {
+      if (!isCurrent() || !this.batch) return
+      this.hold({ ...this.batch, error: this.textOf(error) })
+      void this.saveQuietly()
+      return
+    }
+    if (isCurrent()) await this.complete()
+  }
+
+  private async sendUnits(batch: ComposerBatch, isCurrent: () => boolean): Promise<void> {
+    const { save } = this.dependencies
+    let { nextIndex } = batch
+    for (const unit of batch.units.slice(nextIndex)) {
+      if (!isCurrent()) return
+      // Whatever the pause was for may fail, and the rest must then be within the user's reach.
+      if (this.paused) throw new Error(interruptedMessage)
+      await batch.send(unit, unit.unitId, save)
+      // The list of recent expressions is a convenience, and the message has arrived.
+      recordRecentExpressions(unit).catch(() => {})
+      if (!isCurrent()) return
+      this.hold({ ...batch, nextIndex: ++nextIndex, error: '' })
+      await save()
+    }
+  }
+
+  private async complete(): Promise<void> {
+    releasePreviews(partsOfBatch(this.batch))
+    this.hold(null)
+    await this.saveQuietly()
+    try {
+      await this.dependencies.onComplete()
+    } catch (error) {
+      this.dependencies.onError(this.textOf(error))
+    }
+  }
+
+  private saveQuietly(): Promise<boolean> {
+    return this.dependencies.save().then(
+      () => true,
+      () => false,
+    )
+  }
+
+  private textOf(error: unknown): string {
+    return messageOf(error ?? '') || this.dependencies.failureText()
+  }
+}

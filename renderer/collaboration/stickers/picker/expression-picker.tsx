@@ -1,0 +1,93 @@
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { useOwnedStore, useStore } from '../../../base/index.ts'
+import { CloseButton, isComposing, SearchInput, Segmented } from '../../../ui/index.ts'
+import { StickerImage } from '../sticker-image.tsx'
+import { stickerPart } from '../sticker-pack.ts'
+import { EmojiGrid, StickerGrid } from './expression-grids.tsx'
+import { pickerTabs } from './picker-lists.ts'
+import { PickerStore } from './picker-store.ts'
+import './expression-picker.css'
+
+interface ExpressionPickerProps {
+  revision: number
+  /** No sticker can be sent just now. */
+  busy?: boolean
+  onEmoji: (emoji: string) => void
+  onSticker: (stickerId: string) => void
+  onClose: () => void
+}
+
+export function ExpressionPicker(props: ExpressionPickerProps) {
+  return <Picker key={props.revision} {...props} />
+}
+
+function Picker({ revision, busy = false, onEmoji, onSticker, onClose }: ExpressionPickerProps) {
+  const store = useOwnedStore(() => new PickerStore(revision))
+  const { tab, search, category, previewId } = useStore(store)
+  const { searchHint, categories } = pickerTabs[tab]
+  const panel = useRef<HTMLElement>(null)
+  useDismissal(panel, onClose)
+  return (
+    <section ref={panel} className="collaboration-expressions" aria-label="表情">
+      <header>
+        <div role="tablist">
+          {(['emoji', 'vl'] as const).map(name => (
+            <button
+              key={name}
+              type="button"
+              role="tab"
+              aria-selected={name === tab}
+              onClick={() => store.chooseTab(name)}
+            >
+              {pickerTabs[name].label}
+            </button>
+          ))}
+        </div>
+        <CloseButton label="收起表情" onClick={onClose} />
+      </header>
+      <SearchInput
+        aria-label="搜索表情"
+        placeholder={searchHint}
+        value={search}
+        onChange={({ target }) => store.filter({ search: target.value })}
+      />
+      <Segmented
+        value={category}
+        options={categories.map(value => ({ value, label: value }))}
+        onChange={value => store.filter({ category: value })}
+      />
+      {tab === 'emoji' ? (
+        <EmojiGrid store={store} onChoose={onEmoji} />
+      ) : (
+        <StickerGrid store={store} busy={busy} onChoose={onSticker} />
+      )}
+      {previewId && (
+        <div className="collaboration-sticker-preview" aria-hidden="true">
+          <StickerImage part={stickerPart(previewId)} size={176} />
+        </div>
+      )}
+    </section>
+  )
+}
+
+/** On the document, because the focus mostly stays in the editor. */
+function useDismissal(panel: RefObject<HTMLElement | null>, onClose: () => void): void {
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    function onKeyDown(event: KeyboardEvent): void {
+      if (event.key !== 'Escape' || isComposing(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      close()
+    }
+    function onPointerDown({ target }: PointerEvent): void {
+      if (!(target instanceof Element)) return
+      if (!panel.current?.contains(target) && !target.closest('[data-expression-toggle]')) close()
+    }
+    const listening = new AbortController()
+    const options = { capture: true, signal: listening.signal }
+    document.addEventListener('keydown', onKeyDown, options)
+    document.addEventListener('pointerdown', onPointerDown, options)
+    return () => listening.abort()
+  }, [panel])
+}
