@@ -1,8 +1,10 @@
 import '../../renderer/ui/kit.css'
 import './gallery.css'
 import { createRoot } from 'react-dom/client'
+import type { AppSnapshot } from '../../common/app-snapshot.ts'
 import { defaultAppSettings } from '../../common/settings/index.ts'
 import { FakeDesktop } from '../support/fake-desktop.ts'
+import { MemoryDrafts } from '../support/memory-drafts.ts'
 import { ComposerMenus } from './composer-menus.tsx'
 import { Buttons, Fields } from './controls.tsx'
 import { ConversationPage } from './conversation/conversation-page.tsx'
@@ -11,6 +13,7 @@ import { FileDrag } from './file-drag.tsx'
 import { FileWorkspace } from './file-workspace.tsx'
 import { Foundations } from './foundations.tsx'
 import { ItemsPage } from './items/items-page.tsx'
+import { MessageComposerPage } from './message-composer-page.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
 import { Patterns } from './patterns.tsx'
 import { SequenceMaps } from './sequence-maps.tsx'
@@ -20,7 +23,8 @@ const models = [
   { id: 'glm-5.3-flash', label: 'GLM-5.3-Flash' },
 ]
 
-const { desktop } = new FakeDesktop()
+const { desktop } = new MemoryDrafts()
+  .serveOn(new FakeDesktop())
   .answer('vrd:model-catalog', () => ({ models, defaultModel: 'vrd-default' }))
   .answer('vrd:app-settings', () => ({
     accountRevision: 1,
@@ -28,6 +32,7 @@ const { desktop } = new FakeDesktop()
   }))
   .answer('vrd:report-error', ({ id }) => ({ id, status: 'sent' as const }))
   .answer('vrd:copy-text', () => null)
+  .answer('vrd:snapshot', () => ({ account: { status: 'signed-in', revision: 1 } }) as AppSnapshot)
 
 // A test brings a desktop of its own.
 if (!('desktop' in window)) Object.assign(window, { desktop })
@@ -56,6 +61,7 @@ const pages = [
   { search: '', title: '组件', content: kit },
   { search: '?items', title: '对话记录', content: <ItemsPage /> },
   { search: '?conversation', title: '完整对话', content: <ConversationPage /> },
+  { search: '?message-composer', title: '消息输入框', content: <MessageComposerPage /> },
   { search: '?sequences', title: '序列图谱', content: <SequenceMaps /> },
 ]
 const page = pages.find(({ search }) => search === location.search) ?? pages[0]

@@ -51,7 +51,7 @@ function Composer(props: CollaborationComposerProps) {
           <fieldset className="collaboration-composer-reply" aria-label="正在回复">
             <QuoteLine
               variant="composer"
-              author={reply.author}
+              author={`回复 ${reply.author || '成员'}`}
               summary={reply.summary}
               images={reply.images}
               createdAt={reply.createdAt}
