@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import {
   type BrowserCommand,
   type BrowserTaskRecord,
@@ -46,6 +47,7 @@ export class AccountBrowser {
   readonly recents: RecentSites
   readonly menu: WatchedMenu
   private readonly saver: RecordSaver
+  private readonly told = new WeakMap<BrowserTask, BrowserTaskState>()
   private partition: Partition | undefined
   private isClosed = false
 
@@ -153,7 +155,10 @@ export class AccountBrowser {
   emit(task: BrowserTask): void {
     if (!this.isValid() || this.tasks.get(task.id) !== task) return
     this.placement.position()
-    this.dependencies.events.emit('event', { kind: 'state', state: this.state(task) })
+    const state = this.state(task)
+    if (isDeepStrictEqual(state, this.told.get(task))) return
+    this.told.set(task, state)
+    this.dependencies.events.emit('event', { kind: 'state', state })
   }
 
   notify(task: BrowserTask, notice: string): void {

@@ -193,8 +193,10 @@ export class ResearchBrowser {
     }
     // The last writes of the browser that closed before must be read back.
     await this.closed
-    // Loaded for an open task too, since the storage is who knows whether the task may still be used.
-    const stored = await this.dependencies.storage.load(taskId)
+    // Also an open task is loaded, since the storage knows whether it may still be used. That is too slow for placing,
+    // which comes with every frame of a resize.
+    const placed = kind === 'present' ? this.current?.tasks.get(taskId) : undefined
+    const stored = placed ? undefined : await this.dependencies.storage.load(taskId)
     check()
     const browser = this.current ?? (await this.openBrowser(accountKey, check))
     if (kind !== 'state' && ownerEpoch !== browser.epoch) throw ownerMismatch('网页操作已失效，请重新打开。')

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import type { BrowserTabState } from '../../common/browser/index.ts'
 import { useStore, useWheelToHorizontalScroll } from '../base/index.ts'
 import { CloseButton, Icon, IconButton } from '../ui/index.ts'
@@ -13,7 +13,7 @@ export function BrowserTabStrip({ store }: { store: BrowserChromeStore }) {
         {/* A tab list may hold nothing but tabs, so it adopts them from between their close buttons. */}
         <span role="tablist" aria-label="网页标签" aria-owns={task?.tabs.map(elementIdOf).join(' ')} />
         {task?.tabs.map(tab => (
-          <Tab key={tab.id} store={store} tab={tab} isActive={tab.id === task.activeId} />
+          <Tab key={tab.id} store={store} {...shownOf(tab)} isActive={tab.id === task.activeId} />
         ))}
       </div>
       <IconButton label="新建网页标签" icon="Plus" disabled={!task} onClick={() => store.send({ kind: 'create' })} />
@@ -21,9 +21,16 @@ export function BrowserTabStrip({ store }: { store: BrowserChromeStore }) {
   )
 }
 
-const elementIdOf = ({ id }: BrowserTabState) => `vrd-browser-tab-${id}`
+const elementIdOf = ({ id }: { id: string }) => `vrd-browser-tab-${id}`
+const shownOf = ({ id, kind, title, url, loading }: BrowserTabState) => ({ id, kind, title, url, loading })
 
-function Tab({ store, tab, isActive }: { store: BrowserChromeStore; tab: BrowserTabState; isActive: boolean }) {
+interface TabProps extends ReturnType<typeof shownOf> {
+  store: BrowserChromeStore
+  isActive: boolean
+}
+
+/** Every state brings all tabs anew, so it takes plain values. */
+const Tab = memo(function Tab({ store, isActive, ...tab }: TabProps) {
   const { id: tabId, title, url, loading } = tab
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -51,4 +58,4 @@ function Tab({ store, tab, isActive }: { store: BrowserChromeStore; tab: Browser
       <CloseButton label={`关闭网页 ${title}`} iconSize={14} onClick={() => store.send({ kind: 'close', tabId })} />
     </div>
   )
-}
+})

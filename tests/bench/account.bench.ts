@@ -11,6 +11,7 @@ import { Installation } from '../support/installation.ts'
 import { signIn } from '../support/person.ts'
 import { TestServices, traceHeaders } from '../support/services.ts'
 import { type Bench, durationMs, type Figure, median } from './figure.ts'
+import { cpuPercentDuring } from './process-costs.ts'
 import { duringRun, inWindow } from './runs.ts'
 
 const path = '/v1/usage/limits'
@@ -19,7 +20,6 @@ const requestsPerRound = 100
 /** Chromium tidies up after a start for most of a minute. */
 const settleMs = 60_000
 const idleMs = 90_000
-const clockTickMs = 10
 
 const bench: Bench = async function* () {
   const services = await TestServices.start({ samples: allSamples })
@@ -139,15 +139,10 @@ async function changeDelay(page: Page, services: TestServices): Promise<Figure> 
 
 async function* idleCost(installation: Installation, services: TestServices): AsyncGenerator<Figure> {
   await sleep(settleMs)
-  const [requestsBefore, cpuBefore] = [services.requests().length, await cpuMsByProcess(installation)]
-  await sleep(idleMs)
-  const cpuMs = [...(await cpuMsByProcess(installation))].reduce(
-    (sum, [pid, ms]) => sum + ms - (cpuBefore.get(pid) ?? 0),
-    0,
-  )
+  const requestsBefore = services.requests().length
   yield {
     name: 'idle, all its processes use',
-    value: (100 * cpuMs) / idleMs,
+    value: await cpuPercentDuring(installation, idleMs),
     unit: '% of a core',
     goal: { atMost: 0.5 },
   }
@@ -163,14 +158,4 @@ async function* idleCost(installation: Installation, services: TestServices): As
   yield { name: 'idle for 90 s, unread summaries and session checks', value: routine, unit: '', goal: { atMost: 9 } }
   const name = 'idle for 90 s, other requests than those, long polls and billing claims'
   yield { name, value: unpolled.length - routine, unit: '', goal: { atMost: 0 } }
-}
-
-async function cpuMsByProcess(installation: Installation): Promise<Map<number, number>> {
-  const used = new Map<number, number>()
-  for (const { pid } of await installation.processes()) {
-    const stat = await readFile(`/proc/${pid}/stat`, 'utf8')
-    const [user, system] = stat.slice(stat.lastIndexOf(')')).split(' ').slice(12)
-    used.set(pid, (Number(user) + Number(system)) * clockTickMs)
-  }
-  return used
 }

@@ -4,7 +4,7 @@ import { attachToChromium } from '../support/driven-chromium.ts'
 import type { ApplicationProcess, Installation } from '../support/installation.ts'
 
 /** A driver that attaches during a start would slow down what is measured; the page keeps its times for later. */
-const undisturbedMs = 3000
+export const untilUndisturbed = () => sleep(3000)
 
 /** Does the work in the installation's window, and takes the driver away again. */
 export async function inWindow<T>({ userData }: Installation, work: (page: Page) => Promise<T>): Promise<T> {
@@ -19,7 +19,7 @@ export async function inWindow<T>({ userData }: Installation, work: (page: Page)
 /** Lets a run start undisturbed, does the work and ends the run. */
 export async function duringRun<T>({ child, exited }: ApplicationProcess, work: () => Promise<T>): Promise<T> {
   try {
-    await sleep(undisturbedMs)
+    await untilUndisturbed()
     return await work()
   } finally {
     child.kill()

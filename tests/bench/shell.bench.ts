@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -9,6 +8,7 @@ import { MiB } from '../../lib/pure/sizes.ts'
 import { startShell } from '../../shell/index.ts'
 import { type ApplicationProcess, Installation } from '../support/installation.ts'
 import { type Figure, median } from './figure.ts'
+import { sharedMemoryMb } from './process-costs.ts'
 import { duringRun, inWindow } from './runs.ts'
 
 const starts = 7
@@ -60,16 +60,6 @@ function measureStart(installation: Installation, launch: () => ApplicationProce
     })
     return { paintMs: paintedAt - startedAt, memoryMb }
   })
-}
-
-/** Pages that several processes share count once. */
-async function sharedMemoryMb(installation: Installation): Promise<number> {
-  let kilobytes = 0
-  for (const { pid } of await installation.processes()) {
-    const rollup = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '')
-    kilobytes += Number(rollup.match(/^Pss:\s+(\d+)/m)?.[1] ?? 0)
-  }
-  return (kilobytes * 1024) / 1e6
 }
 
 async function timeCalls(installation: Installation): Promise<Figure> {

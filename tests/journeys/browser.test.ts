@@ -7,7 +7,7 @@ import { accessibilityProblems } from '../support/accessibility.ts'
 import type { Journey } from '../support/journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
-import { addressOn, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/web-pages.ts'
+import { addressOn, pressKeys, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/web-pages.ts'
 
 async function aBrowsingScientist() {
   const { journey, folder } = await aScientist()
@@ -60,7 +60,7 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
 
   await web.click('低氧处理')
   await web.untilText('讨论')
-  await page.keyboard.press('Control+f')
+  await pressKeys(journey, 'ctrl+f')
   await journey.control('searchbox', '页内查找').waitFor()
   await page.keyboard.insertText('24 小时')
   await page.getByText('1/2', { exact: true }).waitFor()
@@ -96,11 +96,15 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await screenPicture(journey, 'data-set')
   await web.untilText(sha256Hex(await readFile(table)))
 
-  await page.keyboard.press('Control+w')
+  await pressKeys(journey, 'ctrl+w')
   await expect.poll(() => tabTitles(journey)).toHaveLength(1)
-  await page.keyboard.press('Control+Shift+t')
+  await pressKeys(journey, 'ctrl+shift+t')
+  await saveAs(journey, join(folder, 'again.csv'), () => web.click('在新窗口下载'))
+  await expect.poll(() => readFile(join(folder, 'again.csv'), 'utf8').catch(() => '')).toMatch(/^gene,/)
+  expect(await journey.control('textbox', '网页地址').inputValue()).toBe('')
+  await journey.control('button', '关闭网页 新标签').click()
   await web.untilText('在新窗口下载')
-  await page.keyboard.press('Control+t')
+  await pressKeys(journey, 'ctrl+t')
   await journey.control('navigation', '最近浏览').getByRole('button', { name: archive.hostName }).waitFor()
   expect(await accessibilityProblems(page)).toEqual([])
   await screenPicture(journey, 'start-page')

@@ -100,6 +100,11 @@ export class ShownPage {
   }
 }
 
+/** On the real keyboard, whose shortcuts Chromium would take for its own: `ctrl+w`. */
+export async function pressKeys({ installation }: Journey, keys: string): Promise<void> {
+  await promisify(execFile)('xdotool', ['key', keys], installation.desktop)
+}
+
 /** As a person does with its rim. Returns the size that it had. */
 export async function resizeWindow({ page, installation }: Journey, size: Size): Promise<Size> {
   const before = await page.evaluate(() => ({ width: outerWidth, height: outerHeight }))

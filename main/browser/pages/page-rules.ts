@@ -1,4 +1,10 @@
-import { browserShortcuts, isBrowsableUrl, originLabel, type SiteAnswer } from '../../../common/browser/index.ts'
+import {
+  blankAddress,
+  browserShortcuts,
+  isBrowsableUrl,
+  originLabel,
+  type SiteAnswer,
+} from '../../../common/browser/index.ts'
 import type { Guest, GuestRules, LoginQuestion, PartitionOptions } from '../../../shell/index.ts'
 import type { AccountBrowser } from '../account-browser.ts'
 import type { BrowserTab } from '../tabs/browser-tab.ts'
@@ -46,6 +52,7 @@ export function pageRules(browser: AccountBrowser): Omit<PartitionOptions, 'name
     placeDownload(download, guest) {
       const tab = tabOf(guest)
       if (!tab) return undefined
+      if (guest.state.url === blankAddress) forgetAddress(browser, tab)
       return (
         browser.dependencies.mcpDownload(tab.task.id, tab.toMcpPage(guest), download) ?? downloads.take(tab, download)
       )
@@ -81,6 +88,12 @@ function popupRule(browser: AccountBrowser, tabOf: (guest: Guest) => BrowserTab 
     allowedAt.push(now)
     return true
   }
+}
+
+/** A tab that was opened for a file shows nothing, and would download it again each time it gets a page. */
+function forgetAddress(browser: AccountBrowser, tab: BrowserTab): void {
+  Object.assign(tab.state, { url: blankAddress, loading: false })
+  browser.changed(tab.task)
 }
 
 /** Returns whether the user may be asked once more. */

@@ -1,0 +1,33 @@
+import { readFile } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Installation } from '../support/installation.ts'
+
+const clockTickMs = 10
+
+/** Pages that several processes share count once. */
+export async function sharedMemoryMb(installation: Installation): Promise<number> {
+  let kilobytes = 0
+  for (const { pid } of await installation.processes()) {
+    const rollup = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '')
+    kilobytes += Number(rollup.match(/^Pss:\s+(\d+)/m)?.[1] ?? 0)
+  }
+  return (kilobytes * 1024) / 1e6
+}
+
+/** What all of the application's processes use during the coming time, in percent of one core. */
+export async function cpuPercentDuring(installation: Installation, durationMs: number): Promise<number> {
+  const before = await cpuMsByProcess(installation)
+  await sleep(durationMs)
+  const after = [...(await cpuMsByProcess(installation))]
+  return (100 * after.reduce((sum, [pid, ms]) => sum + ms - (before.get(pid) ?? 0), 0)) / durationMs
+}
+
+async function cpuMsByProcess(installation: Installation): Promise<Map<number, number>> {
+  const used = new Map<number, number>()
+  for (const { pid } of await installation.processes()) {
+    const stat = await readFile(`/proc/${pid}/stat`, 'utf8')
+    const [user, system] = stat.slice(stat.lastIndexOf(')')).split(' ').slice(12)
+    used.set(pid, (Number(user) + Number(system)) * clockTickMs)
+  }
+  return used
+}
