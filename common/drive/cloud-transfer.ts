@@ -1,6 +1,13 @@
 export type CloudTaskPhase =
   'scanning' | 'preflight' | 'queued' | 'transferring' | 'paused' | 'completed' | 'partial' | 'cancelled'
 
+export function isRunningPhase(phase: CloudTaskPhase): boolean {
+  return phase === 'scanning' || phase === 'preflight' || phase === 'queued' || phase === 'transferring'
+}
+
+export const transferTasksPageSize = 30
+export const transferItemsPageSize = 50
+
 /** The phases of an entry that count as failed. */
 export const failurePhases = ['failed', 'conflict', 'source-changed', 'quota', 'parent-waiting'] as const
 
@@ -75,6 +82,14 @@ export interface StartedTransferTask {
   taskId: string
 }
 
+/** What a folder save that runs to its end, outside any task, answers. */
+export interface FolderSaveResult {
+  kind: 'folder-save'
+  total: number
+  completed: number
+  failures: { path: string; code: string; message: string }[]
+}
+
 /** The user closed the file dialog. */
 interface Cancelled {
   cancelled: true
@@ -102,7 +117,7 @@ export interface CloudDriveAnswers {
   upload: StartedTransferTask | Cancelled
   'upload-folder': StartedTransferTask | Cancelled
   download: { saved: true; cache_hit?: boolean } | Cancelled
-  'save-local': StartedTransferTask
+  'save-local': StartedTransferTask | FolderSaveResult
 }
 
 /** The steps by which the bridge hands over the paths of dropped files. */

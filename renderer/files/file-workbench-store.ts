@@ -1,5 +1,6 @@
 import type { DesktopApi } from '../../common/bridge/index.ts'
 import { type Navigation, Store } from '../base/index.ts'
+import { CloudSaveStore } from './cloud-save/cloud-save-store.ts'
 import { CommandStore } from './commands/command-store.ts'
 import { DocumentStore } from './documents/document-store.ts'
 import type { FileOpenRequest } from './documents/open-tab.ts'
@@ -25,6 +26,7 @@ export class FileWorkbenchStore extends Store<object> {
   readonly recovery: EditRecovery
   readonly editing: EditingStore
   readonly commands: CommandStore
+  readonly cloudSave: CloudSaveStore
   private refreshing = false
   /** Waits for the stored tree view, which would undo it. */
   private pathToLocate?: string
@@ -40,10 +42,11 @@ export class FileWorkbenchStore extends Store<object> {
     this.recovery = new EditRecovery({ access, documents })
     this.editing = new EditingStore({ access, documents, tree, recovery: this.recovery, registerLeaveGuard })
     this.commands = new CommandStore({ access, tree, documents })
+    this.cloudSave = new CloudSaveStore({ access, documents, tree, editing: this.editing, recovery: this.recovery })
   }
 
   protected override onStart(): void {
-    const stores = [this.access, this.tree, this.documents, this.recovery, this.editing, this.commands]
+    const stores = [this.access, this.tree, this.documents, this.recovery, this.editing, this.commands, this.cloudSave]
     this.endWithView(
       ...stores.map(store => store.start()),
       this.tree.subscribe(() => this.locateWhenReady()),

@@ -8,6 +8,7 @@ import {
   useStore,
 } from '../base/index.ts'
 import type { OpenWebLink } from '../ui/index.ts'
+import { CloudSaveDialogs } from './cloud-save/cloud-save-dialogs.tsx'
 import { FileMenus } from './commands/file-menus.tsx'
 import { DocumentArea } from './documents/document-area.tsx'
 import type { FileOpenRequest } from './documents/open-tab.ts'
@@ -109,6 +110,7 @@ export function FileWorkbench(props: FileWorkbenchProps) {
         onReference={props.referenceDisabled ? undefined : props.onReferenceToAgent}
       />
       <EditDialogs files={files} />
+      <CloudSaveDialogs store={files.cloudSave} />
     </div>
   )
 }

@@ -65,7 +65,7 @@ function PointMenu({ menu, heading, context }: { menu: OpenMenu; heading: string
   )
 }
 
-function treeEntries(path: string, { files: { commands }, root, onReference }: MenuContext): MenuEntry[] {
+function treeEntries(path: string, { files: { commands, cloudSave }, root, onReference }: MenuContext): MenuEntry[] {
   const isEntry = path !== ''
   return [
     ['重命名', isEntry, () => commands.startRename(path)],
@@ -75,13 +75,14 @@ function treeEntries(path: string, { files: { commands }, root, onReference }: M
     ['复制路径', true, () => commands.copyText(absolutePath(root, path))],
     ['复制相对路径', true, () => commands.copyText(path || '.')],
     ['引用到智能体', isEntry && onReference !== undefined, () => onReference?.(path)],
+    ['保存到云盘', true, () => cloudSave.startCloudSave(path)],
     ['在系统文件管理器中显示', true, () => commands.handToSystem('reveal', path)],
     ['移到系统废纸篓', isEntry, () => commands.trash(path)],
   ]
 }
 
 function tabEntries(path: string, { files, root, onLocate, onReference }: MenuContext): MenuEntry[] {
-  const { documents, commands } = files
+  const { documents, commands, cloudSave } = files
   const tab = documents.findTab(path)
   const inProject = !tab?.attachment
   return [
@@ -89,6 +90,7 @@ function tabEntries(path: string, { files, root, onLocate, onReference }: MenuCo
     ['定位到目录', inProject, () => onLocate(path)],
     ['复制路径', inProject, () => commands.copyText(absolutePath(root, path))],
     ['引用到智能体', inProject && onReference !== undefined, () => onReference?.(path)],
+    ['保存到云盘', inProject, () => cloudSave.startCloudSave(path)],
     ['在文件管理器中显示', inProject, () => commands.handToSystem('reveal', path)],
   ]
 }

@@ -15,6 +15,7 @@ const quietMs = 250
 
 /** Keeps unsaved edits in the main process, so that they outlast a restart. */
 export class EditRecovery extends Store<{ recoveryError: string }> {
+  isRestoring = false
   /** Until the stored edits have been read, storing would write over them. */
   private loaded = false
   private cancelStore?: () => void
@@ -38,6 +39,7 @@ export class EditRecovery extends Store<{ recoveryError: string }> {
   async restoreEditRecovery(): Promise<void> {
     const { access, documents } = this.dependencies
     this.set({ recoveryError: '' })
+    this.isRestoring = true
     try {
       const restored: OpenFileTab[] = []
       for (const [path, edit] of Object.entries(await access.requestFileAction('recovery', {}))) {
@@ -51,6 +53,8 @@ export class EditRecovery extends Store<{ recoveryError: string }> {
       documents.setTabs(firstOfEachPath, activePath || restored[0]?.path)
     } catch (error) {
       this.set({ recoveryError: `编辑恢复未完成，已保存的草稿仍保留。${messageOf(error)}` })
+    } finally {
+      this.isRestoring = false
     }
   }
 

@@ -1,0 +1,1 @@
+export { CloudTransferTasksDialog } from './transfers/cloud-transfer-tasks-dialog.tsx'
