@@ -1,4 +1,5 @@
 export * from './activity-rules.ts'
+export { downloadPageUrl } from './download-page.ts'
 export { initialNoticeState, type NoticeState } from './notice-state.ts'
 export * from './telemetry-rules.ts'
 export { initialUpdateState, type UpdateState } from './update-state.ts'

@@ -5,6 +5,7 @@ import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 interface WindowEvents {
   'vrd:account-changed': []
   'vrd:membership-changed': []
+  'vrd:rewards-changed': []
   'vrd:add-to-plan': [detail?: { association?: unknown }]
   /** `null` once the upload has ended. */
   'vrd:resource-progress': [detail: { name: string; phase: string; percent: number } | null]

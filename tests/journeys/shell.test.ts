@@ -29,7 +29,7 @@ test('the rail leads from page to page without the address ever changing', async
   await journey.picture('account-menu')
 
   await journey.control('menuitem', '订阅与账单').click()
-  await journey.control('heading', '订阅与账单').waitFor()
+  await journey.control('heading', '会员与用量').waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)
   expect(await address()).toEqual(atFirst)
 })

@@ -1,12 +1,13 @@
 import { realpath } from 'node:fs/promises'
 import { type ServiceEnvironment, updateHost } from '../../../common/build.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { downloadPageUrl } from '../../../common/updates/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
 import type { FileFilter, OpenDialogOptions, Shell } from '../../../shell/index.ts'
 import type { RegisterHandler } from '../bridge/channel-types.ts'
 import type { BuildInfo } from '../build-info.ts'
 import type { DesktopCore } from '../desktop-core.ts'
-import { downloadPageUrl, externalLink } from './links.ts'
+import { externalLink } from './links.ts'
 
 // The channels that hand something to the operating system, or ask the user for a path.
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { downloadPageUrl, externalLink } from './links.ts'
+import { externalLink } from './links.ts'
 
 const longest = 'https://example.org/'.padEnd(6000, 'a')
 
@@ -20,12 +20,4 @@ test.each([
   ['https://:secret@example.org', '不支持的链接。'],
 ])('link %# is refused', (text, message) => {
   expect(() => externalLink(text)).toThrow(message)
-})
-
-test.each([
-  ['beta', '?channel=stable'],
-  ['latest', '?channel=latest'],
-  ['internal', 'vltest/'],
-])('the download page of the channel %s', (channel, page) => {
-  expect(downloadPageUrl('https://example.org', channel)).toBe(`https://example.org/updates/vrd/${page}`)
 })

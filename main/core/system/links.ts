@@ -9,8 +9,3 @@ export function externalLink(text: unknown): string {
   if (!['http:', 'https:'].includes(protocol) || username || password) throw invalidInput('不支持的链接。')
   return href
 }
-
-export function downloadPageUrl(updateHost: string, channel: string): string {
-  const page = channel === 'internal' ? 'vltest/' : `?channel=${channel === 'latest' ? 'latest' : 'stable'}`
-  return new URL(`/updates/vrd/${page}`, updateHost).href
-}

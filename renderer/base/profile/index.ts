@@ -1,5 +1,14 @@
 export { loadCollaborationAvatar } from './avatar-loader.ts'
 export { type MembershipTierKey, membershipDisplayName, membershipTierKey } from './membership.ts'
+export {
+  describeRemainingQuota,
+  quotaKinds,
+  quotaKindWords,
+  quotaRemainingPercent,
+  quotaRemainingText,
+  type RemainingQuota,
+  usageLimitsSchema,
+} from './remaining-quota.ts'
 export { useAvatarSubscription } from './use-avatar-subscription.ts'
 export { useObjectUrl } from './use-object-url.ts'
 export { avatarQueryOptions, ownAvatarKey, useOwnAvatar } from './use-own-avatar.ts'

@@ -1,10 +1,13 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { endAll, onWindowEvent, useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { Avatar, DropdownMenu, DropdownMenuTrigger, RowButton } from '../../ui/index.ts'
+import { lazyPage } from '../root/lazy-page.tsx'
 import { AccountMenu, PlanBadge } from './account-menu.tsx'
 import { UpdateDot } from './update-dot.tsx'
 import { useAccountSummary } from './use-account-summary.ts'
+
+const RewardsDialog = lazyPage(async () => (await import('../../account/index.ts')).loadRewardsDialog())
 
 interface AccountEntryProps {
   signedIn: boolean
@@ -20,15 +23,34 @@ export function AccountEntry({ signedIn, nickname, collapsed, current, updateAva
   const navigate = useGuardedNavigate()
   const summary = useAccountSummary(signedIn, nickname)
   const [open, setOpen] = useState(false)
+  const [rewardsOpen, setRewardsOpen] = useState(false)
+  const rewardsChosen = useRef(false)
+  const trigger = useRef<HTMLButtonElement>(null)
 
   useEffect(() => {
-    const close = () => setOpen(false)
+    function close() {
+      rewardsChosen.current = false
+      setOpen(false)
+      setRewardsOpen(false)
+    }
     return endAll(window.desktop.onAccountRestored(close), onWindowEvent('vrd:account-changed', close))
   }, [])
 
   function onOpenChange(opens: boolean) {
-    if (opens) summary.refresh()
+    if (opens) {
+      rewardsChosen.current = false
+      summary.refresh()
+    }
     setOpen(opens)
+  }
+
+  function chooseRewards() {
+    rewardsChosen.current = true
+  }
+
+  function showBenefits() {
+    setRewardsOpen(false)
+    void navigate('/billing')
   }
 
   const entry = (
@@ -52,9 +74,27 @@ export function AccountEntry({ signedIn, nickname, collapsed, current, updateAva
 
   if (!signedIn) return entry
   return (
-    <DropdownMenu open={open} onOpenChange={onOpenChange}>
-      <DropdownMenuTrigger render={entry} />
-      <AccountMenu summary={summary} updateAvailable={updateAvailable} />
-    </DropdownMenu>
+    <>
+      <DropdownMenu
+        open={open}
+        onOpenChange={onOpenChange}
+        onOpenChangeComplete={opened => setRewardsOpen(!opened && rewardsChosen.current)}
+      >
+        <DropdownMenuTrigger ref={trigger} render={entry} />
+        <AccountMenu
+          summary={summary}
+          updateAvailable={updateAvailable}
+          onChooseRewards={chooseRewards}
+          returnsFocus={() => !rewardsChosen.current}
+        />
+      </DropdownMenu>
+      {rewardsOpen && (
+        <RewardsDialog
+          onClose={() => setRewardsOpen(false)}
+          onReturnFocus={() => trigger.current?.focus()}
+          onBenefits={showBenefits}
+        />
+      )}
+    </>
   )
 }

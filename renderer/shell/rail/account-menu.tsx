@@ -18,7 +18,15 @@ const inlineTexts = {
   'en-US': { language: 'English', computers: 'Cloud computers', running: 'Running status' },
 }
 
-export function AccountMenu({ summary, updateAvailable }: { summary: AccountSummary; updateAvailable: boolean }) {
+interface AccountMenuProps {
+  summary: AccountSummary
+  updateAvailable: boolean
+  onChooseRewards: () => void
+  /** Asked as the menu closes. */
+  returnsFocus: () => boolean
+}
+
+export function AccountMenu({ summary, updateAvailable, onChooseRewards, returnsFocus }: AccountMenuProps) {
   const { translate, language } = useMessages('shell')
   const navigate = useGuardedNavigate()
   const texts = inlineTexts[language]
@@ -28,10 +36,18 @@ export function AccountMenu({ summary, updateAvailable }: { summary: AccountSumm
   const openFeedback = () => navigate('/collaboration', { state: { feedbackRequestId: newId() } })
 
   return (
-    <DropdownMenuContent className="vrd-account-menu" lang={language} side="top" sideOffset={8} collisionPadding={12}>
+    <DropdownMenuContent
+      className="vrd-account-menu"
+      lang={language}
+      side="top"
+      sideOffset={8}
+      collisionPadding={12}
+      finalFocus={returnsFocus}
+    >
       <Head summary={summary} />
       <DropdownMenuSeparator />
       <Row icon="UserRound" label={translate('accountMenu.myAccount')} onChoose={() => navigate('/settings/account')} />
+      <Row icon="Gift" label={translate('accountMenu.inviteFriends')} onChoose={onChooseRewards} />
       <Row
         icon="Settings"
         label={translate('accountMenu.preferences')}

@@ -3,17 +3,19 @@ import { useEffect } from 'react'
 import * as v from 'valibot'
 import {
   DesktopRequestClient,
+  describeRemainingQuota,
   type MembershipTierKey,
   membershipDisplayName,
   membershipTierKey,
   onWindowEvent,
+  type RemainingQuota,
   shownNickname,
+  usageLimitsSchema,
   useOwnAvatar,
   userProfileKey,
   useUserProfile,
 } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
-import { describeRemainingQuota, type RemainingQuota, usageLimitsSchema } from './remaining-quota.ts'
 
 const usageLimitsKey = ['app', 'usageLimits']
 const limitsFreshForMs = 30_000

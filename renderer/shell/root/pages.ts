@@ -59,7 +59,14 @@ const table = {
   plans: { title: '计划', icon: 'CalendarCheck', header: 'own', access: 'workspace' },
   sandbox: { title: '沙盒', icon: Cpu, header: 'title', access: 'account', View: SandboxPage },
   updates: { title: '版本与更新', icon: 'RefreshCw', header: 'title', access: 'anyone' },
-  billing: { title: '订阅与账单', icon: 'CreditCard', header: 'title', access: 'account', awaitsRestore: true },
+  billing: {
+    title: '订阅与账单',
+    icon: 'CreditCard',
+    header: 'own',
+    access: 'account',
+    awaitsRestore: true,
+    View: lazyPage(async () => (await import('./billing-route.tsx')).BillingRoute),
+  },
   settings,
   account: { ...settings, railView: 'settings' },
   login: {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { describeRemainingQuota } from './remaining-quota.ts'
+import { describeRemainingQuota, quotaRemainingPercent, quotaRemainingText } from './remaining-quota.ts'
 
 test.each([
   [{ week: { limit: 100, used: 71 }, '5h': { limit: 3, used: 1 } }, '66% · 29%', '五小时剩余 66% · 周剩余 29%'],
@@ -8,4 +8,13 @@ test.each([
   [{ week: { used: 4 } }, undefined, undefined],
 ])('%j leaves %s', (windows, short, long) => {
   expect(describeRemainingQuota({ windows })).toEqual(short && { short, long })
+})
+
+test.each([
+  [100, 71, 29, '29'],
+  [100, 99.5, 0.5, '小于 1'],
+  [100, 120, 0, '0'],
+  [0, 0, 0, '0'],
+])('of %d with %d used, %d percent remain, which reads %s', (limit, used, percent, text) => {
+  expect([quotaRemainingPercent({ limit, used }), quotaRemainingText({ limit, used })]).toEqual([percent, text])
 })

@@ -1,0 +1,47 @@
+const membershipTime = new Intl.DateTimeFormat('zh-CN', {
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+})
+
+const orderStatusLabels = new Map([
+  ['paid', '已支付'],
+  ['closed', '已关闭'],
+  ['creating', '创建中'],
+  ['pending', '待支付'],
+])
+
+export const invoiceStatusLabels = new Map([
+  ['processing', '处理中'],
+  ['issued', '已开具'],
+  ['failed', '需修改'],
+  ['cancelled', '已取消'],
+])
+
+export function orderStatusLabel(status: string): string {
+  return orderStatusLabels.get(status) ?? status
+}
+
+/** A time without a zone is UTC. */
+export function formatMembershipTime(time: string | null | undefined): string {
+  if (!time) return '首次使用时开始'
+  const ms = Date.parse(/(Z|[+-]\d\d:\d\d)$/.test(time) ? time : `${time}Z`)
+  return Number.isNaN(ms) ? '--' : membershipTime.format(ms)
+}
+
+/** A time without a zone is local, as the finance staff write it. */
+export function formatInvoiceTime(time: string | null | undefined): string {
+  const ms = Date.parse(time ?? '')
+  return Number.isNaN(ms) ? '—' : new Date(ms).toLocaleString('zh-CN', { hourCycle: 'h23' })
+}
+
+export function yuanOf(fen: number): string {
+  return (fen / 100).toFixed(2)
+}
+
+export function formatFen(fen: number): string {
+  return `¥${yuanOf(fen)}`
+}

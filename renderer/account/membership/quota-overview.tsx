@@ -1,0 +1,47 @@
+import { quotaKinds, quotaKindWords, quotaRemainingPercent, quotaRemainingText } from '../../base/index.ts'
+import { formatMembershipTime } from './labels.ts'
+import type { MembershipState } from './membership-store.ts'
+import { QuotaBar } from './quota-bar.tsx'
+import type { UsageWindow } from './records.ts'
+
+export function QuotaOverview({ current, windows }: Pick<MembershipState, 'current' | 'windows'>) {
+  const [next] = current?.scheduled ?? []
+  const isWelcomePending = current?.welcome_offer?.status === 'pending'
+  return (
+    <section className="vrd-section vrd-membership-overview">
+      <p>五小时额度与周额度共同生效，到期后可续购一个月会员。</p>
+      {!current?.active && (
+        <p className={current ? undefined : 'vrd-when-slow'}>
+          {isWelcomePending
+            ? '新用户一个月会员已登记，等待套餐开放。'
+            : '当前没有生效会员。新用户赠送权益以注册时的活动为准。'}
+        </p>
+      )}
+      {next && (
+        <p>{`后续已安排 ${current?.scheduled.length} 份会员权益，下次生效：${formatMembershipTime(next.starts_at)}`}</p>
+      )}
+      {windows ? (
+        <div className="vrd-quotas">
+          {quotaKinds.map(
+            kind => windows[kind] && <Quota key={kind} word={quotaKindWords[kind]} usage={windows[kind]} />,
+          )}
+        </div>
+      ) : (
+        <p className={current ? undefined : 'vrd-when-slow'}>
+          {current ? '开通会员后可查看五小时额度与周额度。' : '正在加载会员状态…'}
+        </p>
+      )}
+    </section>
+  )
+}
+
+function Quota({ word, usage }: { word: string; usage: UsageWindow }) {
+  return (
+    <div className="vrd-quota">
+      <b>{word}额度</b>
+      <span>剩余 {quotaRemainingText(usage)}%</span>
+      <QuotaBar percent={quotaRemainingPercent(usage)} label={`${word}剩余额度`} />
+      <small>重置时间：{formatMembershipTime(usage.reset_at)}</small>
+    </div>
+  )
+}

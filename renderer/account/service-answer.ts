@@ -1,0 +1,26 @@
+import * as v from 'valibot'
+import { DesktopRequestError, refusalDetail } from '../base/index.ts'
+
+/** An answer of another shape, or one that isn't JSON, fails with a sentence for the user. */
+export async function checkedAnswer<Answer>(
+  schema: v.GenericSchema<unknown, Answer>,
+  request: Promise<unknown>,
+): Promise<Answer> {
+  try {
+    return v.parse(schema, await request)
+  } catch (error) {
+    if (!v.isValiError(error) && !(error instanceof SyntaxError)) throw error
+    throw new Error('服务返回的内容无法识别，请稍后重试。', { cause: error })
+  }
+}
+
+/** Absent when the service didn't answer. */
+export function refusalStatus(error: unknown): number | undefined {
+  return error instanceof DesktopRequestError ? error.response?.status : undefined
+}
+
+/** The service's own code, where it has refused with one. */
+export function refusalCode(error: unknown): string | undefined {
+  const { code } = refusalDetail(error instanceof DesktopRequestError ? error.response?.data : undefined)
+  return typeof code === 'string' ? code : undefined
+}
