@@ -19,6 +19,8 @@ import type {
   LogoutRequest,
   PasswordRecoveryAnswer,
   PasswordRecoveryRequest,
+  QaExperienceRequest,
+  QaExperienceState,
   RecoverAccountRequest,
   RegistrationRequest,
   SettledAccountState,
@@ -155,7 +157,7 @@ export const gatedRequests = {
   'vrd:auth-diagnostics': request('authDiagnostics').answers<AuthDiagnosticEvent[]>(),
   'vrd:cancel-business-request': request('cancelBusinessRequest').takes<CancelBusinessRequest>().answers<null>(),
   'vrd:model-catalog': request('modelCatalog').answers<AccountModelCatalog>(),
-  'vrd:qa-experience': request('qaExperience').takes<unknown>().answers<unknown>(),
+  'vrd:qa-experience': request('qaExperience').takes<QaExperienceRequest>().answers<QaExperienceState>(),
   'vrd:login': request('login').takes<SignInRequest>().answers<SettledAccountState>(),
   'vrd:register': request('register').takes<RegistrationRequest>().answers<SettledAccountState>(),
   'vrd:password-recovery': request('passwordRecovery')

@@ -6,6 +6,7 @@ import { isRecord } from '../../lib/pure/records.ts'
  */
 export type ComparedCode =
   | 'ACCOUNT_CHANGED'
+  | 'ACCOUNT_RESTORING'
   | 'ACCOUNT_UNAVAILABLE'
   | 'AUTH_REQUIRED'
   | 'AVATAR_NOT_SET'

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { ServiceEnvironment } from '../../common/build.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import type { Sealer } from '../../lib/sealed-store.ts'
-import type { AccountClient } from '../account/index.ts'
+import type { AccountClient, QaWorkspaceGuard } from '../account/index.ts'
 import type { BuildInfo, DesktopCore } from '../core/index.ts'
 import type { SequencePreviewHost } from '../files/index.ts'
 import type { AgentHost, ModelSettingsPort } from './connection/dependencies.ts'
@@ -17,6 +17,7 @@ interface HostDependencies
   service: ServiceEnvironment
   buildInfo: BuildInfo
   runtimeBinary: string
+  qaWorkspaceGuard?: QaWorkspaceGuard
   sequencePreviews: SequencePreviewHost
   modelSettingsAdapter: ModelSettingsPort
 }
@@ -51,6 +52,7 @@ export function startAgentHost(dependencies: HostDependencies): { agentHost: Age
       cloudDriveAdapter: dependencies.cloudDriveAdapter,
       browserAdapter,
       imageReferences,
+      validateWorkspace: dependencies.qaWorkspaceGuard?.check,
       grantSequencePreview: dependencies.sequencePreviews.grant,
     },
   }

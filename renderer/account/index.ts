@@ -6,3 +6,4 @@ export { SignInCard } from './sign-in/sign-in-card.tsx'
 
 export const loadBillingPage = async () => (await import('./membership/membership-page.tsx')).BillingPage
 export const loadRewardsDialog = async () => (await import('./rewards/rewards-dialog.tsx')).RewardsDialog
+export const loadQaRunPanel = async () => (await import('./qa/qa-run-panel.tsx')).QaRunPanel

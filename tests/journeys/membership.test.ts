@@ -7,12 +7,13 @@ import { expect, test } from 'vitest'
 import { rethrowUnlessClosed } from '../support/driven-chromium.ts'
 import type { Journey } from '../support/journey.ts'
 import { aMember, lookAt, openMembershipPage, pressOnServicePage } from '../support/membership-journey.ts'
-import { sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+import { steps } from '../support/services.ts'
+import { sendMessage, startTask } from '../support/task-journey.ts'
 
 async function scanQrCode(page: Page): Promise<string> {
   const picture = sharp(await page.screenshot({ animations: 'disabled' }))
   const { data, info } = await picture.ensureAlpha().raw().toBuffer({ resolveWithObject: true })
-  return jsQR.default(new Uint8ClampedArray(data), info.width, info.height)?.data ?? 'no QR code'
+  return jsQR(new Uint8ClampedArray(data), info.width, info.height)?.data ?? 'no QR code'
 }
 
 /** Answers the shell's dialog. Returns the name that it had proposed. */
@@ -78,7 +79,12 @@ test('a month is paid by its QR code, and its invoice is sent back, corrected, i
   const path = join(journey.installation.folder, 'invoice.pdf')
   const proposed = await saveAs(journey, path, () => journey.control('button', '下载发票 PDF').click())
   expect(proposed).toMatch(/Virelo_invoice_[0-9a-f]{32}\.pdf$/)
-  const printed = ['电子发票（样张）', '发票抬头：江城大学生命科学学院', '纳税人识别号：12100000MA01ABCD2X', '金额：499.00 元']
+  const printed = [
+    '电子发票（样张）',
+    '发票抬头：江城大学生命科学学院',
+    '纳税人识别号：12100000MA01ABCD2X',
+    '金额：499.00 元',
+  ]
   await expect.poll(() => linesOf(path)).toEqual(expect.arrayContaining(printed))
   await (await import('node:fs/promises')).copyFile(path, '/tmp/membership/invoice.pdf') // TEMP
 })
@@ -104,8 +110,9 @@ test('a task is refused for quota, and runs after a card has refilled it', async
   await quota.getByText('剩余 100%').waitFor()
   expect(await quota.getByText('重置时间').innerText()).toBe(resetTime)
 
-  await page.getByRole('navigation', { name: '主导航' }).getByText('你好').click()
+  await page.locator('.sidebar').getByText('小鼠体重').click()
+  await page.locator('.sidebar').getByText('你好').click()
+  services.model.next([steps.say('额度够了。')])
   await sendMessage(journey, '再试一次')
-  await untilTurnsEnded(journey, 2)
-  expect(services.effects('model-request.accepted').length).toBeGreaterThan(0)
+  await page.getByText('额度够了。').waitFor()
 })

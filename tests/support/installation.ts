@@ -9,7 +9,7 @@ import { processesNaming } from './processes.ts'
 import { startVirtualDesktop, type VirtualDesktop } from './virtual-desktop.ts'
 
 export interface InstallationOptions {
-  edition?: Edition
+  edition?: Edition | 'qa'
   serviceOrigin?: string
   /** In the installation's own folder unless given. */
   userData?: string
@@ -24,7 +24,7 @@ export interface ApplicationProcess {
   exited: Promise<number | string>
 }
 
-const programs: Record<Edition, string> = { standard: 'out/main/main.js', enterprise: 'out/enterprise/main.js' }
+const programs = { standard: 'out/main/main.js', enterprise: 'out/enterprise/main.js', qa: 'out/qa/main.js' }
 
 /** The built application on a computer of its own: its own screen and its own data, which outlast its runs. */
 export class Installation {

@@ -8,10 +8,12 @@ import { buildRuntime } from './runtime/folder.mjs'
 const everyTarget = ['package.json', 'package-lock.json', 'tools/build']
 const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge', 'workers']
 const application = [...mainProcess, 'renderer']
+const localQa = { environment: 'qa', origin: 'http://127.0.0.1:47820' }
 
 const targets = {
   main: { inputs: mainProcess, build: () => buildMain('out/main') },
   enterprise: { inputs: mainProcess, build: () => buildMain('out/enterprise', { edition: 'enterprise' }) },
+  qa: { inputs: mainProcess, build: () => buildMain('out/qa', { qa: localQa, serviceEnvironment: localQa }) },
   renderer: { inputs: ['lib/pure', 'common', 'renderer'], build: buildRenderer },
   gallery: { inputs: ['lib/pure', 'common', 'renderer', 'tests/gallery'], build: buildGallery },
   runtime: { inputs: ['lib', 'common/runtime', 'runtime'], build: () => buildRuntime('resources/runtime') },

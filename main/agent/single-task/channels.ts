@@ -3,13 +3,14 @@ import { invalidInput, standardMessages } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { AttachmentInput } from '../../../common/files/index.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
-import type { AccountClient } from '../../account/index.ts'
+import type { AccountClient, QaWorkspaceGuard } from '../../account/index.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import type { AgentConnection } from '../connection/agent-connection.ts'
 
 interface ChannelDependencies extends Pick<DesktopCore, 'registerHandler' | 'shell'> {
   account: AccountClient
   singleTaskConnection: AgentConnection
+  qaWorkspaceGuard?: QaWorkspaceGuard
 }
 
 export function registerTaskChannels(dependencies: ChannelDependencies): void {
@@ -35,7 +36,10 @@ export function registerTaskChannels(dependencies: ChannelDependencies): void {
   registerHandler('vrd:open-workspace', async () => {
     await account.requireLocalSession()
     const sameAccount = new Fence(() => [account.state().revision])
-    const [path] = await sameAccount.after(shell.dialogs.showOpenDialog({ kind: 'folder', title: '选择本地工作区' }))
+    const defaultPath = await dependencies.qaWorkspaceGuard?.root()
+    const [path] = await sameAccount.after(
+      shell.dialogs.showOpenDialog({ kind: 'folder', title: '选择本地工作区', defaultPath }),
+    )
     return path === undefined ? null : connection.selectWorkspace(path)
   })
 }

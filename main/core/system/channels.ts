@@ -25,6 +25,10 @@ interface LinkChannelDependencies extends SystemChannelDependencies, Pick<Deskto
   buildInfo: Pick<BuildInfo, 'channel'>
 }
 
+interface ProjectPathDependencies extends SystemChannelDependencies {
+  qaWorkspaceGuard?: { root(): Promise<string>; check(path: string): Promise<void> }
+}
+
 const maxCopiedCharacters = 1_048_576
 const announcedFeatures = ['workspace', 'library', 'literature', 'collaboration', 'sandbox']
 
@@ -51,14 +55,21 @@ export function registerMcpPathChannels(dependencies: SystemChannelDependencies)
 }
 
 /** Returns the folders that the user has chosen in this run: no other may become a project, whatever a page says. */
-export function registerProjectPathChannels(dependencies: SystemChannelDependencies): {
+export function registerProjectPathChannels(dependencies: ProjectPathDependencies): {
   chosenProjectFolders: ReadonlySet<string>
 } {
+  const { qaWorkspaceGuard } = dependencies
   const chosenFolders = new Set<string>()
   dependencies.registerHandler('vrd:choose-project-directory', async () => {
-    const path = await choosePath(dependencies, { kind: 'folder', title: '选择项目本地目录' }, { allowCached: false })
+    const defaultPath = await qaWorkspaceGuard?.root()
+    const path = await choosePath(
+      dependencies,
+      { kind: 'folder', title: '选择项目本地目录', defaultPath },
+      { allowCached: false },
+    )
     if (path === null) return null
     const folder = await realpath(path)
+    await qaWorkspaceGuard?.check(folder)
     chosenFolders.add(folder)
     return folder
   })
