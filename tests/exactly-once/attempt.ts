@@ -2,11 +2,10 @@ import { systemClock } from '../../lib/pure/clock.ts'
 import { createAccountServices } from '../../main/account/account-services.ts'
 import { createCredentialStore } from '../../main/account/session/credential-store.ts'
 import { createDevelopmentSealer } from '../../main/core/storage/development-sealer.ts'
-import { operations } from './operations.ts'
+import { type Desktop, operations } from './operations.ts'
 
-export interface Attempt {
+export interface Attempt extends Pick<Desktop, 'id' | 'prepared'> {
   operation: string
-  id: string
   origin: string
   userData: string
   user: { phone: string; password: string }
@@ -16,7 +15,10 @@ export interface Attempt {
  * One life of the process: it restores the session or signs in, and performs the operation.
  * `step` is called wherever something is about to leave the process, or has just come in.
  */
-export async function attempt({ operation, id, origin, userData, user }: Attempt, step = () => {}): Promise<void> {
+export async function attempt(
+  { operation, id, prepared, origin, userData, user }: Attempt,
+  step = () => {},
+): Promise<void> {
   const stepAfter = <T>(work: Promise<T>) => work.finally(step)
   const { encrypt, decrypt } = createDevelopmentSealer(userData)
   const services = createAccountServices({
@@ -29,5 +31,5 @@ export async function attempt({ operation, id, origin, userData, user }: Attempt
   await services.account.restore()
   if (services.account.state().status === 'signed-out') await services.signInDesk.login(user)
   step()
-  await operations[operation]?.perform({ ...services, id })
+  await operations[operation]?.perform({ ...services, id, prepared })
 }

@@ -20,6 +20,7 @@ async function aNewAttempt(services: TestServices, operation: string): Promise<A
   return {
     operation,
     id: newId(),
+    prepared: operations[operation]?.prepare?.(services.office, services.trial.id),
     origin: services.origin,
     userData: await temporaryFolder(),
     user: { phone, password },

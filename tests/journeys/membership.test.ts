@@ -86,7 +86,6 @@ test('a month is paid by its QR code, and its invoice is sent back, corrected, i
     '金额：499.00 元',
   ]
   await expect.poll(() => linesOf(path)).toEqual(expect.arrayContaining(printed))
-  await (await import('node:fs/promises')).copyFile(path, '/tmp/membership/invoice.pdf') // TEMP
 })
 
 test('a task is refused for quota, and runs after a card has refilled it', async () => {

@@ -43,6 +43,7 @@ test('the QA build joins a run, registers from its inbox, keeps to its folder, a
   await page.getByRole('textbox', { name: '验证码' }).fill(code)
   await journey.control('textbox', '密码').fill('a-new-password')
   await journey.control('button', '立即注册').click()
+  await page.getByRole('radio').first().check()
   await journey.control('button', '用这个头像').click()
 
   const chooseFolder = (path: string) => journey.chooseFolder(path, () => journey.control('button', '发送任务').click())

@@ -37,6 +37,7 @@ test('a friend registers with the copied invitation, claims a code once, and buy
   await journey.control('textbox', '密码').fill('a-new-password')
   await page.getByRole('textbox', { name: '邀请码' }).fill(invitation.match(/我的邀请码：(\w{8})\n/)?.[1] ?? '')
   await journey.control('button', '立即注册').click()
+  await page.getByRole('radio').first().check()
   await journey.control('button', '用这个头像').click()
   expect(services.office.points.balance(services.trial.id)).toBe(2480 + 200)
 

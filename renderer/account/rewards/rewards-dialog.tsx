@@ -52,6 +52,7 @@ export function RewardsDialog({ onClose, onReturnFocus, onBenefits }: RewardsDia
       <DialogContent
         size="lg"
         className="vrd-rewards"
+        data-section={section}
         lang={language}
         showCloseButton={false}
         onCloseAutoFocus={onReturnFocus}

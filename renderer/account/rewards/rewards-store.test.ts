@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest'
+import { signedOut } from '../../shell/desktop.fixture.ts'
+import { aPageWithService, refusal, started } from '../scripted-service.fixture.ts'
+import { RewardsStore } from './rewards-store.ts'
+
+const [referral, points, rewards] = ['GET /referrals/me', 'GET /activity-points/me', 'GET /activity-rewards/me']
+
+function aDialog(changes: Record<string, unknown> = {}) {
+  const service = aPageWithService({
+    [referral]: { eligible: true },
+    'POST /code': { code: 'ABCD2345' },
+    [points]: { user_id: 7, balance: 90 },
+    [rewards]: { available: true },
+    ...changes,
+  })
+  const close = vi.fn()
+  return { ...service, close, store: started(new RewardsStore(close)) }
+}
+
+test.each([
+  [{}, 'referral points rewards', undefined],
+  [{ [points]: refusal(404), [rewards]: { available: false } }, 'referral', undefined],
+  [{ [points]: { user_id: 7, balance: '90' } }, 'referral rewards', undefined],
+  [{ [points]: { user_id: 7, balance: 90, items: [{ price: '贵' }] } }, 'referral rewards', 'failed'],
+  [{ [rewards]: refusal(503) }, 'referral points', 'failed'],
+  [{ [referral]: refusal(403, 'REWARDS_NOT_ENABLED') }, 'points rewards', 'unavailable'],
+  [{ 'POST /code': refusal(503) }, '', 'failed'],
+])('with %j the dialog has "%s", and the problem %s', async (changes, loaded, problem) => {
+  const { store } = aDialog(changes)
+  await store.load()
+  const parts = (['referral', 'points', 'rewards'] as const).filter(part => store.state[part])
+  expect([parts.join(' '), store.state.problem, store.state.loading]).toEqual([loaded, problem, false])
+})
+
+test('the dialog closes when nobody is signed in any more', async () => {
+  const { store, fake, close } = aDialog()
+  fake.changeAccount(signedOut())
+  await store.load()
+  expect(close).toHaveBeenCalledOnce()
+})

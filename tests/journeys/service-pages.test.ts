@@ -1,0 +1,31 @@
+import { chromium } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { installedChromium } from '../support/driven-chromium.ts'
+import { startServices } from '../support/services.ts'
+
+test("in a browser, the services' own pages take a payment and pair a QA build", async () => {
+  const { origin, office, trial } = await startServices({ samples: ['rewards'] })
+  const browser = await chromium.launch({ executablePath: installedChromium() })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  office.orders.create(trial.id, 'ultra')
+
+  await page.goto(`${origin}/developers`)
+  await page.getByRole('button', { name: 'Open a run' }).click()
+  await page.getByText('prepared').waitFor()
+  await page.screenshot({ path: 'out/tour/service-pages/developers.png', fullPage: true })
+  await page.getByRole('link', { name: '/pay/' }).click()
+  await page.screenshot({ path: 'out/tour/service-pages/pay.png' })
+  await page.getByRole('button', { name: 'Pay' }).click()
+  await page.getByText('Paid.').waitFor()
+  expect(office.memberships.findTier(trial.id)).toBe('ultra')
+
+  await page.goto(`${origin}/developers`)
+  await page.getByRole('link', { name: 'Pair a desktop' }).click()
+  const pairing = { client: 'mac', installation_id: 'a'.repeat(32), challenge: 'b'.repeat(64) } as const
+  await page.getByRole('textbox').fill(JSON.stringify(pairing))
+  await page.getByRole('button', { name: 'Make a hand-over code' }).click()
+  await page.getByRole('heading', { name: 'Hand-over code' }).waitFor()
+  const { ticket } = JSON.parse(await page.locator('samp').innerText())
+  expect(office.qaBindings.exchange(ticket, pairing).run.state).toBe('prepared')
+})
