@@ -2,17 +2,11 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { accessibilityProblems } from '../support/accessibility.ts'
-import { type Journey, startJourney } from '../support/journey.ts'
+import { type Journey, lookAt, startJourney } from '../support/journey.ts'
 import { chooseFromAccountMenu, signIn, tabTo } from '../support/person.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 const consent = '我已阅读并同意 《用户协议》 和 《隐私政策》'
-
-async function lookAt(journey: Journey, name: string): Promise<void> {
-  await journey.picture(name)
-  expect(await accessibilityProblems(journey.page), name).toEqual([])
-}
 
 /** Types each text into one field, with Tab between them. */
 async function typeAcross({ keyboard }: Page, ...texts: string[]): Promise<void> {

@@ -4,26 +4,16 @@ import jsQR from 'jsqr'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { rethrowUnlessClosed } from '../support/driven-chromium.ts'
-import type { Journey } from '../support/journey.ts'
-import { aMember, lookAt, openMembershipPage, pressOnServicePage } from '../support/membership-journey.ts'
+import { lookAt } from '../support/journey.ts'
+import { aMember, openMembershipPage, pressOnServicePage } from '../support/membership-journey.ts'
 import { steps } from '../support/services.ts'
 import { sendMessage, startTask } from '../support/task-journey.ts'
+import { saveAs } from '../support/web-pages.ts'
 
 async function scanQrCode(page: Page): Promise<string> {
   const picture = sharp(await page.screenshot({ animations: 'disabled' }))
   const { data, info } = await picture.ensureAlpha().raw().toBuffer({ resolveWithObject: true })
   return jsQR(new Uint8ClampedArray(data), info.width, info.height)?.data ?? 'no QR code'
-}
-
-/** Answers the shell's dialog. Returns the name that it had proposed. */
-async function saveAs(journey: Journey, path: string, open: () => Promise<unknown>): Promise<string> {
-  const [dialog] = await Promise.all([journey.page.context().waitForEvent('page'), open()])
-  const name = dialog.getByRole('textbox').last()
-  const proposed = await name.inputValue()
-  await name.fill(path)
-  await dialog.getByRole('button', { name: '保存', exact: true }).click().catch(rethrowUnlessClosed)
-  return proposed
 }
 
 /** The lines of a PDF whose texts are UTF-16 in hex. */

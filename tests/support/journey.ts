@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, vi } from 'vitest'
+import { accessibilityProblems } from './accessibility.ts'
 import { attachToChromium, rethrowUnlessClosed } from './driven-chromium.ts'
 import { type ApplicationProcess, Installation, type InstallationOptions } from './installation.ts'
 import { chooseFolder } from './person.ts'
@@ -35,6 +36,12 @@ export async function startJourney(options?: JourneyOptions): Promise<Journey> {
   const journey = await prepareJourney(options)
   await journey.start()
   return journey
+}
+
+/** Takes the window's pictures, and checks it for what a screen reader or a weak eye would miss. */
+export async function lookAt(journey: Journey, name: string): Promise<void> {
+  await journey.picture(name)
+  expect(await accessibilityProblems(journey.page), name).toEqual([])
 }
 
 /**

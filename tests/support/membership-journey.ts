@@ -1,6 +1,5 @@
 import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
-import { accessibilityProblems } from './accessibility.ts'
 import { type Journey, startJourney } from './journey.ts'
 import { chooseFromAccountMenu, signIn } from './person.ts'
 
@@ -20,11 +19,6 @@ export async function openRewards(journey: Journey, section: string, entry = 'é‚
   await chooseFromAccountMenu(journey.page, entry)
   await journey.control('button', section).click()
   return journey.control('dialog', entry)
-}
-
-export async function lookAt(journey: Journey, name: string): Promise<void> {
-  await journey.picture(name)
-  expect(await accessibilityProblems(journey.page), name).toEqual([])
 }
 
 /** Posts a form of the services' own pages, as its button would. */

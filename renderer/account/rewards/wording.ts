@@ -9,16 +9,13 @@ export interface Wording {
   time(isoTime: string): string
 }
 
-export function wordingIn(language: Language): Wording {
+export function useWording(): Wording {
+  const { language } = useMessages('shell')
   return {
     language,
     say: (chinese, english) => (language.startsWith('zh') ? chinese : english),
     time: isoTime => localTime(isoTime, language),
   }
-}
-
-export function useWording(): Wording {
-  return wordingIn(useMessages('shell').language)
 }
 
 /** Without a language, in the system's own form. */
