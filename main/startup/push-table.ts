@@ -3,6 +3,7 @@ import { atMostEvery } from '../../lib/at-most-every.ts'
 import type { AgentConnection, EnterpriseModelStore } from '../agent/index.ts'
 import type { AvatarSync } from '../collaboration/index.ts'
 import type { AppSettings, DesktopCore } from '../core/index.ts'
+import type { CloudTransferRunner } from '../drive/index.ts'
 import type { DraftStore, SessionManager } from '../sessions/index.ts'
 
 /** For each channel, how to subscribe the function that pushes on it. */
@@ -15,6 +16,7 @@ interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shut
   sessionManager: SessionManager
   singleTaskConnection: AgentConnection
   avatarSync: AvatarSync
+  cloudTransfers: CloudTransferRunner
 }
 
 const frameMs = 16
@@ -32,6 +34,7 @@ function pushTable(dependencies: PushDependencies): PushTable {
     'vrd:workbench-change': tell => sessionManager.events.on('change', atMostEvery(frameMs, startupTimers, tell)),
     'vrd:task-state': tell => singleTask.events.on('change', () => tell(singleTask.state)),
     'vrd:skills-changed': tell => sessionManager.skills.events.on('change', tell),
+    'vrd:cloud-transfers-changed': tell => dependencies.cloudTransfers.events.on('change', tell),
     'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
     'vrd:local-plan-changed': tell =>
       shutdown.add(

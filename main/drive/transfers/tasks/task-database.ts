@@ -1,0 +1,84 @@
+import { chmod, mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { DatabaseSyncInstance, StatementSyncInstance } from '@photostructure/sqlite'
+
+type Value = string | number | null
+
+const schema = `
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = FULL;
+  PRAGMA foreign_keys = ON;
+  CREATE TABLE IF NOT EXISTS tasks (id TEXT PRIMARY KEY, created INTEGER NOT NULL, data TEXT NOT NULL);
+  CREATE TABLE IF NOT EXISTS entries (
+    task TEXT NOT NULL REFERENCES tasks(id),
+    seq INTEGER NOT NULL,
+    kind TEXT NOT NULL,
+    phase TEXT NOT NULL,
+    parent INTEGER,
+    scanned INTEGER NOT NULL,
+    size INTEGER NOT NULL,
+    sent INTEGER NOT NULL,
+    data TEXT NOT NULL,
+    PRIMARY KEY (task, seq)
+  );
+  CREATE INDEX IF NOT EXISTS entry_phase ON entries(task, phase, seq);
+  CREATE INDEX IF NOT EXISTS entry_scan ON entries(task, kind, scanned, seq);
+  CREATE INDEX IF NOT EXISTS entry_parent ON entries(task, parent, seq);`
+
+/** One account's `tasks.sqlite`. What a call has written is on the disk when it returns. */
+export class TaskDatabase {
+  private readonly statements = new Map<string, StatementSyncInstance>()
+
+  private constructor(private readonly sqlite: DatabaseSyncInstance) {}
+
+  static async open(folder: string): Promise<TaskDatabase> {
+    // The native library isn't needed for the first page.
+    const { DatabaseSync } = await import('@photostructure/sqlite')
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await chmod(folder, 0o700)
+    const path = join(folder, 'tasks.sqlite')
+    const sqlite = new DatabaseSync(path)
+    try {
+      await chmod(path, 0o600)
+      sqlite.exec(schema)
+    } catch (error) {
+      sqlite.close()
+      throw error
+    }
+    return new TaskDatabase(sqlite)
+  }
+
+  all<Row>(sql: string, ...values: Value[]): Row[] {
+    return this.prepare(sql).all(...values)
+  }
+
+  /** For a statement that selects the column `data`, which holds the whole record as JSON. */
+  records<Stored>(sql: string, ...values: Value[]): Stored[] {
+    return this.all<{ data: string }>(sql, ...values).map(({ data }) => JSON.parse(data))
+  }
+
+  run(sql: string, ...values: Value[]): void {
+    this.prepare(sql).run(...values)
+  }
+
+  transaction(work: () => void): void {
+    this.run('BEGIN')
+    try {
+      work()
+      this.run('COMMIT')
+    } finally {
+      if (this.sqlite.isTransaction) this.run('ROLLBACK')
+    }
+  }
+
+  close(): void {
+    this.statements.clear()
+    this.sqlite.close()
+  }
+
+  private prepare(sql: string): StatementSyncInstance {
+    const statement = this.statements.get(sql) ?? this.sqlite.prepare(sql)
+    this.statements.set(sql, statement)
+    return statement
+  }
+}
