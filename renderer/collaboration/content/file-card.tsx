@@ -5,13 +5,13 @@ interface FileCardProps {
   name: string
   /** Such as its size. */
   detail?: string
-  disabled?: boolean
+  label?: string
   onOpen: () => void
 }
 
-export function FileCard({ name, detail, disabled, onOpen }: FileCardProps) {
+export function FileCard({ name, detail, label, onOpen }: FileCardProps) {
   return (
-    <button type="button" className="collaboration-file-card" title={name} disabled={disabled} onClick={() => onOpen()}>
+    <button type="button" className="collaboration-file-card" title={name} aria-label={label} onClick={() => onOpen()}>
       <FileTypeIcon kind="file" name={name} />
       <span>
         <span>{name}</span>

@@ -61,6 +61,8 @@ export function PointMenu({ label, at: { x, y }, anchor, onClose, children }: Po
 interface PointMenuItemProps {
   icon?: IconSource
   disabled?: boolean
+  /** Can still be clicked, to hear why not. */
+  'aria-disabled'?: boolean
   title?: string
   onClick: () => void
   children: ReactNode

@@ -1,0 +1,37 @@
+import { Store } from '../../base/index.ts'
+import { collaborationErrorText } from '../service/failures.ts'
+
+const statusMs = 3200
+const toastMs = 1320
+
+/** How the user's last action in a conversation went. */
+export class ActionFeedback extends Store<{ error: string; status: string; copies: number }> {
+  private cancelStatus: (() => void) | undefined
+  private cancelToast: (() => void) | undefined
+
+  constructor() {
+    super({ error: '', status: '', copies: 0 })
+  }
+
+  /** The empty text clears it. */
+  readonly showError = (error: string): void => this.set({ error })
+
+  showStatus(status: string): void {
+    this.cancelStatus?.()
+    this.set({ status })
+    this.cancelStatus = this.timers.after(statusMs, () => this.set({ status: '' }))
+  }
+
+  /** `copies` counts up so that each one starts the toast anew. */
+  showCopied(): void {
+    this.cancelToast?.()
+    this.set({ copies: this.state.copies + 1 })
+    this.cancelToast = this.timers.after(toastMs, () => this.set({ copies: 0 }))
+  }
+
+  /** Shows a failure in the service's words, else in those of `fallback`. */
+  async attempt(fallback: string, action: () => Promise<unknown>): Promise<void> {
+    this.showError('')
+    await action().catch(error => this.showError(collaborationErrorText(error, fallback)))
+  }
+}

@@ -1,0 +1,135 @@
+import { useState } from 'react'
+import type { CollaborationMessage } from '../../../common/collaboration/index.ts'
+import { useReadingPresence, useStableCallback, useStore } from '../../base/index.ts'
+import { useMessages } from '../../i18n/index.ts'
+import { IconButton } from '../../ui/index.ts'
+import type { ReadCursor } from '../conversation/read-marker.ts'
+import type { OpenConversation } from '../conversation/use-conversation.ts'
+import { useMessageMetadata } from '../history/use-message-metadata.ts'
+import { useMinuteClock } from '../parts/use-minute-clock.ts'
+import type { MenuRequest, MessageHost } from '../rows/message-host.ts'
+import { MessageMenu } from '../rows/message-menu.tsx'
+import { MessageRow } from '../rows/message-row.tsx'
+import { useStreamScroll } from './use-stream-scroll.ts'
+import { type LocateRequest, VirtualMessageList } from './virtual-message-list.tsx'
+import './stream.css'
+
+interface MessageStreamProps {
+  open: OpenConversation
+  /** Keep it the same object while nothing in it changes: another one draws every row again. */
+  host: MessageHost
+  accountRevision: number
+  /** The messages are on screen, and nothing lies over them. */
+  visible: boolean
+  locate?: LocateRequest
+  /** False while the user has marked the conversation unread, or that isn't known yet. */
+  mayMarkRead: boolean
+  onRead: (cursor: ReadCursor) => void
+  /** Stands in a conversation without messages. */
+  emptyText: string
+}
+
+/** The scrolling messages of one conversation, direct or group, with their menu. Another conversation needs another `key`. */
+export function MessageStream(props: MessageStreamProps) {
+  const { open, host, visible, mayMarkRead, onRead } = props
+  const { chat, views, viewport } = open
+  const { conversation } = chat
+  const { translate } = useMessages('collaboration')
+  const { messages, loading, loadingOlder, failure } = useStore(chat)
+  const { metadata, items, refresh } = useMessageMetadata(conversation, messages, visible, views)
+  const isComplete = !loading && items.length > 0 && items.length === messages.length
+  const scroll = useStreamScroll(open, { visible, isComplete, mayMarkRead, onRead })
+  const now = useMinuteClock()
+  const [menu, setMenu] = useState<MenuRequest>()
+  const openMenu = useStableCallback((request: MenuRequest) => setMenu(request))
+  const menuMessage = visible ? messages.find(message => message.message_id === menu?.messageId) : undefined
+  if (menu && !menuMessage) setMenu(undefined)
+  useReadingPresence(props.accountRevision, conversation.id, visible && messages.length > 0)
+
+  const drawRow = (message: CollaborationMessage, previous: CollaborationMessage | undefined) => (
+    <MessageRow
+      {...{ conversation, host, message, now }}
+      previousTime={previous?.created_at}
+      metadata={metadata[message.message_id]}
+      onMenu={openMenu}
+    />
+  )
+  return (
+    <div className="collaboration-stream-frame">
+      <div role="status" className="collaboration-history-status">
+        {loadingOlder && <span>{translate('direct.loadingHistory')}</span>}
+      </div>
+      <div
+        ref={viewport}
+        role="log"
+        className="collaboration-stream"
+        aria-label={translate('messageStreamLabel')}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
+        tabIndex={0}
+        onScroll={scroll.onScroll}
+        onWheel={scroll.onWheel}
+      >
+        {items.length > 0 && (
+          <VirtualMessageList
+            {...{ items, viewport }}
+            follower={chat}
+            reading={views.getReading(conversation)}
+            locate={props.locate}
+            onReading={position => views.reading(conversation, position)}
+            onSettled={scroll.updateScrollState}
+          >
+            {drawRow}
+          </VirtualMessageList>
+        )}
+        {items.length === 0 && (loading || messages.length > 0) && (
+          <MessageSkeleton label={translate('direct.loadingMessages')} />
+        )}
+        {messages.length === 0 && !loading && !failure && (
+          <p className="collaboration-stream-note">{props.emptyText}</p>
+        )}
+      </div>
+      {scroll.offersJump && (
+        <IconButton
+          variant="secondary"
+          className="collaboration-jump"
+          icon="ArrowDown"
+          label={translate('direct.jumpToLatest')}
+          onClick={scroll.jumpToLatest}
+        />
+      )}
+      {menu && menuMessage && (
+        <MessageMenu
+          {...{ chat, host }}
+          request={menu}
+          message={menuMessage}
+          pin={metadata[menu.messageId]?.pin}
+          onChanged={refresh}
+          onClose={() => setMenu(undefined)}
+        />
+      )}
+      <CopyToast feedback={host.feedback} />
+    </div>
+  )
+}
+
+export function MessageSkeleton({ label }: { label: string }) {
+  return (
+    <div role="status" className="collaboration-skeleton vrd-when-slow">
+      <span className="vrd-visually-hidden">{label}</span>
+      <span className="vrd-skeleton" />
+      <span className="vrd-skeleton" />
+      <span className="vrd-skeleton" />
+    </div>
+  )
+}
+
+function CopyToast({ feedback }: Pick<MessageHost, 'feedback'>) {
+  const { translate } = useMessages('collaboration')
+  const copies = useStore(feedback, state => state.copies)
+  if (copies === 0) return null
+  return (
+    <p key={copies} role="status" className="collaboration-copy-toast">
+      {translate('direct.messageCopied')}
+    </p>
+  )
+}
