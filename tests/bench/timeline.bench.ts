@@ -80,7 +80,8 @@ async function* longConversation(workspace: MeasuredWindow): AsyncIterable<Figur
 }
 
 async function fromTheClick(): Promise<Figure> {
-  const times = await withStoredSessions(3, async open => ({ small: await open('small'), large: await open('large') }))
+  // The large one goes first, so that a warmer page can't flatter it.
+  const times = await withStoredSessions(3, async open => ({ large: await open('large'), small: await open('small') }))
   const smallMs = median(times.map(({ small }) => small))
   return {
     name: `5,000 stored items from the click, later than the ${Math.round(smallMs)} ms of 50`,
