@@ -68,6 +68,7 @@ export const startupOrder = [
   'main-window',
   'local-preview',
   'browser',
+  'browser-task-control',
   'page-load',
   'window-handshake',
   'development-checks',

@@ -67,7 +67,7 @@ test('a session is renamed, found, pinned to the rail, archived and restored', a
   await entry(journey, '差异表达').waitFor()
   await journey.picture('home')
   await journey.control('button', '收起导航').click()
-  await journey.control('button', '打开会话：差异表达 · 本地 · 已固定').click()
+  await journey.control('button', '打开会话：差异表达 · 本地 · 已完成').click()
   await journey.page.getByText('已比较两组样本。').waitFor()
   await journey.control('button', '搜索当前会话').click()
   await journey.control('textbox', '搜索当前会话内容').fill('两组')

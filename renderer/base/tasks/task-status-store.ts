@@ -6,7 +6,6 @@ import {
   type TaskOverview,
 } from '../../../common/workbench/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
 import { endAll, Store } from '../store/index.ts'
 import { onWindowEvent } from '../window-events.ts'
 import { browserControlErrorText } from './browser-control.ts'
@@ -111,14 +110,9 @@ export class TaskStatusStore extends Store<TaskStatusState> {
   }
 }
 
-/** Returns nothing when it can't be told. While nobody is signed in, or nothing keeps the tasks, there are none. */
+/** Returns nothing when it can't be told. While nobody is signed in there are no tasks. */
 async function readOverview(desktop: DesktopApi): Promise<TaskOverview | undefined> {
-  try {
-    const result = await desktop.browserTaskControl({ kind: 'state' })
-    if (result.ok) return result.value
-    return result.message === 'OWNER_MISMATCH' ? noTaskStatus.overview : undefined
-  } catch (error) {
-    // This channel doesn't pass the gate, which would say so with a code.
-    return messageOf(error).includes('No handler for the channel') ? noTaskStatus.overview : undefined
-  }
+  const result = await desktop.browserTaskControl({ kind: 'state' }).catch(() => undefined)
+  if (result?.ok) return result.value
+  return result?.message === 'OWNER_MISMATCH' ? noTaskStatus.overview : undefined
 }

@@ -35,7 +35,6 @@ test('all views share one poll, and a read never replaces what a push or another
 
 test.for([
   [aRefusal('OWNER_MISMATCH'), false],
-  [new Error('No handler for the channel vrd:browser-task-control'), false],
   [new Error('The call did not arrive'), true],
   [aRefusal('操作未完成'), true],
 ] as const)('a read refused with %o is out of date: %s', async ([refusal, stale]) => {
