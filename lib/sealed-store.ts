@@ -1,4 +1,4 @@
-import { readFile, rename, rm } from 'node:fs/promises'
+import { type FileHandle, readFile, rename, rm } from 'node:fs/promises'
 import { keepUnreadableCopy } from './keep-unreadable-copy.ts'
 import { SerialQueue } from './pure/serial-queue.ts'
 import { unlessMissing } from './system-error.ts'
@@ -12,6 +12,17 @@ export interface Sealer {
 export interface BulkSealer extends Sealer {
   /** For a large text, given as UTF-8. It is sealed beside the main thread. */
   encryptBytes(text: Uint8Array<ArrayBuffer>): Promise<Uint8Array>
+}
+
+/** For a text too large to hold at once. The file has the same form as one that `encrypt` makes. */
+export interface PiecewiseSealer extends Sealer {
+  /** Fills an empty file. */
+  encryptInto(file: FileHandle, pieces: Iterable<string>): Promise<void>
+  /**
+   * Hands over the text as UTF-8, which is proven genuine only once this has resolved.
+   * Hands over nothing for a file in an older form, which only `decrypt` opens.
+   */
+  decryptFrom(file: FileHandle, take: (piece: Buffer) => void): Promise<void>
 }
 
 /** One sealed JSON file with one writer. A file that couldn't be read is never saved over without a copy. */

@@ -1,4 +1,4 @@
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { unlessMissing } from './system-error.ts'
 
@@ -14,14 +14,14 @@ interface WriteOptions {
  */
 export async function writeAtomic(
   path: string,
-  data: string | Uint8Array,
+  data: string | Uint8Array | ((file: FileHandle) => Promise<void>),
   { mode = 0o600, move = rename }: WriteOptions = {},
 ): Promise<void> {
   const temporary = `${path}.tmp`
   const file = await createWithFolder(temporary, mode)
   try {
     try {
-      await file.writeFile(data)
+      await (typeof data === 'function' ? data(file) : file.writeFile(data))
       await file.sync()
     } finally {
       await file.close()

@@ -1,3 +1,4 @@
+import type { FileHandle } from 'node:fs/promises'
 import { relative } from 'node:path'
 import { initialStorageProgress, type LocalStorageProgress } from '../../../common/local-storage-progress.ts'
 import { logEvent } from '../log.ts'
@@ -44,6 +45,14 @@ export class LocalStorageVault {
 
   encryptBytes(text: Uint8Array<ArrayBuffer>): Promise<Buffer> {
     return sealedFile.sealBytes(this.key, text)
+  }
+
+  encryptInto(file: FileHandle, pieces: Iterable<string>): Promise<void> {
+    return sealedFile.sealInto(this.key, file, pieces)
+  }
+
+  decryptFrom(file: FileHandle, take: (piece: Buffer) => void): Promise<void> {
+    return sealedFile.unsealFrom(this.key, file, take)
   }
 
   async decrypt(bytes: Uint8Array): Promise<string> {

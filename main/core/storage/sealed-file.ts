@@ -1,4 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, subtle } from 'node:crypto'
+import type { FileHandle } from 'node:fs/promises'
+import { MiB } from '../../../lib/pure/sizes.ts'
+import { unreadableStorage } from './storage-errors.ts'
 
 export const keyBytes = 32
 const ivBytes = 12
@@ -32,6 +35,34 @@ class SealedFormat {
     const cryptoKey = await subtle.importKey('raw', Uint8Array.from(key), cipher.name, false, ['encrypt'])
     const sealed = Buffer.from(await subtle.encrypt(cipher, cryptoKey, text))
     return Buffer.concat([this.magic, iv, sealed.subarray(-tagBytes), sealed.subarray(0, -tagBytes)])
+  }
+
+  /** The same form, a piece at a time. The tag is known last, and is written into the place kept for it. */
+  async sealInto(key: Uint8Array, file: FileHandle, pieces: Iterable<string>): Promise<void> {
+    const iv = randomBytes(ivBytes)
+    const cipher = createCipheriv('aes-256-gcm', key, iv).setAAD(this.authenticatedData)
+    await file.writeFile(Buffer.concat([this.magic, iv, Buffer.alloc(tagBytes)]))
+    for (const piece of pieces) await file.writeFile(cipher.update(piece, 'utf8'))
+    await file.writeFile(cipher.final())
+    await file.write(cipher.getAuthTag(), 0, tagBytes, this.magic.length + ivBytes)
+  }
+
+  /** Does nothing with a file of another form. For an altered one it throws, but only after the last piece. */
+  async unsealFrom(key: Uint8Array, file: FileHandle, take: (piece: Buffer) => void): Promise<void> {
+    const tagStart = this.magic.length + ivBytes
+    const header = Buffer.alloc(tagStart + tagBytes)
+    const { bytesRead } = await file.read(header, 0, header.length, 0)
+    if (bytesRead < header.length || !this.hasMagic(header)) return
+    const decipher = createDecipheriv('aes-256-gcm', key, header.subarray(this.magic.length, tagStart))
+    decipher.setAAD(this.authenticatedData).setAuthTag(header.subarray(tagStart))
+    for await (const piece of file.createReadStream({ start: header.length, highWaterMark: MiB, autoClose: false })) {
+      take(decipher.update(piece))
+    }
+    try {
+      decipher.final()
+    } catch {
+      throw unreadableStorage()
+    }
   }
 
   /** Answers nothing for bytes that were cut short, altered, or sealed with another key. */

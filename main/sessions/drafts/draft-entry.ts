@@ -4,7 +4,7 @@ import type { Fence } from '../../../common/fence.ts'
 import { keepUnreadableCopy } from '../../../lib/keep-unreadable-copy.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { renamePatiently } from '../../../lib/rename-patiently.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/sealed-store.ts'
 import { syncDirectory } from '../../../lib/sync-directory.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { writeAtomic } from '../../../lib/write-atomic.ts'
@@ -16,7 +16,7 @@ export interface DraftAccount {
   folder: string
   fence: Fence
   /** Fails, after the wait, when the account has changed. */
-  sealer: Sealer
+  sealer: PiecewiseSealer
   clock: Clock
 }
 

@@ -12,7 +12,7 @@ import { type Clock, systemClock } from '../../../lib/pure/clock.ts'
 import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { unreachable } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/sealed-store.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { type DraftAccount, DraftEntry } from './draft-entry.ts'
 import { admitValue, type DraftCaller, draftKeys, invalidDraft, ruleFor } from './draft-keys.ts'
@@ -23,7 +23,7 @@ interface DraftStoreDependencies {
   root: string
   /** Throws while nobody is signed in. */
   accountKey(): string
-  sealer: Sealer
+  sealer: PiecewiseSealer
   clock?: Clock
 }
 
@@ -102,9 +102,11 @@ export class DraftStore {
     const { root, accountKey: currentKey, sealer, clock = systemClock } = this.dependencies
     if (accountKey !== currentKey()) throw standardError('SESSION_CHANGED')
     const fence = new Fence(() => [currentKey()])
-    const fencedSealer: Sealer = {
+    const fencedSealer: PiecewiseSealer = {
       encrypt: text => fence.after(sealer.encrypt(text)),
       decrypt: bytes => fence.after(sealer.decrypt(bytes)),
+      encryptInto: (file, pieces) => fence.after(sealer.encryptInto(file, pieces)),
+      decryptFrom: (file, take) => fence.after(sealer.decryptFrom(file, take)),
     }
     return this.queue.run(() => {
       fence.check()

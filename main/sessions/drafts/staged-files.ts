@@ -1,4 +1,4 @@
-import { cp, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { cp, open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import type { AttachmentReference, DraftFile } from '../../../common/drafts/index.ts'
@@ -6,16 +6,16 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { unreadableCopyPath } from '../../../lib/keep-unreadable-copy.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/sealed-store.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { writeAtomic } from '../../../lib/write-atomic.ts'
 import { type KeyRule, maxDraftSize } from './draft-keys.ts'
+import { parseStagedText, StagedTextReader, stagedTextOf } from './staged-text.ts'
 
 /** A file is staged before the value that refers to it is written, so an unreferred one isn't litter at once. */
 const graceMs = 24 * 60 * 60 * 1000
 
 const referenceSchema = v.object({ __vrdFileRef: v.pipe(v.string(), v.regex(/^[a-f0-9-]{36}$/)) })
-const storedFileSchema = v.object({ name: v.string(), type: v.string(), data: v.string() })
 const fileSchema = v.object({
   name: v.pipe(v.string(), v.maxLength(500)),
   type: v.pipe(v.string(), v.maxLength(200)),
@@ -36,7 +36,7 @@ export function referredIds(jsonText: string): Set<string> {
 export class StagedFiles {
   constructor(
     private readonly folder: string,
-    private readonly sealer: Sealer,
+    private readonly sealer: PiecewiseSealer,
   ) {}
 
   async stage(file: unknown, { fileLimit }: KeyRule): Promise<AttachmentReference> {
@@ -45,18 +45,21 @@ export class StagedFiles {
       throw new DesktopError('DRAFT_LIMIT', fileLimit.refusal)
     }
     if (!v.is(fileSchema, file)) throw new DesktopError('DRAFT_LIMIT', '附件无效或超过 128 MiB 限制。')
-    const { name, type, bytes } = file
-    const data = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
     const id = newId()
-    await writeAtomic(join(this.folder, id), await this.sealer.encrypt(JSON.stringify({ name, type, data })))
+    await writeAtomic(join(this.folder, id), handle => this.sealer.encryptInto(handle, stagedTextOf(file)))
     return { __vrdFileRef: id }
   }
 
   async read(id: string): Promise<DraftFile> {
-    const sealed = await unlessMissing(readFile(join(this.folder, id)))
-    if (!sealed) throw new DesktopError('DRAFT_ATTACHMENT_MISSING', '草稿附件已不可用，请重新添加。')
-    const { name, type, data } = v.parse(storedFileSchema, JSON.parse(await this.sealer.decrypt(sealed)))
-    return { name, type, bytes: Buffer.from(data, 'base64') }
+    const handle = await unlessMissing(open(join(this.folder, id)))
+    if (!handle) throw new DesktopError('DRAFT_ATTACHMENT_MISSING', '草稿附件已不可用，请重新添加。')
+    try {
+      const reader = new StagedTextReader((await handle.stat()).size)
+      await this.sealer.decryptFrom(handle, piece => reader.take(piece))
+      return reader.finish() ?? parseStagedText(await this.sealer.decrypt(await handle.readFile()))
+    } finally {
+      await handle.close()
+    }
   }
 
   remove(id: string): Promise<void> {

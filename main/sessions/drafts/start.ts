@@ -1,12 +1,12 @@
 import { join } from 'node:path'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/sealed-store.ts'
 import type { AccountClient, AccountSwitch } from '../../account/index.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import { registerDraftChannels } from './channels.ts'
 import { DraftStore } from './draft-store.ts'
 
 interface StartDependencies extends Pick<DesktopCore, 'paths' | 'clock' | 'shutdown' | 'registerHandler'> {
-  sealer: Sealer
+  sealer: PiecewiseSealer
   account: AccountClient
   accountSwitch: AccountSwitch
 }
