@@ -34,6 +34,12 @@ function Composer(props: CollaborationComposerProps) {
   const { isDragOver, dropHandlers } = useDropTarget({ accepts: isIdle, onFiles, onError })
   useImperativeHandle(ref, () => store, [store])
 
+  function closePicker(): void {
+    store.showPicker(false)
+    // At once, so that a press elsewhere still takes the focus there afterwards.
+    editor?.view.focus()
+  }
+
   // A write that fails is shown already.
   const discardDraft = () => void store.discardDraft().catch(() => {})
 
@@ -65,7 +71,7 @@ function Composer(props: CollaborationComposerProps) {
             busy={preparing || batch !== null}
             onEmoji={emoji => store.insertEmoji(emoji)}
             onSticker={id => store.sendSticker(id)}
-            onClose={() => store.showPicker(false)}
+            onClose={closePicker}
           />
         )}
         <EditorContent className="collaboration-editor" editor={editor} />
