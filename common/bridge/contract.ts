@@ -55,6 +55,11 @@ import type {
   CollaborationImageRequest,
   ConversationViewRequest,
   ConversationViewSnapshot,
+  ResearchGroupDraft,
+  ResearchGroupDraftRequest,
+  ResearchGroupQuery,
+  ResearchGroupReceipt,
+  ResearchGroupSendRequest,
 } from '../collaboration/index.ts'
 import type { ComponentAction, ComponentStatus } from '../components/index.ts'
 import type {
@@ -249,9 +254,13 @@ export const gatedRequests = {
     .takes<CollaborationImageRequest>()
     .answers<CollaborationImageReply>(),
   'vrd:collaboration-images-warm': request('warmCollaborationImages').takes<number>().answers<CollaborationImage[]>(),
-  'vrd:collaboration-query': request('collaborationQuery').takes<unknown>().answers<unknown>(),
-  'vrd:collaboration-draft': request('collaborationDraft').takes<unknown>().answers<unknown>(),
-  'vrd:collaboration-send': request('collaborationSend').takes<unknown>().answers<unknown>(),
+  'vrd:collaboration-query': request('collaborationQuery').takes<ResearchGroupQuery>().answers<unknown>(),
+  'vrd:collaboration-draft': request('collaborationDraft')
+    .takes<ResearchGroupDraftRequest>()
+    .answers<ResearchGroupDraft>(),
+  'vrd:collaboration-send': request('collaborationSend')
+    .takes<ResearchGroupSendRequest>()
+    .answers<ResearchGroupReceipt>(),
 
   // Sharing
   'vrd:share': request('share').takes<unknown>().answers<unknown>(),

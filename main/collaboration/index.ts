@@ -1,2 +1,2 @@
 export type { AvatarSync } from './avatars/avatar-sync.ts'
-export { startAvatars, startConversationCaches } from './start.ts'
+export { startAvatars, startConversationCaches, startResearchGroups } from './start.ts'

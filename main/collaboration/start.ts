@@ -6,7 +6,8 @@ import type { Sealer } from '../../lib/sealed-store.ts'
 import type { AccountServices, AccountSwitch, WindowRequests } from '../account/index.ts'
 import type { DesktopCore } from '../core/index.ts'
 import { AvatarSync } from './avatars/avatar-sync.ts'
-import { registerAvatarChannels, registerCacheChannels } from './channels.ts'
+import { registerAvatarChannels, registerCacheChannels, registerResearchGroupChannels } from './channels.ts'
+import { ResearchGroupsClient } from './groups/research-groups-client.ts'
 import { CollaborationImageCache } from './images/collaboration-image-cache.ts'
 import { ConversationViewCache } from './views/conversation-view-cache.ts'
 
@@ -67,4 +68,20 @@ export function startAvatars(dependencies: AvatarDependencies) {
   accountSwitch.steps.enrol('close-avatars', () => avatarSync.close())
   shutdown.add('avatars', () => avatarSync.close())
   return { avatarSync }
+}
+
+interface ResearchGroupDependencies
+  extends Pick<DesktopCore, 'paths' | 'registerHandler' | 'shutdown'>,
+    Pick<AccountServices, 'account' | 'collaborationRequests'> {
+  sealer: Sealer
+  accountSwitch: AccountSwitch
+}
+
+export function startResearchGroups(dependencies: ResearchGroupDependencies): void {
+  const { paths, shutdown, account, sealer, accountSwitch, collaborationRequests: requests } = dependencies
+  const folder = join(paths.userData, 'collaboration-drafts')
+  const groups = new ResearchGroupsClient({ account, requests, folder, sealer })
+  registerResearchGroupChannels(dependencies.registerHandler, groups)
+  accountSwitch.steps.enrol('flush-research-groups', () => groups.flush())
+  shutdown.add('research-groups', () => groups.flush())
 }

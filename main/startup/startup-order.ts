@@ -50,6 +50,7 @@ export const startupOrder = [
   'account-channels',
   'qa-experience',
   'model-catalog',
+  'research-groups',
   'sandbox',
   'drafts-and-plans',
   'cloud-drive',

@@ -24,5 +24,8 @@ export function signedIn({ sessions, capabilities }: MessengerRouteDependencies,
   return { caller, traced: true }
 }
 
+/** For the routes that the main process also calls itself, past the business requests that add the trace headers. */
+export const untraced = { traced: false }
+
 /** For the routes that a client may have to repeat. */
 export const keyed = { headers: v.object({ 'idempotency-key': v.string() }) }

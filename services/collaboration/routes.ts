@@ -10,13 +10,13 @@ import { messageRoutes } from './messages/routes.ts'
 import { sendingRoutes } from './messages/sending-routes.ts'
 import { collaborationAvatarRoutes } from './people/avatar-routes.ts'
 import { peopleRoutes } from './people/routes.ts'
-import { type MessengerRouteDependencies, signedIn } from './route-dependencies.ts'
+import { type MessengerRouteDependencies, signedIn, untraced } from './route-dependencies.ts'
 import { searchRoutes } from './search/routes.ts'
 import { stickerRoutes } from './stickers/routes.ts'
 
 export function collaborationRoutes(dependencies: MessengerRouteDependencies): Route[] {
   return [
-    route(`GET ${base}/bootstrap`, signedIn(dependencies), ({ caller, request }) =>
+    route(`GET ${base}/bootstrap`, { ...signedIn(dependencies), ...untraced }, ({ caller, request }) =>
       json(bootstrapJson(dependencies, caller.accountId, request.id)),
     ),
     ...peopleRoutes(dependencies),

@@ -4,7 +4,7 @@ import { creatingRoute, type Route, route, writingRoute } from '../../http/route
 import { textUpTo } from '../../http/schemas.ts'
 import { base, groupParams, groupPath, idOf } from '../addresses.ts'
 import { anyContains, mapPage, type PageQuery, Pager, pageQuery, searchText } from '../paging.ts'
-import { keyed, type MessengerRouteDependencies, signedIn } from '../route-dependencies.ts'
+import { keyed, type MessengerRouteDependencies, signedIn, untraced } from '../route-dependencies.ts'
 import { groupJson, groupPage, memberJson } from './conversation-json.ts'
 import type { Member } from './conversations.ts'
 import { mostMembers } from './groups.ts'
@@ -26,7 +26,7 @@ export function groupRoutes(dependencies: MessengerRouteDependencies): Route[] {
   const detail = (id: string, accountId: number) =>
     json(detailJson(dependencies, conversations.requireMember(id, accountId)))
   return [
-    route(`GET ${base}/research-groups`, { ...anyone, query: listQuery }, ({ caller, query }) =>
+    route(`GET ${base}/research-groups`, { ...anyone, ...untraced, query: listQuery }, ({ caller, query }) =>
       json({
         schema_version: 'virelo.collaboration-research-group-page/v1',
         ...groupPage(dependencies, caller.accountId, query),
@@ -35,7 +35,7 @@ export function groupRoutes(dependencies: MessengerRouteDependencies): Route[] {
 
     creatingRoute(
       `POST ${base}/research-groups`,
-      { ...anyone, ...keyed, body: newGroup },
+      { ...anyone, ...keyed, ...untraced, body: newGroup },
       {
         create({ caller, body }) {
           const friendIds = body.member_friendship_ids.map(id => friendships.require(id, caller.accountId).friendId)
@@ -45,7 +45,7 @@ export function groupRoutes(dependencies: MessengerRouteDependencies): Route[] {
       },
     ),
 
-    route(`GET ${groupPath}`, inGroup, ({ caller, params }) => detail(params.id, caller.accountId)),
+    route(`GET ${groupPath}`, { ...inGroup, ...untraced }, ({ caller, params }) => detail(params.id, caller.accountId)),
 
     route(`GET ${base}/conversation-features/group/:id/members`, memberSearch, ({ caller, params, query }) =>
       json(memberPage(dependencies, conversations.requireMember(params.id, caller.accountId), query)),

@@ -4,7 +4,7 @@ import { creatingRoute, type Route, route } from '../../http/route.ts'
 import { isoTime } from '../../store/durations.ts'
 import { base, idOf } from '../addresses.ts'
 import { mapPage, Pager, pageQuery } from '../paging.ts'
-import { keyed, type MessengerRouteDependencies, signedIn } from '../route-dependencies.ts'
+import { keyed, type MessengerRouteDependencies, signedIn, untraced } from '../route-dependencies.ts'
 import type { Comment } from './comments.ts'
 import { mentionedIdsOf, mentions, writtenText } from './written-text.ts'
 
@@ -18,7 +18,11 @@ const newComment = v.strictObject({
 
 export function commentRoutes(dependencies: MessengerRouteDependencies): Route[] {
   const { accounts, messages, comments } = dependencies
-  const underMessage = { ...signedIn(dependencies, 'groups_enabled'), params: v.object({ id: idOf('message') }) }
+  const underMessage = {
+    ...signedIn(dependencies, 'groups_enabled'),
+    ...untraced,
+    params: v.object({ id: idOf('message') }),
+  }
   const posting = { ...underMessage, ...keyed, body: newComment }
   const discussed = (id: string, accountId: number) => messages.readStanding(messages.requireReader(id, accountId), id)
   return [

@@ -16,7 +16,7 @@ import {
 } from '../addresses.ts'
 import { pinChange } from '../conversations/routes.ts'
 import { pageQuery } from '../paging.ts'
-import { keyed, type MessengerRouteDependencies, signedIn } from '../route-dependencies.ts'
+import { keyed, type MessengerRouteDependencies, signedIn, untraced } from '../route-dependencies.ts'
 import { messageJson } from './message-json.ts'
 import { messagePage } from './message-page.ts'
 import { metadataJson } from './metadata-json.ts'
@@ -36,7 +36,7 @@ export function messageRoutes(dependencies: MessengerRouteDependencies): Route[]
 function readingRoutes(dependencies: MessengerRouteDependencies): Route[] {
   const { conversations, messages } = dependencies
   const anyone = signedIn(dependencies)
-  const inGroup = { ...signedIn(dependencies, 'groups_enabled'), params: groupParams, query: groupQuery }
+  const inGroup = { ...signedIn(dependencies, 'groups_enabled'), ...untraced, params: groupParams, query: groupQuery }
   const metadata = { ...anyone, params: conversationParams, query: metadataQuery, repeated: ['message_ids'] }
   return [
     route(`GET ${directPath}/messages`, { ...anyone, params: directParams, query: directQuery }, call => {

@@ -14,7 +14,7 @@ import {
   groupPath,
 } from '../addresses.ts'
 import type { Member } from '../conversations/conversations.ts'
-import { keyed, type MessengerRouteDependencies, signedIn } from '../route-dependencies.ts'
+import { keyed, type MessengerRouteDependencies, signedIn, untraced } from '../route-dependencies.ts'
 import { composedMessage, resolvePart } from './composition.ts'
 import { messageJson } from './message-json.ts'
 import type { NewMessage } from './messages.ts'
@@ -58,7 +58,7 @@ export function sendingRoutes(dependencies: MessengerRouteDependencies): Route[]
       text: body,
     })),
 
-    sendingRoute(dependencies, `${groupPath}/messages`, { ...group, body: groupText }, (_, body) => ({
+    sendingRoute(dependencies, `${groupPath}/messages`, { ...group, ...untraced, body: groupText }, (_, body) => ({
       text: body.body,
       mentionedIds: mentionedIdsOf(accounts, body.mentioned_principal_ids),
     })),

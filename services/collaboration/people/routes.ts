@@ -6,7 +6,7 @@ import { textUpTo } from '../../http/schemas.ts'
 import { isoTime } from '../../store/durations.ts'
 import { base, idOf } from '../addresses.ts'
 import { mapPage, Pager, pageQuery, searchText } from '../paging.ts'
-import { keyed, type MessengerRouteDependencies, signedIn } from '../route-dependencies.ts'
+import { keyed, type MessengerRouteDependencies, signedIn, untraced } from '../route-dependencies.ts'
 import { friendPage, friendRequestJson, friendRequestPage } from './people-json.ts'
 
 const friendsQuery = v.strictObject({ ...pageQuery, query: searchText })
@@ -29,11 +29,14 @@ export function peopleRoutes(dependencies: MessengerRouteDependencies): Route[] 
       json(friendPage(dependencies, caller.accountId, query)),
     ),
 
-    route(`GET ${base}/research-group-member-candidates`, { ...anyone, query: friendsQuery }, ({ caller, query }) =>
-      json({
-        schema_version: 'virelo.collaboration-research-group-member-candidate-page/v1',
-        ...friendPage(dependencies, caller.accountId, query),
-      }),
+    route(
+      `GET ${base}/research-group-member-candidates`,
+      { ...anyone, ...untraced, query: friendsQuery },
+      ({ caller, query }) =>
+        json({
+          schema_version: 'virelo.collaboration-research-group-member-candidate-page/v1',
+          ...friendPage(dependencies, caller.accountId, query),
+        }),
     ),
 
     writingRoute(`DELETE ${base}/friends/:id`, deletion, ({ caller, params }) => {
