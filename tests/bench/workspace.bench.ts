@@ -10,7 +10,7 @@ import { withStoredSessions } from './stored-sessions.ts'
 
 const sentence = 'Compare the weights of the two groups of mice. '
 const keyDelayMs = 80
-/** Long enough for the lists to be read, and for a draft to be saved. */
+/** Long enough for a draft to be saved. */
 const restMs = 2000
 
 export default async function* bench(): AsyncIterable<Figure> {
@@ -60,12 +60,19 @@ async function* sidebar(browser: Browser): AsyncIterable<Figure> {
     },
   }
 
+  // The lists are read one after another, however long that takes on this machine.
+  async function untilAtRest() {
+    for (let asked = -1; asked !== fake.asked('vrd:workbench').length; await sleep(restMs)) {
+      asked = fake.asked('vrd:workbench').length
+    }
+  }
+
   await row('p0-0').waitFor()
-  await sleep(restMs)
+  await untilAtRest()
   const stretches = await window.watchStretches()
   for (const [what, step] of Object.entries(steps)) {
     await step()
-    await sleep(restMs)
+    await untilAtRest()
     const { length } = await stretches()
     yield {
       name: `a sidebar of 2,000 sessions ${what}: stretches over 50 ms`,
