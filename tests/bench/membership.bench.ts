@@ -96,6 +96,13 @@ function bareRequestsMs(page: Page, rounds: string[][]): Promise<number> {
 async function untilFilledMs(page: Page, entry: string, filled: string): Promise<number> {
   await page.locator('.sidebar-user-entry').click()
   return page.getByRole('menuitem', { name: entry }).evaluate(async (row: HTMLElement, selector) => {
+    // A menu doesn't close before it has finished opening, and nobody clicks as fast as that.
+    await Promise.all(
+      row
+        .closest('[role=menu]')
+        ?.getAnimations()
+        .map(({ finished }) => finished) ?? [],
+    )
     const start = performance.now()
     row.click()
     while (!document.querySelector(selector)) await new Promise(requestAnimationFrame)
