@@ -108,6 +108,7 @@ function serve(
     sendTextMessage: watcher.textMessage,
   })
   const trial = ensureTrialAccount({ ...office, database, now }, dependencies.trialPassword, dependencies.samples)
+  model.servedAt?.(origin)
   const gateway = new Gateway({ ...records, ...office, model, watcher })
   gateway.failInterrupted()
   const runId = drawRunId(dataFolder)

@@ -10,7 +10,10 @@ import { prepare } from './prepare.mjs'
 
 const pidFile = '.local/application.pid'
 
-await prepare({ targets: ['main', 'renderer', 'runtime', 'legal', 'services'], virtualDesktop: lacksDisplay })
+await prepare({
+  targets: ['main', 'renderer', 'runtime', 'automation', 'legal', 'services'],
+  virtualDesktop: lacksDisplay,
+})
 
 const { env, servicesEnded, close } = await startLaunchEnvironment()
 const application = spawn(process.execPath, ['out/main/main.js', ...process.argv.slice(2)], { env })

@@ -1,5 +1,10 @@
 export { AgentConnection } from './connection/agent-connection.ts'
-export type { AgentConnectionDependencies, AgentHost } from './connection/dependencies.ts'
+export type {
+  AgentConnectionDependencies,
+  AgentHost,
+  BrowserMcpConnection,
+  TaskBrowserRequest,
+} from './connection/dependencies.ts'
 export type { AgentErrorReport, AgentTelemetry } from './connection/events.ts'
 export { modelConfigRequired } from './connection/runtime/model-choice.ts'
 export { toolRecordFolders } from './connection/threads/tool-records.ts'

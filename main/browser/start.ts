@@ -1,19 +1,22 @@
+import { join } from 'node:path'
 import { newId } from '../../lib/pure/clock.ts'
 import type { MainWindow } from '../../shell/index.ts'
 import type { AccountClient, AccountSwitch } from '../account/index.ts'
-import type { ResearchBrowserPort } from '../agent/index.ts'
+import type { AgentHost, ResearchBrowserPort } from '../agent/index.ts'
 import type { AppSettings, BrowserAccess, DesktopCore } from '../core/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
+import { PlaywrightBrowserBridge } from './automation/playwright-browser-bridge.ts'
 import { registerBrowserChannels } from './channels.ts'
 import { ResearchBrowser } from './research-browser.ts'
 
 interface StartDependencies
-  extends Pick<DesktopCore, 'shell' | 'clock' | 'registerHandler' | 'push' | 'shutdown' | 'runningWork'> {
+  extends Pick<DesktopCore, 'shell' | 'paths' | 'clock' | 'registerHandler' | 'push' | 'shutdown' | 'runningWork'> {
   window: MainWindow
   account: AccountClient
   accountSwitch: AccountSwitch
   appSettings: AppSettings
   sessionManager: SessionManager
+  agentHost: AgentHost
   connectResearchBrowser(port: ResearchBrowserPort): void
 }
 
@@ -42,8 +45,15 @@ export function startBrowser(dependencies: StartDependencies) {
     access: checkBrowserAccess,
     openBrowserTask: taskId => researchBrowser.action({ kind: 'state', taskId }),
   })
+  const bridge = new PlaywrightBrowserBridge({
+    researchBrowser,
+    bundleFolder: join(dependencies.paths.resources, 'playwright-mcp'),
+    engine: () => shell.guests.engine(),
+    access: checkBrowserAccess,
+  })
+  dependencies.agentHost.playwrightFactory = bridge.connect
   followApplication(researchBrowser, dependencies)
-  return { researchBrowser, checkBrowserAccess }
+  return { researchBrowser }
 }
 
 function followApplication(browser: ResearchBrowser, dependencies: StartDependencies): void {

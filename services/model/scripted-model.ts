@@ -41,6 +41,7 @@ export class ScriptedModel implements Model {
   capabilities: Record<string, unknown> = { web_search: { version: 1 } }
   script: Script = defaultScript
   private readonly ordered: Answer[] = []
+  private origin = ''
 
   constructor(private readonly dependencies: ScriptedModelDependencies) {}
 
@@ -49,8 +50,12 @@ export class ScriptedModel implements Model {
     this.ordered.push(...answers)
   }
 
+  servedAt(origin: string): void {
+    this.origin = origin
+  }
+
   async *answer(request: ModelRequest, signal: AbortSignal): AsyncIterable<ModelEvent> {
-    const steps = this.ordered.shift() ?? answerDue(this.script, request)
+    const steps = this.ordered.shift() ?? answerDue(this.script, request, this.origin)
     const writer = new AnswerWriter(request.model)
     yield writer.begin()
     for (const step of steps) {

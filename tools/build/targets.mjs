@@ -1,5 +1,6 @@
 import { unlessDone } from '../stamp.mjs'
 import { buildMain } from './application.mjs'
+import { buildBrowserAutomation, lockFile } from './browser-automation.mjs'
 import { bundleForNode } from './bundle.mjs'
 import { writeComponentNotices } from './licences.mjs'
 import { buildGallery, buildRenderer } from './renderer.mjs'
@@ -17,6 +18,7 @@ const targets = {
   renderer: { inputs: ['lib/pure', 'common', 'renderer'], build: buildRenderer },
   gallery: { inputs: ['lib/pure', 'common', 'renderer', 'tests/gallery'], build: buildGallery },
   runtime: { inputs: ['lib', 'common/runtime', 'runtime'], build: () => buildRuntime('resources/runtime') },
+  automation: { inputs: [lockFile], build: () => buildBrowserAutomation('resources/playwright-mcp') },
   legal: { inputs: application, build: () => writeComponentNotices('resources/legal/components.json', application) },
   services: { inputs: ['services'], build: () => bundleForNode('services/main.ts', 'out/services') },
 }

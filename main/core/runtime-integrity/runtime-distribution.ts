@@ -1,10 +1,9 @@
-import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { access, lstat, open, readFile } from 'node:fs/promises'
+import { access, lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
-import { MiB } from '../../../lib/pure/sizes.ts'
+import { digestFile } from '../../../lib/digest-file.ts'
 import { type WalkedEntry, walkInside } from '../../../lib/walk-inside.ts'
 import { logEvent } from '../log.ts'
 import { runtimeDescriptor, runtimeLayout } from './runtime-layout.ts'
@@ -76,26 +75,10 @@ async function describeFiles(folder: string) {
     if (!entry.dirent.isFile()) throw new Error(`${entry.relativePath} is no regular file`)
     entries.push(entry)
   }
-  const files = await Promise.all(entries.map(describeFile))
+  const files = await Promise.all(
+    entries.map(async entry => ({ path: entry.relativePath, ...(await digestFile(entry.path)) })),
+  )
   return files.sort((a, b) => a.path.localeCompare(b.path, 'en'))
-}
-
-/** Reads through one buffer: a stream's fresh chunks would leave the whole folder's size behind as garbage. */
-async function describeFile({ path, relativePath }: WalkedEntry) {
-  const hash = createHash('sha256')
-  const buffer = Buffer.allocUnsafe(MiB / 4)
-  const file = await open(path)
-  try {
-    let size = 0
-    while (true) {
-      const { bytesRead } = await file.read(buffer, 0, buffer.length)
-      if (bytesRead === 0) return { path: relativePath, size, sha256: hash.digest('hex') }
-      hash.update(buffer.subarray(0, bytesRead))
-      size += bytesRead
-    }
-  } finally {
-    await file.close()
-  }
 }
 
 async function requireExecutable(path: string): Promise<void> {

@@ -20,6 +20,8 @@ export interface Task {
   text: string
   offers(tool: string): boolean
   request: ModelRequest
+  /** The made-up sites share its port. */
+  servicesOrigin: string
 }
 
 /** Yields an answer with tool calls and gets their results, as often as it likes; then returns what it has found. */

@@ -5,13 +5,13 @@ import type { Answer, Script } from './language.ts'
 const runtimeNote = '<runtime_note>'
 
 /** Runs a script past the tool results that the request already holds, to the answer that is due now. */
-export function answerDue(script: Script, request: ModelRequest): Answer {
+export function answerDue(script: Script, request: ModelRequest, servicesOrigin: string): Answer {
   const taskIndex = request.input.findLastIndex(isUsersOwn)
   const task = request.input[taskIndex]
   const offered = new Set(toolsOf(request).map(({ namespace, name }) => (namespace ? `${namespace}.${name}` : name)))
   const results = resultsIn(request.input.slice(taskIndex + 1))
 
-  const work = script({ text: task ? textOf(task) : '', offers: tool => offered.has(tool), request })
+  const work = script({ text: task ? textOf(task) : '', offers: tool => offered.has(tool), request, servicesOrigin })
   for (let next = work.next(); ; ) {
     const callCount = next.value.filter(({ kind }) => kind === 'call').length
     if (next.done || callCount === 0 || callCount > results.length) return next.value

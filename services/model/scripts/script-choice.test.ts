@@ -6,7 +6,9 @@ import { answerDue } from './replay.ts'
 function firstAnswerTo(text: string): string {
   const input = [{ type: 'message' as const, role: 'user' as const, content: text }]
   const tools = [{ type: 'function' as const, name: 'run_command', parameters: {} }]
-  return JSON.stringify(answerDue(defaultScript, { model: 'vrd-default', stream: true, input, tools }))
+  return JSON.stringify(
+    answerDue(defaultScript, { model: 'vrd-default', stream: true, input, tools }, 'http://127.0.0.1:1'),
+  )
 }
 
 const introduction = firstAnswerTo('你好')
@@ -23,5 +25,5 @@ test.each([
 
 test('each sentence that the introduction offers starts a script of its own', () => {
   const offered = Array.from(introduction.matchAll(/“(.+?)”/g), ([, sentence = '']) => firstAnswerTo(sentence))
-  expect(new Set([introduction, ...offered]).size).toBe(9)
+  expect(new Set([introduction, ...offered]).size).toBe(10)
 })

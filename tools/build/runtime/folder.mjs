@@ -53,11 +53,10 @@ async function bundlePrograms(outDir) {
   return output.flatMap(chunk => chunk.moduleIds ?? []).flatMap(id => packageFolderOf(id) ?? [])
 }
 
-/**
- * Names this very Node: the science environment puts its own programs first in `PATH`.
- * Windows would need native programs here; without them the desktop reports the runtime as missing.
- */
+/** Launchers name this very Node: the science environment puts its own programs first in `PATH`. */
+export const quotedNodePath = `'${process.execPath.replaceAll("'", `'\\''`)}'`
+
+/** Windows would need native programs here; without them the desktop reports the runtime as missing. */
 function launcherOf(name) {
-  const node = `'${process.execPath.replaceAll("'", `'\\''`)}'`
-  return `#!/bin/sh\nexec ${node} "\${0%/*}/../lib/${name}.cjs" "$@"\n`
+  return `#!/bin/sh\nexec ${quotedNodePath} "\${0%/*}/../lib/${name}.cjs" "$@"\n`
 }

@@ -9,12 +9,16 @@ export const descriptor = {
   protocolVersion: 'app-server-v2',
 }
 
-/** The desktop compares `files` as JSON text, so the order of the entries and of their members matters. */
-export function writeManifest(folder) {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+/** The desktop compares this list as JSON text, so the order of the entries and of their members matters. */
+export function describeFiles(folder) {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter(entry => !entry.isDirectory())
     .map(entry => describeFile(folder, join(entry.parentPath, entry.name)))
     .sort((a, b) => a.path.localeCompare(b.path, 'en'))
+}
+
+export function writeManifest(folder) {
+  const files = describeFiles(folder)
   const binary = 'bin/virelo-runtime'
   const { sha256, size } = files.find(file => file.path === binary)
   const { buildId, sourceCommit } = buildInfo()
