@@ -16,8 +16,11 @@ export async function readSortedFolder(path: string): Promise<string[]> {
     if (entry.isSymbolicLink()) links.add(entry.name)
   }
   const { compare } = new Intl.Collator(undefined, { numeric: true })
+  // The collator is slow, and sorting a sorted list asks it least. Where there are very many names they are mostly one
+  // series of numbers, which its length and the system's own order put right already.
+  const sorted = (names: string[]) => names.sort((a, b) => a.length - b.length).sort(compare)
   return [
-    ...folders.sort(compare).map(name => `d${name}`),
-    ...others.sort(compare).map(name => (links.has(name) ? 'l' : 'f') + name),
+    ...sorted(folders).map(name => `d${name}`),
+    ...sorted(others).map(name => (links.has(name) ? 'l' : 'f') + name),
   ]
 }

@@ -1,3 +1,4 @@
+import { failureText } from '../../lib/pure/message-of.ts'
 import { Store, useOwnedStore, useStore } from './store/index.ts'
 
 interface AttemptState {
@@ -17,7 +18,7 @@ class Attempts extends Store<AttemptState> {
     try {
       await work()
     } catch (failure) {
-      this.set({ error: (failure instanceof Error && failure.message) || this.fallback })
+      this.set({ error: failureText(failure, this.fallback) })
     }
     this.set({ pending: false })
   }

@@ -1,6 +1,7 @@
 import type { AskOfKind, BridgeResult, DesktopApi } from '../../common/bridge/index.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import type { FileActionRequest, FileActionResults } from '../../common/files/index.ts'
+import { failureText } from '../../lib/pure/message-of.ts'
 import { askDesktop, Store, withReadTimeout } from '../base/index.ts'
 
 type ActionKind = FileActionRequest['kind']
@@ -54,10 +55,6 @@ export class FileAccess extends Store<{ operationError: string }> {
 export function valueOrThrow<Value>(result: BridgeResult<Value>): Value {
   if (!result.ok) throw new DesktopError(result.code, result.message)
   return result.value
-}
-
-export function failureText(failure: unknown, fallback: string): string {
-  return failure instanceof Error ? failure.message : fallback
 }
 
 /** A change is awaited without limit, because giving up wouldn't stop it. */

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { lastSegment } from '../../lib/pure/last-segment.ts'
 import {
   fileWorkspaceClasses,
   ResizablePanel,
@@ -72,7 +73,7 @@ export function FileWorkbench(props: FileWorkbenchProps) {
     <div ref={container} className={fileWorkspaceClasses.workspace}>
       <Explorer
         files={files}
-        name={root.split(/[\\/]/).at(-1) || project.name}
+        name={lastSegment(root) || project.name}
         root={root}
         fit={fit}
         visible={visible}

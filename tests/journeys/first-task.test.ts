@@ -1,9 +1,12 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { deferred } from '../../lib/pure/deferred.ts'
+import { workflowTemplates } from '../../renderer/workspace/home/starting-points.ts'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import { tabTo } from '../support/person.ts'
+import { chooseFromAccountMenu, tabTo } from '../support/person.ts'
+import { steps } from '../support/services.ts'
 import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
 test('a table becomes a report, and after a restart the conversation goes on as it was left', async () => {
@@ -74,3 +77,48 @@ test('a sub-agent’s conversation is opened from the timeline, and left', async
   await journey.control('button', '关闭子智能体面板').click()
   await panel.waitFor({ state: 'hidden' })
 })
+
+test('reasoning is shown when asked for, and a selection outlasts the growing of its answer', async () => {
+  const { journey, folder } = await aScientist()
+  const { page } = journey
+  await chooseFromAccountMenu(page, '偏好设置')
+  await journey.control('switch', '显示思考过程').click()
+  await page.getByRole('switch', { name: '显示思考过程', checked: true }).waitFor()
+  await journey.control('button', '新建任务').click()
+  const rest = deferred()
+  journey.services.model.next([
+    steps.think('先看每组有几只。'),
+    steps.say('22 克是对照组的平均。'),
+    steps.silence(rest.promise),
+    steps.say(`${'给药组更重。\n\n'.repeat(40)}完。`),
+  ])
+  await startTask(journey, folder, '比较两组')
+  await page.getByText('22 克').dblclick({ position: { x: 4, y: 8 } })
+  await journey.picture('reasoning')
+  expect(await page.locator('.vrd-turn').textContent()).toContain('先看每组有几只。')
+  rest.resolve()
+  await untilTurnsEnded(journey, 1)
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('22')
+  // The answer holds still for as long as something in it is selected.
+  await page.getByText('已显示全部记录').click()
+  await page.getByText('完。').waitFor()
+})
+
+test('each template fills the composer and reaches the model with its file', async () => {
+  const { journey, folder } = await aScientist()
+  const { page, services } = journey
+  for (const [index, { title, prompt }] of workflowTemplates.entries()) {
+    const material = join(journey.installation.folder, `材料-${index}.txt`)
+    await writeFile(material, 'ATGC')
+    await journey.control('button', '新建任务').click()
+    await journey.control('button', new RegExp(`${title}$`)).click()
+    await journey.control('button', '使用模板').click()
+    await journey.chooseFiles([material], () => journey.control('button', '添加附件').click())
+    const send = () => journey.control('button', '发送任务').click()
+    await (index === 0 ? journey.chooseFolder(folder, send) : send())
+    await page.locator('.vrd-turn', { hasText: prompt }).getByText('演示模型').waitFor()
+    const asked = JSON.stringify(services.requests('POST /api/model/v1/responses').at(-1)?.json())
+    expect([asked.includes(prompt), asked.includes(`材料-${index}.txt`)]).toEqual([true, true])
+  }
+  expect(await page.getByRole('alert').count()).toBe(0)
+}, 120_000)

@@ -45,5 +45,6 @@ test('a cut stream is recovered by itself, and so is the next one after a restar
 
   cutNextAnswer('平均重 7.5 克。')
   await sendMessage(journey, '重多少？')
+  await journey.page.getByText('正在恢复连接…').waitFor()
   await journey.page.getByText('平均重 7.5 克。').waitFor()
 })

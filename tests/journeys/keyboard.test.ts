@@ -1,19 +1,13 @@
 import { expect, test } from 'vitest'
 import { startJourney } from '../support/journey.ts'
-import { tabTo } from '../support/person.ts'
+import { pressByKeyboard, tabTo } from '../support/person.ts'
 
 test('signing in, changing settings and signing out need no pointer', async () => {
   const journey = await startJourney()
   const { page, services } = journey
   const { keyboard } = page
-  const use = async (role: Parameters<typeof journey.control>[0], name: string | RegExp, key = 'Enter') => {
-    await journey
-      .control(role, name)
-      .and(page.getByRole(role, { disabled: false }))
-      .waitFor()
-    await tabTo(journey.control(role, name), role.startsWith('menu') ? 'ArrowDown' : 'Tab')
-    await keyboard.press(key)
-  }
+  const use = (role: Parameters<typeof journey.control>[0], name: string | RegExp, key?: string) =>
+    pressByKeyboard(journey.control(role, name), key)
 
   await tabTo(journey.control('textbox', '手机号'))
   await keyboard.type(services.trial.phone)

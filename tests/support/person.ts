@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { rethrowUnlessClosed } from './driven-chromium.ts'
 
-const mostTabStops = 60
+const mostTabStops = 120
 
 /** Fills in the sign-in card and waits for the shell. */
 export async function signIn(page: Page, { phone, password }: { phone: string; password: string }): Promise<void> {
@@ -34,4 +34,50 @@ export async function tabTo(control: Locator, key = 'Tab'): Promise<void> {
     await control.page().keyboard.press(key)
   }
   throw new Error(`${key} doesn't reach ${control}`)
+}
+
+/** Reaches a control with the keyboard, once it can be used, and presses a key on it. */
+export async function pressByKeyboard(control: Locator, key = 'Enter'): Promise<void> {
+  await control.and(control.page().locator(':not(:disabled, [aria-disabled="true"])')).waitFor()
+  const isInMenu = await control.evaluate(element => element.closest('[role="menu"]') !== null)
+  await tabTo(control, isInMenu ? 'ArrowDown' : 'Tab')
+  await control.page().keyboard.press(key)
+}
+
+/** Types as an input method does: first the spelling, then Enter to choose, which must send nothing. */
+export async function typeChinese(page: Page, spelling: string, text: string): Promise<void> {
+  const input = await page.context().newCDPSession(page)
+  const caret = spelling.length
+  await input.send('Input.imeSetComposition', { text: spelling, selectionStart: caret, selectionEnd: caret })
+  await input.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Enter',
+    code: 'Enter',
+    windowsVirtualKeyCode: 229,
+  })
+  await input.send('Input.insertText', { text })
+  await input.detach()
+}
+
+/** Drops files of the disk on a control, as a file manager does. */
+export async function dropFiles(control: Locator, files: string[]): Promise<void> {
+  const { x = 0, y = 0, width = 0, height = 0 } = (await control.boundingBox()) ?? {}
+  const input = await control.page().context().newCDPSession(control.page())
+  const drag = { x: x + width / 2, y: y + height / 2, data: { items: [], files, dragOperationsMask: 1 } }
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await input.send('Input.dispatchDragEvent', { type, ...drag })
+  await input.detach()
+}
+
+/** Copies a PNG to the system's clipboard and pastes it into the control that has the focus. */
+export async function pastePicture(page: Page, png: Buffer): Promise<void> {
+  await page.evaluate(
+    async bytes => {
+      await navigator.clipboard.write([
+        new ClipboardItem({ 'image/png': new Blob([new Uint8Array(bytes)], { type: 'image/png' }) }),
+      ])
+    },
+    [...png],
+  )
+  await page.keyboard.press('Control+v')
 }

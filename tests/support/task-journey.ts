@@ -6,8 +6,10 @@ import { signIn } from './person.ts'
 const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
 
 /** Signed in on the home page, with a folder that holds one table and isn't a project yet. */
-export async function aScientist(): Promise<{ journey: Journey; folder: string }> {
-  const journey = await startJourney()
+export async function aScientist(
+  ...options: Parameters<typeof startJourney>
+): Promise<{ journey: Journey; folder: string }> {
+  const journey = await startJourney(...options)
   const folder = join(journey.installation.folder, '小鼠体重')
   await mkdir(folder)
   await writeFile(join(folder, 'weights.csv'), table)

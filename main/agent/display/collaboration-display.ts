@@ -1,4 +1,5 @@
 import type { CollabPayload, DisplayItem, ToolDisplay } from '../../../common/conversation/index.ts'
+import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { fieldsOf, isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
 import { clipItemText, type ItemFields, isPendingStatus, listOf, lookUp, oneLine, prettyJson } from './item-text.ts'
 import { collabToolTitles, subAgentActivityTitles } from './titles.ts'
@@ -107,7 +108,7 @@ export function subAgentActivityDisplay(item: ItemFields): DisplayItem {
   const title = knownTitle ?? '子智能体活动'
   const state = stateOf(status)
   const fields = [
-    activityField('智能体', agentPath.split('/').findLast(Boolean) ?? ''),
+    activityField('智能体', lastSegment(agentPath)),
     activityField('活动', knownTitle ?? kind),
     activityField('任务路径', agentPath),
     activityField('会话标识', agentThreadId),

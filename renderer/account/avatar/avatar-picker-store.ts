@@ -1,6 +1,6 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { Store } from '../../base/index.ts'
-import { failureText } from '../forms/failure-text.ts'
 import { isAvatarLibraryAvailable } from './avatar-library-check.ts'
 import { type AvatarCategory, builtinAvatars, pickRandomAvatar } from './builtin-avatars.ts'
 import { type CropState, centredCrop, cropGeometry, cropViewEdge } from './crop-geometry.ts'
@@ -58,7 +58,7 @@ export class AvatarPickerStore extends Store<AvatarPickerState> {
       if (this.ended) source.release()
       else this.set({ source, crop: centredCrop })
     } catch (error) {
-      this.set({ error: failureText(error) ?? '这张图片暂时无法读取，请重新选择。' })
+      this.set({ error: failureText(error, '这张图片暂时无法读取，请重新选择。') })
     }
     this.set({ running: undefined })
   }
@@ -90,7 +90,7 @@ export class AvatarPickerStore extends Store<AvatarPickerState> {
       else if (chosenId) await save({ kind: 'builtin', id: chosenId })
       return !this.ended
     } catch (error) {
-      this.set({ error: failureText(error) ?? '头像未保存，请重试。' })
+      this.set({ error: failureText(error, '头像未保存，请重试。') })
       return false
     } finally {
       this.set({ running: undefined })

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 import {
   type CancelTimer,
@@ -12,7 +13,6 @@ import {
 } from '../../base/index.ts'
 import { type AvatarChoice, saveAvatarChoice } from '../avatar/save-avatar-choice.ts'
 import { CodeCooldown, defaultCooldownSeconds } from '../forms/code-cooldown.ts'
-import { failureText } from '../forms/failure-text.ts'
 import { cutCode, emptyNewPassword, type NewPassword, newPasswordProblem } from '../forms/new-password.ts'
 
 const noticeShownMs = 4500
@@ -110,7 +110,7 @@ export class AccountPanelStore extends Store<AccountPanelState> {
     try {
       await work()
     } catch (error) {
-      this.set({ error: failureText(error) ?? '操作未完成，请重试。' })
+      this.set({ error: failureText(error, '操作未完成，请重试。') })
     }
     this.set({ running: undefined })
   }

@@ -1,7 +1,7 @@
 import type { AgreementVersions } from '../../../common/account/index.ts'
 import type { ErrorCode } from '../../../common/errors/index.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { DesktopRequestError } from '../../base/index.ts'
-import { failureText } from '../forms/failure-text.ts'
 import { rememberedPhone, remembersPhone } from './remembered-phone.ts'
 import type { SignInFields, Wording } from './sign-in-rules.ts'
 
@@ -51,7 +51,7 @@ export function firstSignInState(mode: SignInState['mode']): SignInState {
 }
 
 export function failureStatus(error: unknown, fallback: Wording): SignInStatus {
-  const text = failureText(error)
+  const text = failureText(error, '')
   const code = error instanceof DesktopRequestError ? error.code : undefined
   return { kind: 'error', wording: text ? { text } : fallback, code }
 }

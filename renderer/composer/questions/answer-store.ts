@@ -5,6 +5,7 @@ import {
   isHitlOpen,
 } from '../../../common/questions/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { LatestRun, Store } from '../../base/index.ts'
 
 export type SendHitlAction = (action: HitlAction | HitlReconcileAction) => Promise<unknown>
@@ -91,7 +92,11 @@ export class AnswerStore extends Store<AnswerState> {
   private send(channel: Channel, action: Omit<HitlAction, 'key'> | Omit<HitlReconcileAction, 'key'>): Promise<void> {
     const request = { key: this.record.key, answers: this.state.answers, ...action }
     return this.runs[channel].run(
-      () => this.sendAction(request).then(() => undefined, wordsFor),
+      () =>
+        this.sendAction(request).then(
+          () => undefined,
+          failure => failureText(failure, '答复未保存，请重试。'),
+        ),
       error => {
         if (isSettled(this.record) || error === this.state.errors[channel]) return
         this.set({
@@ -101,8 +106,4 @@ export class AnswerStore extends Store<AnswerState> {
       },
     )
   }
-}
-
-function wordsFor(failure: unknown): string {
-  return failure instanceof Error ? failure.message : '答复未保存，请重试。'
 }

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import type { ComposerOperation } from '../../../common/workbench/index.ts'
 import { useStableCallback } from '../../base/index.ts'
-import { IconButton, isMac } from '../../ui/index.ts'
+import { Icon, IconButton, isMac } from '../../ui/index.ts'
 import { AddFilesButton } from '../input/add-files-button.tsx'
 import { EffortMenu, PermissionMenu } from '../menus/choice-menus.tsx'
 import { ContextUsageRing } from '../menus/context-usage-ring.tsx'
@@ -97,15 +97,9 @@ const Choices = memo(function Choices(props: ChoicesProps) {
 function PrimaryButton({ facts: { mode, canSend }, stopping, onStop }: ComposerFooterProps) {
   if (mode === 'stop') {
     return (
-      <IconButton
-        variant="primary"
-        icon="Square"
-        iconSize={14}
-        label="停止执行"
-        title="停止当前执行"
-        disabled={stopping}
-        onClick={onStop}
-      />
+      <IconButton variant="primary" label="停止执行" title="停止当前执行" disabled={stopping} onClick={onStop}>
+        <Icon name="Square" size={14} data-fill />
+      </IconButton>
     )
   }
   const { label, icon } = submitModes[mode]

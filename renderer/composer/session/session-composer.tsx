@@ -42,9 +42,10 @@ function OpenComposer(props: SessionComposerProps) {
   const onPreview = (image: StagedAttachment) => setPreview({ sessionId, image })
 
   const copyId = view.forkSource && sessionId
+  const wantsTyping = queue.editingId || copyId
   useEffect(() => {
-    if (copyId) input.current?.focus({ preventScroll: true })
-  }, [copyId])
+    if (wantsTyping) input.current?.focus({ preventScroll: true })
+  }, [wantsTyping])
 
   function send() {
     if (!facts.canSend) return

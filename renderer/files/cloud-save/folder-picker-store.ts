@@ -1,7 +1,7 @@
 import { allowsWriting, type DriveNode, type DriveNodeList, type DriveScope } from '../../../common/drive/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { type DesktopRequestClient, LatestRun, Store } from '../../base/index.ts'
-import { failureText } from '../file-access.ts'
 
 interface FolderPickerState {
   scope: DriveScope

@@ -1,8 +1,9 @@
 import type { FileTreeView } from '../../../common/workbench/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { askDesktop, Store, withReadTimeout } from '../../base/index.ts'
 import { type ExplorerLayout, normalizeExplorerLayout } from '../explorer-layout.ts'
-import { type FileAccess, failureText, valueOrThrow } from '../file-access.ts'
+import { type FileAccess, valueOrThrow } from '../file-access.ts'
 import { directoryOf, isAtOrBelow, stepsTo } from '../project-paths.ts'
 import { DirectoryListings } from './directory-listings.ts'
 

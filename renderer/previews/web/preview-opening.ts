@@ -13,7 +13,7 @@ interface PreviewOpeningDependencies {
 }
 
 /** One page that the desktop lays over the placeholder, for as long as the view stands. */
-export class PreviewOpening extends Store<{ page?: LocalPreviewState; openError?: string }> {
+export class PreviewOpening extends Store<{ page?: LocalPreviewState; openError?: string; stopped?: boolean }> {
   readonly placeholder = createRef<HTMLDivElement>()
   private readonly id = newId()
 
@@ -29,17 +29,32 @@ export class PreviewOpening extends Store<{ page?: LocalPreviewState; openError?
     if (this.placeholder.current) void this.open(this.placeholder.current)
   }
 
+  step(direction: 'back' | 'forward'): void {
+    void this.send({ kind: direction, id: this.id })
+  }
+
+  stop(): void {
+    this.set({ stopped: true, page: undefined })
+    void this.send({ kind: 'close', id: this.id })
+  }
+
+  goTo(address: string): void {
+    const url = websiteAddress(address)
+    if (url) this.dependencies.onLink({ kind: 'website', url })
+    else this.set({ openError: '请输入有效的 HTTP 或 HTTPS 网址。' })
+  }
+
   private async open(placeholder: HTMLElement): Promise<void> {
     const { id } = this
     const { target } = this.dependencies
     const result = await this.send({ kind: 'open', id, target, bounds: previewBoundsOf(placeholder) })
-    if (this.ended) await this.send({ kind: 'close', id })
+    if (this.ended || this.state.stopped) await this.send({ kind: 'close', id })
     else if (!result.ok) this.set({ openError: result.message })
     else followPreviewBounds(placeholder, this.signal, bounds => void this.send({ kind: 'bounds', id, bounds }))
   }
 
   private take(page: LocalPreviewState): void {
-    if (page.id !== this.id) return
+    if (page.id !== this.id || this.state.stopped) return
     this.set({ page })
     if (page.target) this.dependencies.onLink(page.target)
   }
@@ -47,4 +62,11 @@ export class PreviewOpening extends Store<{ page?: LocalPreviewState; openError?
   private send(request: LocalPreviewRequest) {
     return askDesktop(() => this.dependencies.desktop.browserPreview(request), '无法打开预览，请重试。')
   }
+}
+
+/** Nothing for a text that isn't the address of a website, or that holds a login. */
+function websiteAddress(text: string): string | undefined {
+  const address = /^[a-z][a-z\d+.-]*:/i.test(text) ? text : `https://${text}`
+  const url = URL.canParse(address) ? new URL(address) : undefined
+  return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url.href : undefined
 }

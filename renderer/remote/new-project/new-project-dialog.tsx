@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import {
   Button,
@@ -42,7 +43,7 @@ export function NewProjectDialog({
   const { choosing, error: folderError } = useStore(folder)
   const nameField = useRef<HTMLInputElement>(null)
   const isWaiting = busy || choosing
-  const folderName = local.path.split(/[\\/]/).findLast(Boolean)
+  const folderName = lastSegment(local.path)
 
   return (
     <Dialog open onOpenChange={() => !isWaiting && onCancel()}>
@@ -72,7 +73,7 @@ export function NewProjectDialog({
               {...control}
               ref={nameField}
               aria-label="名称"
-              placeholder={folderName ?? '留空使用文件夹名'}
+              placeholder={folderName || '留空使用文件夹名'}
               disabled={busy}
               value={local.name}
               onChange={event => onLocalChange({ name: event.target.value })}

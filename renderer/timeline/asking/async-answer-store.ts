@@ -1,5 +1,6 @@
 import { type AsyncAnswerRecord, isAnswerInDoubt } from '../../../common/questions/index.ts'
 import type { AsyncQuestion } from '../../../common/runtime/index.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { type CancelTimer, Store } from '../../base/index.ts'
 
 type Operation = 'draft' | 'submit' | 'reconcile'
@@ -77,6 +78,6 @@ export class AsyncAnswerStore extends Store<AsyncAnswerState> {
   }
 
   private show(failure: unknown): void {
-    this.set({ error: failure instanceof Error ? failure.message : '答复未保存，请重试。' })
+    this.set({ error: failureText(failure, '答复未保存，请重试。') })
   }
 }

@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useMemo } from 'react'
 import type { AgentSymbol, AgentTreeView } from '../../../common/conversation/index.ts'
+import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { AgentSymbolGlyph } from '../symbols/agent-symbol-glyph.tsx'
 
 /** By thread id: the sub-agents that are known to belong to this conversation. */
@@ -39,7 +40,7 @@ export function knownAgentsOf(tree: AgentTreeView | null | undefined): KnownAgen
 }
 
 export function agentNameOf(known: KnownAgents, threadId: string, agentPath = ''): string {
-  return known[threadId]?.name || agentPath.split('/').findLast(Boolean) || '名称待同步'
+  return known[threadId]?.name || lastSegment(agentPath) || '名称待同步'
 }
 
 export function SubAgentSourceName({ threadId, name }: { threadId: string; name: string }) {

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react'
+import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { localPermissionModes } from '../../composer/index.ts'
 import { useMessages } from '../../i18n/index.ts'
@@ -38,8 +39,7 @@ function ProjectMenu({ home, revision }: { home: HomeStore; revision: number }) 
   }, [open, projects, counts])
 
   const label = translate('home.context.choose')
-  const name =
-    projects.find(({ id }) => id === projectId)?.name ?? newProjectPath?.split(/[\\/]/).findLast(Boolean) ?? label
+  const name = projects.find(({ id }) => id === projectId)?.name ?? (lastSegment(newProjectPath ?? '') || label)
   const noCount = failed ? '会话统计暂不可用' : '正在读取会话…'
   return (
     <ContextMenu

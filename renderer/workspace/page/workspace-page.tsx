@@ -10,6 +10,7 @@ import { FilesHost } from './files-host.tsx'
 import { SeenStatusTracker } from './seen-status-tracker.ts'
 import { useReferenceFocus } from './use-reference-focus.ts'
 import { useWorkspaceShow } from './use-workspace-show.ts'
+import { ViewingReport } from './viewing-report.tsx'
 import { WebHost } from './web-host.tsx'
 import { WorkspaceHeader } from './workspace-header.tsx'
 import { isSplit } from './workspace-layout.ts'
@@ -36,6 +37,7 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
       <ProjectManager page={page} />
       <ProjectDialogs page={page} />
       <SeenStatusTracker page={page} />
+      <ViewingReport page={page} />
     </>
   )
 }
