@@ -17,7 +17,10 @@ export interface OlderJournals {
 }
 
 export interface Drafts {
-  action(request: { kind: 'read'; key: string } | { kind: 'write'; key: string; value: unknown }): Promise<unknown>
+  action(
+    request: { kind: 'read'; key: string } | { kind: 'write'; key: string; value: unknown },
+    internal: true,
+  ): Promise<unknown>
 }
 
 const hex64 = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
@@ -54,8 +57,8 @@ export const isUuid = (value: unknown): value is string => v.is(uuid, value)
 
 export function olderJournalsIn(drafts: Drafts): OlderJournals {
   const journalAt = (key: string): Journal => ({
-    read: async () => (await drafts.action({ kind: 'read', key })) ?? [],
-    write: value => drafts.action({ kind: 'write', key, value }),
+    read: async () => (await drafts.action({ kind: 'read', key }, true)) ?? [],
+    write: value => drafts.action({ kind: 'write', key, value }, true),
   })
   return { parts: journalAt('share-cloud-outbox'), folders: journalAt('share-cloud-folder-outbox') }
 }

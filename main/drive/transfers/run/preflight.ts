@@ -29,7 +29,7 @@ export async function preflight(run: RunContext): Promise<void> {
 }
 
 /** Room in one drive doesn't make up for the lack of it in another. */
-function spaceOf(groups: SpaceGroup[]) {
+export function spaceOf(groups: SpaceGroup[]) {
   const scopes = new Map<string, { required: number; available: number }>()
   for (const { scope, required_bytes, available_bytes } of groups) {
     const { required = 0, available = available_bytes } = scopes.get(scope) ?? {}
