@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { CloudTransferControl, CloudTransferSummary } from '../../../common/drive/index.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import { driveContents } from '../../../tests/support/drive-contents.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { MemoryDrafts } from '../../account/account.fixture.ts'
@@ -55,7 +56,9 @@ export async function someTransfers(files: Record<string, string | Uint8Array> =
     inDrive: () => driveContents(services.office, services.trial.id),
     reservedBytes: () => services.office.drive.quota.usage(services.trial.id).reserved_bytes,
     bytesReceived: () =>
-      services.effects('object-part.received').reduce((sum, { detail }) => sum + Number(detail?.receivedBytes), 0),
+      services
+        .effects('object-part.received')
+        .reduce((sum, { detail }) => sum + Number(fieldsOf(detail).receivedBytes), 0),
   }
 }
 
