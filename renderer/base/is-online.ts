@@ -1,7 +1,9 @@
-let hadNetwork = false
+import { onlineManager } from '@tanstack/react-query'
 
-/** A machine that never had a network says "offline" although its own services answer. Only losing one counts. */
+/**
+ * A machine that never had a network says "offline" although its own services answer. Only losing one counts, which is
+ * all that the query cache's manager hears of.
+ */
 export function isOnline(): boolean {
-  hadNetwork ||= navigator.onLine
-  return navigator.onLine || !hadNetwork
+  return navigator.onLine || onlineManager.isOnline()
 }

@@ -2,3 +2,5 @@ export { CollaborationApi } from './service/collaboration-api.ts'
 export { prewarmImages, resetCollaborationWindowState, startCollaborationSync } from './sync/collaboration-sync.ts'
 export { startCollaborationPoller } from './sync/poller.ts'
 export { reportViewedConversation, watchDesktopPresence } from './sync/window-presence.ts'
+
+export const loadDirectMessagesPage = async () => (await import('./page/direct-messages-page.tsx')).DirectMessagesPage

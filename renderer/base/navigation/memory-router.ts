@@ -24,6 +24,8 @@ export interface RouteState {
   desktopConversation?: DesktopNotice
   desktopNonce?: number
   feedbackRequestId?: string
+  /** The attempt that a retry goes on with. */
+  feedbackOperationId?: string
   /** Where a sign-in leads. */
   returnTo?: string
   /** Another value empties the registration form for the next test run. */

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { aChangePage, aMessage } from '../../../common/collaboration/records.fixture.ts'
 import { aReply, pass } from '../../base/page.fixture.ts'
 import { applyCollaborationChangePage, currentConversationViewStore } from '../history/current-views.ts'
@@ -19,20 +19,18 @@ async function aConversation(count: number) {
     const more = { has_more: last < service.count, older_cursor: first > 1 ? String(first - 1) : null }
     return aReply({ items, next_since_sequence: last, message_unread_total: 4, ...more }, { status: service.status })
   })
-  const onAccessLost = vi.fn()
   const chat = new ConversationStore({
     conversation: { kind: 'direct', id: 'a' },
     views: currentConversationViewStore('anna'),
     isPaged: true,
     isIdle: () => true,
     onPage() {},
-    onAccessLost,
   })
   onTestFinished(chat.start())
   onTestFinished(chat.watch())
   await pass()
   const shown = () => chat.state.messages.map(message => message.sequence_no)
-  return { ...page, service, chat, shown, onAccessLost }
+  return { ...page, service, chat, shown }
 }
 
 test('far back in the history new messages leave no gap, and come with the jump to the end', async () => {
@@ -58,7 +56,7 @@ test('after thousands of new messages the newest stand at once', async () => {
 })
 
 test('a recall from the feed blanks its row; an outage keeps the rest, and a refusal takes them', async () => {
-  const { service, chat, shown, onAccessLost } = await aConversation(2)
+  const { service, chat, shown } = await aConversation(2)
   applyCollaborationChangePage(aChangePage({ change_kind: 'recalled', message_id: 'm1' }))
   expect(chat.state.messages.map(message => message.body)).toEqual([null, 'text 2'])
 
@@ -67,7 +65,7 @@ test('a recall from the feed blanks its row; an outage keeps the rest, and a ref
   expect([shown(), Boolean(chat.state.failure)]).toEqual([[1, 2], true])
   service.status = 403
   await pass(17_000)
-  expect([shown(), onAccessLost.mock.calls.length]).toEqual([[], 1])
+  expect(shown()).toEqual([])
 })
 
 test('a conversation is marked read once, and only in the focused window with its last message in view', async () => {

@@ -1,12 +1,12 @@
 import type { ConversationRef } from '../../../common/account/index.ts'
 import type { CollaborationMessage, MessagePage } from '../../../common/collaboration/index.ts'
-import { hasCode } from '../../../common/errors/index.ts'
 import { LatestRun, Store } from '../../base/index.ts'
 import type { ConversationViewStore } from '../history/conversation-view-store.ts'
 import { mergeMessages } from '../history/merge-messages.ts'
 import type { MessageWindow } from '../history/message-window.ts'
 import { CollaborationApi, type MessageQuery } from '../service/collaboration-api.ts'
-import { statusOf } from '../service/failures.ts'
+import { isAccessLost } from '../service/failures.ts'
+import { nextCursor } from '../service/requests.ts'
 import { type Poller, startCollaborationPoller } from '../sync/poller.ts'
 
 const pollEveryMs = 3000
@@ -19,7 +19,6 @@ export interface ConversationDependencies {
   /** Whether new messages may come in unasked: they are on screen, and nobody is typing below them. */
   isIdle: () => boolean
   onPage: (page: MessagePage) => void
-  onAccessLost: () => void
 }
 
 interface ConversationState {
@@ -29,6 +28,8 @@ interface ConversationState {
   loadingOlder: boolean
   olderCursor: string | null
   failure?: unknown
+  /** Counts the wishes to see the newest message. */
+  jumps: number
 }
 
 /** The messages of one open conversation, direct or group: their polling, their older pages, and finding one of them. */
@@ -43,7 +44,7 @@ export class ConversationStore extends Store<ConversationState> {
   private plainCursor: string | null | undefined
 
   constructor(private readonly dependencies: ConversationDependencies) {
-    super({ messages: [], loading: false, loadingOlder: false, olderCursor: null })
+    super({ messages: [], loading: false, loadingOlder: false, olderCursor: null, jumps: 0 })
     const { conversation, views } = dependencies
     this.conversation = conversation
     this.following = views.getReading(conversation)?.following ?? true
@@ -80,6 +81,7 @@ export class ConversationStore extends Store<ConversationState> {
     this.stopLoadingOlder()
     this.following = true
     this.wantsLatest ||= this.history?.hasNewer ?? false
+    this.set({ jumps: this.state.jumps + 1 })
     this.refresh()
   }
 
@@ -129,9 +131,8 @@ export class ConversationStore extends Store<ConversationState> {
 
   /** For a failure that says that the conversation may no longer be read. */
   dropIfRefused(failure: unknown): void {
-    if (statusOf(failure) !== 403 && !hasCode(failure, 'SESSION_INVALID', 'LOGIN_REQUIRED')) return
+    if (!isAccessLost(failure)) return
     this.dependencies.views.remove(this.conversation)
-    this.dependencies.onAccessLost()
     this.show()
   }
 
@@ -164,7 +165,7 @@ export class ConversationStore extends Store<ConversationState> {
     if (isLatest) this.wantsLatest = false
     if (!this.dependencies.isPaged) {
       const isFirst = this.plainCursor === undefined
-      if (isFirst) this.plainCursor = (page.has_more && page.next_cursor) || null
+      if (isFirst) this.plainCursor = nextCursor(page) ?? null
       this.remember(isFirst && this.conversation.kind === 'group' ? [] : history.items, page)
       return
     }
@@ -179,7 +180,7 @@ export class ConversationStore extends Store<ConversationState> {
   private takeOlder(page: MessagePage): void {
     if (this.dependencies.isPaged) this.ownHistory().apply(page, 'before')
     else {
-      this.plainCursor = (page.has_more && page.next_cursor) || null
+      this.plainCursor = nextCursor(page) ?? null
       this.remember(this.ownHistory().items, page)
     }
   }

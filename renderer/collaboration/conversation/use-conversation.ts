@@ -10,7 +10,6 @@ interface ConversationOptions {
   /** The pane is on screen. */
   active: boolean
   onPage?: (page: MessagePage) => void
-  onAccessLost?: () => void
 }
 
 /** The store of the conversation that a pane shows. Its id is empty for a friend who hasn't been written to yet. */
@@ -24,12 +23,11 @@ export function useConversation(
   const viewport = useRef<HTMLDivElement>(null)
   const isPaged = bootstrap.message_pagination === true
   const onPage = useStableCallback((page: MessagePage) => options.onPage?.(page))
-  const onAccessLost = useStableCallback(() => options.onAccessLost?.())
 
   const chat = useMemo(() => {
     const isIdle = () => Boolean(viewport.current?.checkVisibility()) && !isChatPaneTyping(true, viewport.current)
-    return new ConversationStore({ conversation: { kind, id }, views, isPaged, isIdle, onPage, onAccessLost })
-  }, [kind, id, views, isPaged, onPage, onAccessLost])
+    return new ConversationStore({ conversation: { kind, id }, views, isPaged, isIdle, onPage })
+  }, [kind, id, views, isPaged, onPage])
 
   useEffect(() => chat.start(), [chat])
   // Not before the cached view is known: a page that came first would cost the reader their place.

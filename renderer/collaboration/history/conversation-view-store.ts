@@ -152,6 +152,13 @@ export class ConversationViewStore extends Store<ViewStoreState> {
     this.tellDesktop(revision => ({ kind: 'remove', revision, conversationKind: kind, id }))
   }
 
+  removeAll(kind: ConversationRef['kind']): void {
+    for (const entry of this.entries.values()) {
+      if (entry.kind === kind) this.remove(entry)
+    }
+    this.announce()
+  }
+
   hydrate(): Promise<void> {
     this.hydration ??= this.restoreViews()
       // Without them each conversation waits for the service.

@@ -22,7 +22,6 @@ function DismissibleNotice({ message }: { message: string }) {
 }
 
 /** `local`: what is shown came from the desktop's cache, and the service hasn't confirmed it yet. */
-export function CollaborationSyncNotice({ error, local }: { error: string; local: boolean }) {
-  if (error) return <LiveStatusNotice message={error} />
+export function CollaborationSyncNotice({ local }: { local: boolean }) {
   return local ? <Notice flush>显示本地记录，等待同步</Notice> : null
 }

@@ -39,3 +39,13 @@ export function collaborationErrorText(error: unknown, fallback: string): string
   const said = typeof detail === 'string' ? detail : fieldsOf(detail).message
   return (typeof said === 'string' && said.trim()) || fallback
 }
+
+/** The empty text while nothing has failed. */
+export function shownFailure(failure: unknown, fallback: string): string {
+  return failure ? collaborationErrorText(failure, fallback) : ''
+}
+
+/** What was loaded before such a failure may no longer be shown. */
+export function isAccessLost(failure: unknown): boolean {
+  return statusOf(failure) === 403 || hasCode(failure, 'SESSION_INVALID', 'LOGIN_REQUIRED')
+}

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import type { ConversationRef } from '../../../common/account/index.ts'
+import type { ListPage } from '../../../common/collaboration/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { DesktopRequestClient } from '../../base/index.ts'
 
@@ -81,4 +82,8 @@ export function formOf(fields: Record<string, string | File | undefined>): FormD
     if (value) form.append(name, value)
   }
   return form
+}
+
+export function nextCursor(page: Omit<ListPage<unknown>, 'items'> | null | undefined): string | undefined {
+  return (page?.has_more && page.next_cursor) || undefined
 }

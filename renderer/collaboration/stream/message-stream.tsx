@@ -63,7 +63,7 @@ export function MessageStream(props: MessageStreamProps) {
         ref={viewport}
         role="log"
         className="collaboration-stream"
-        aria-label={translate('messageStreamLabel')}
+        aria-label={translate(conversation.kind === 'group' ? 'group.messageStream' : 'messageStreamLabel')}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
         tabIndex={0}
         onScroll={scroll.onScroll}
@@ -94,7 +94,7 @@ export function MessageStream(props: MessageStreamProps) {
           className="collaboration-jump"
           icon="ArrowDown"
           label={translate('direct.jumpToLatest')}
-          onClick={scroll.jumpToLatest}
+          onClick={() => chat.jumpToLatest()}
         />
       )}
       {menu && menuMessage && (

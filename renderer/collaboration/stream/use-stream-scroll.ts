@@ -72,10 +72,5 @@ export function useStreamScroll({ chat, viewport }: OpenConversation, options: S
       chat.following = false
       loadOlderAtTop(currentTarget)
     },
-    jumpToLatest() {
-      chat.jumpToLatest()
-      viewport.current?.scrollTo({ top: viewport.current.scrollHeight })
-      updateScrollState()
-    },
   }
 }

@@ -132,7 +132,11 @@ export class VirtualRows extends Store<{ draws: number }> {
   private makeUpForShift(viewport: HTMLElement, rows: Row[]): void {
     const { id, bottom } = this.anchor ?? {}
     const row = rows.find(one => one.id === id)
-    if (row && bottom !== undefined && Math.abs(row.bottom - bottom) > 0.5) viewport.scrollTop += row.bottom - bottom
+    if (!row || bottom === undefined || Math.abs(row.bottom - bottom) <= 0.5) return
+    // Where the list has become shorter, the browser has already cut the position down to its end.
+    const isCut = viewport.scrollTop + viewport.clientHeight >= viewport.scrollHeight - 1
+    viewport.scrollTop =
+      (isCut ? Math.max(viewport.scrollTop, this.position?.top ?? 0) : viewport.scrollTop) + row.bottom - bottom
   }
 
   private anchorAt(top: number, rows: Row[], listTop: number): Anchor | undefined {

@@ -1,3 +1,4 @@
+import { onlineManager } from '@tanstack/react-query'
 import type { ConversationRef } from '../../../common/account/index.ts'
 import { isForegroundPresence, type WindowPresence } from '../../../common/presence.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
@@ -39,8 +40,7 @@ export function onPresenceChange(listener: () => void): Unsubscribe {
   return endAll(
     () => document.removeEventListener('visibilitychange', listener),
     onWindowEvent('vrd:native-window-change', listener),
-    onWindowEvent('online', listener),
-    onWindowEvent('offline', listener),
+    onlineManager.subscribe(listener),
   )
 }
 

@@ -13,6 +13,7 @@ import { LocalDataMigrationProgress } from '../notices/local-data-migration-prog
 import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
 import { NavigationRail } from '../rail/navigation-rail.tsx'
 import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
+import { CollaborationHost } from './collaboration-host.tsx'
 import { lazyPage } from './lazy-page.tsx'
 import { PageQueryCache } from './page-query-cache.tsx'
 import { isWorkspaceAvailable, pageOf, pages } from './pages.ts'
@@ -79,6 +80,9 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           <SessionOperationNotice />
           <RenderErrorBoundary scope="home" title="首页暂时无法显示" active={page === 'home'}>
             <KeptHomePage signedIn={isWorkspaceAvailable(account)} active={page === 'home'} revision={revision} />
+          </RenderErrorBoundary>
+          <RenderErrorBoundary scope="page" title="协作暂时无法显示" active={page === 'collaboration'}>
+            {signedIn && <CollaborationHost active={page === 'collaboration'} revision={revision} />}
           </RenderErrorBoundary>
           <RenderErrorBoundary scope="page" title={`${title}暂时无法显示`} resetKey={pathname}>
             <RoutedPage root={root} snapshot={snapshot} page={page} sidebarHost={sidebarHost} />

@@ -33,8 +33,8 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
       </EmptyState>
     )
   }
-  // The layout keeps that page, also while another is shown.
-  if (page === 'home') return null
+  // The layout keeps these pages, also while another is shown.
+  if (page === 'home' || (page === 'collaboration' && isOpen)) return null
 
   return (
     <FeaturePlaceholder

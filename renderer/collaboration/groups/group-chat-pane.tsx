@@ -1,0 +1,125 @@
+import { useMemo, useState } from 'react'
+import {
+  type CollaborationBootstrap,
+  friendAvatarPath,
+  groupMemberAvatarPath,
+  type ResearchGroupDetail,
+} from '../../../common/collaboration/index.ts'
+import { useStore } from '../../base/index.ts'
+import { useMessages } from '../../i18n/index.ts'
+import { CollaborationComposer } from '../composer/collaboration-composer.tsx'
+import type { UnitSender } from '../composer/sending/send-unit.ts'
+import { sendUnit } from '../conversation/send-unit.ts'
+import { withoutRecalled } from '../inbox/list-rules.ts'
+import type { MessengerStore } from '../page/messenger-store.ts'
+import { PaneNotices, useListErrors } from '../page/pane-parts.tsx'
+import { useChatPane } from '../page/use-chat-pane.ts'
+import { CollaborationSyncNotice } from '../parts/status-notices.tsx'
+import type { MessageHost } from '../rows/message-host.ts'
+import { collaborationErrorText, shownFailure } from '../service/failures.ts'
+import { MessageStream } from '../stream/message-stream.tsx'
+import { ConversationTools } from '../tools/conversation-tools.tsx'
+import { useGroupDetail } from './use-group-detail.ts'
+
+interface GroupChatPaneProps {
+  messenger: MessengerStore
+  model: CollaborationBootstrap
+  id: string
+  active: boolean
+}
+
+/** One research group. Another group needs another `key`, so that nothing written here can reach it. */
+export function GroupChatPane({ messenger, model, id, active }: GroupChatPaneProps) {
+  const { translate } = useMessages('collaboration')
+  const { groups, feedback, preferences } = messenger
+  const errors = useListErrors(messenger)
+  const mayMarkRead = useStore(preferences.group, () => preferences.group.canMarkRead(id))
+  const { detail, failure: detailFailure } = useGroupDetail(id, active, messenger.groupDetails, error =>
+    chat.dropIfRefused(error),
+  )
+  const summary = useLastKnown(useStore(groups, state => state.groups.find(group => group.group_id === id)))
+  const { chat, toolState, files, composer, failure, stream, isLocal } = useChatPane(
+    { kind: 'group', id },
+    {
+      ...{ messenger, model, active },
+      personOf: useMemo(() => peopleOf(id, model.friends, detail), [id, model.friends, detail]),
+      onPage: ({ latest_sequence, last_read_sequence, unread_count }) =>
+        groups.changeGroup(id, group => ({ ...group, latest_sequence, last_read_sequence, unread_count })),
+      onRecalled: messageId => groups.changeGroup(id, group => withoutRecalled(group, messageId)),
+    },
+  )
+
+  const sendGroupUnit: UnitSender = async (unit, key, save) => {
+    try {
+      chat.acceptSent(await sendUnit({ kind: 'group', id }, unit, { key, save }))
+      feedback.showError('')
+    } catch (error) {
+      feedback.showError(collaborationErrorText(error, translate('group.sendFailed')))
+      throw error
+    }
+  }
+
+  const name = (summary ?? detail)?.name?.trim() || translate('group.unnamed')
+  const [messagesError = '', detailError = ''] = [failure, detailFailure].map(error =>
+    shownFailure(error, translate('group.messagesFailed')),
+  )
+  return (
+    <section className="vrd-pane collaboration-chat-pane" aria-labelledby="collaboration-group-title" hidden={!active}>
+      <ConversationTools
+        conversation={{ kind: 'group', id }}
+        title={summary?.remark || name}
+        subtitle={<small>{translate('group.memberCount', { count: detail?.member_count ?? 0 })}</small>}
+        avatarPath={summary?.avatar_path}
+        state={toolState}
+      >
+        <PaneNotices messenger={messenger} errors={[errors.groupList, messagesError, detailError, errors.moreGroups]} />
+        <CollaborationSyncNotice local={isLocal && !messagesError} />
+        <MessageStream
+          {...stream}
+          emptyText={translate('group.noMessages')}
+          mayMarkRead={mayMarkRead}
+          onRead={({ last_read_sequence }) =>
+            groups.changeGroup(id, group => ({ ...group, last_read_sequence, unread_count: 0 }))
+          }
+        />
+        <CollaborationComposer
+          ref={composer}
+          allowOrdinaryFiles
+          draftKey={`group-${id}`}
+          mentionGroupId={id}
+          placeholder={translate('group.messagePlaceholder')}
+          onSendUnit={sendGroupUnit}
+          onError={feedback.showError}
+          onBatchComplete={() => {
+            chat.jumpToLatest()
+            groups.refresh()
+          }}
+        />
+      </ConversationTools>
+      {files.preview}
+    </section>
+  )
+}
+
+/** A search may hide the open group from the list. */
+function useLastKnown<Value>(value: Value | undefined): Value | undefined {
+  const [known, setKnown] = useState(value)
+  if (value && value !== known) setKnown(value)
+  return value ?? known
+}
+
+function peopleOf(
+  groupId: string,
+  friends: CollaborationBootstrap['friends'],
+  detail?: ResearchGroupDetail,
+): MessageHost['personOf'] {
+  return principalId => {
+    const member = detail?.members.find(({ principal_id }) => principal_id === principalId)
+    const friend = friends.find(({ principal_id }) => principal_id === principalId)
+    const asFriend = friend && (friend.avatar_path || friendAvatarPath(principalId, friend.friendship_id))
+    return {
+      name: member?.display_name,
+      avatarPath: member?.avatar_path || asFriend || groupMemberAvatarPath(principalId, groupId),
+    }
+  }
+}

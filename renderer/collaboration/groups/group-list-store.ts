@@ -1,0 +1,126 @@
+import type { BusinessChangesEvent } from '../../../common/account/index.ts'
+import type { ResearchGroup } from '../../../common/collaboration/index.ts'
+import { keepUnchanged, LatestRun, Store } from '../../base/index.ts'
+import { mergeUniqueBy, pinOf, withoutRecalled, withPin } from '../inbox/list-rules.ts'
+import { CollaborationApi } from '../service/collaboration-api.ts'
+import { isAccessLost } from '../service/failures.ts'
+import { nextCursor } from '../service/requests.ts'
+import { type Poller, startCollaborationPoller } from '../sync/poller.ts'
+
+const pollEveryMs = 5000
+const searchAfterMs = 250
+
+const groupKey = (group: ResearchGroup) => group.group_id
+
+interface GroupListState {
+  groups: ResearchGroup[]
+  /** Of the next page. */
+  cursor?: string
+  /** The list doesn't answer the present search yet. */
+  loading: boolean
+  loadingMore: boolean
+  listFailure?: unknown
+  moreFailure?: unknown
+}
+
+/** The research groups that the user belongs to. */
+export class GroupListStore extends Store<GroupListState> {
+  private readonly moreLoads = new LatestRun(this.signal)
+  private poller: Poller | undefined
+  private cancelSearch: (() => void) | undefined
+  private query = ''
+  private hasFurtherPages = false
+
+  constructor(private readonly onAccessLost: () => void) {
+    super({ groups: [], loading: true, loadingMore: false })
+  }
+
+  /** Polls until the returned function is called. */
+  watch(): () => void {
+    this.poller = startCollaborationPoller(signal => this.poll(signal), pollEveryMs, {
+      scope: { kind: 'group' },
+      onChanges: event => this.hear(event),
+    })
+    return this.poller
+  }
+
+  refresh(): void {
+    this.poller?.refresh()
+  }
+
+  search(text: string): void {
+    if (text.trim() === this.query) return
+    this.query = text.trim()
+    this.hasFurtherPages = false
+    this.moreLoads.abort()
+    this.cancelSearch?.()
+    this.set({ loading: true, loadingMore: false, listFailure: undefined, moreFailure: undefined })
+    this.cancelSearch = this.timers.after(searchAfterMs, () => this.refresh())
+  }
+
+  async loadMoreGroups(): Promise<void> {
+    const { cursor, loading, loadingMore } = this.state
+    if (!cursor || loading || loadingMore) return
+    this.set({ loadingMore: true, moreFailure: undefined })
+    try {
+      await this.moreLoads.run(
+        signal => CollaborationApi.researchGroups({ cursor, query: this.query }, signal),
+        page => {
+          this.hasFurtherPages = true
+          const groups = [
+            ...new Map([...this.state.groups, ...page.items].map(group => [group.group_id, group])).values(),
+          ]
+          this.set({ groups, cursor: nextCursor(page), loadingMore: false })
+        },
+      )
+    } catch (moreFailure) {
+      this.set({ loadingMore: false, moreFailure })
+    }
+  }
+
+  changeGroup(groupId: string, change: (group: ResearchGroup) => ResearchGroup): void {
+    this.show(this.state.groups.map(group => (group.group_id === groupId ? change(group) : group)))
+  }
+
+  removeGroup(groupId: string): void {
+    this.show(this.state.groups.filter(group => group.group_id !== groupId))
+  }
+
+  /** A poll reads only the first page, and these may lie on a later one. */
+  private hear({ page }: BusinessChangesEvent): void {
+    for (const { entity_type, entity_id, change_kind, message_id } of page?.items ?? []) {
+      if (entity_type !== 'group') continue
+      if (change_kind === 'recalled' && message_id)
+        this.changeGroup(entity_id, group => withoutRecalled(group, message_id))
+      if (change_kind === 'removed' || change_kind === 'permission') this.removeGroup(entity_id)
+    }
+  }
+
+  private async poll(signal: AbortSignal): Promise<void> {
+    const { query } = this
+    try {
+      const page = await CollaborationApi.researchGroups({ query }, signal)
+      if (query !== this.query) return
+      const known = this.state.groups
+      const fresh = page.items.map(group => withPin(group, pinOf(known.find(old => old.group_id === group.group_id))))
+      this.show(this.hasFurtherPages ? mergeUniqueBy(fresh, known, groupKey) : fresh)
+      this.set({
+        cursor: this.hasFurtherPages ? this.state.cursor : nextCursor(page),
+        loading: false,
+        listFailure: undefined,
+      })
+    } catch (listFailure) {
+      if (signal.aborted) return
+      this.set({ loading: false, listFailure })
+      if (isAccessLost(listFailure)) {
+        this.show([])
+        this.onAccessLost()
+      }
+      throw listFailure
+    }
+  }
+
+  private show(groups: ResearchGroup[]): void {
+    this.set({ groups: keepUnchanged(this.state.groups, groups) })
+  }
+}

@@ -1,0 +1,65 @@
+import { useEffect, useMemo } from 'react'
+import type { ConversationRef } from '../../../common/account/index.ts'
+import type { CollaborationBootstrap, MessagePage } from '../../../common/collaboration/index.ts'
+import { useStableCallback, useStore } from '../../base/index.ts'
+import { useConversation } from '../conversation/use-conversation.ts'
+import { useConversationFilePreview } from '../gallery/use-conversation-file-preview.tsx'
+import type { MessageHost } from '../rows/message-host.ts'
+import { reportViewedConversation } from '../sync/window-presence.ts'
+import { useConversationToolState } from '../tools/conversation-tool-state.ts'
+import type { MessengerStore } from './messenger-store.ts'
+
+interface ChatPaneOptions extends Pick<MessageHost, 'personOf' | 'onRecalled' | 'onDiscuss'> {
+  messenger: MessengerStore
+  model: CollaborationBootstrap
+  active: boolean
+  onPage?: (page: MessagePage) => void
+}
+
+/** What the direct and the group pane have in common: the open conversation, its tools, its previews, and its rows' host. */
+export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOptions) {
+  const { messenger, model, active, personOf, onDiscuss } = options
+  const { principal, conversation_tools: tools } = model
+  const { feedback, recalledTexts, revision } = messenger
+  const composer = messenger.composers[kind]
+  const open = useConversation({ kind, id }, model, options)
+  const { chat } = open
+  const toolState = useConversationToolState(`${principal.id}:${kind}:${id}`, active, (messageId, signal) =>
+    chat.locateMessage(messageId, signal),
+  )
+  const files = useConversationFilePreview({ kind, id, owner: principal.id, active, history: () => chat.history })
+  const { failure, loading } = useStore(chat)
+  const onLocate = useStableCallback((messageId: string) => void toolState.locate(messageId))
+  const onRecalled = useStableCallback(options.onRecalled)
+
+  const host = useMemo<MessageHost>(
+    () => ({
+      ...{ principal, tools, feedback, recalledTexts, personOf, onLocate, onRecalled, onDiscuss },
+      onOpenFile: entry => files.open(entry),
+      onReply: reply => composer.current?.setReply(reply),
+      onRestoreText: text => composer.current?.restoreText(text) ?? false,
+    }),
+    [principal, tools, feedback, recalledTexts, personOf, onLocate, onRecalled, onDiscuss, files.open, composer],
+  )
+
+  const isOnScreen = toolState.messageVisible && id !== ''
+  useEffect(() => {
+    if (!isOnScreen) return
+    reportViewedConversation(revision, { kind, id })
+    return () => reportViewedConversation(revision, null)
+  }, [revision, kind, id, isOnScreen])
+
+  useEffect(
+    () => messenger.clicks.on('reopened', reopened => reopened === kind && chat.jumpToLatest()),
+    [messenger, kind, chat],
+  )
+
+  const isWanted = useStore(messenger, ({ wanted }) => wanted?.conversationId === id)
+  useEffect(() => {
+    const messageId = isWanted && active && !loading && messenger.takeWantedMessage(id)
+    if (messageId) onLocate(messageId)
+  }, [messenger, id, isWanted, active, loading, onLocate])
+
+  const stream = { open, host, accountRevision: revision, visible: toolState.messageVisible, locate: toolState.target }
+  return { chat, toolState, files, composer, failure, stream, isLocal: open.views.isLocal({ kind, id }) }
+}

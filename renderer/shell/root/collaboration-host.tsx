@@ -1,0 +1,12 @@
+import { useState } from 'react'
+import { loadDirectMessagesPage } from '../../collaboration/index.ts'
+import { lazyPage } from './lazy-page.tsx'
+
+const DirectMessagesPage = lazyPage(loadDirectMessagesPage)
+
+/** Loads the messenger when it is first shown. From then on it is only hidden, so that it stays as it was left. */
+export function CollaborationHost({ active, revision }: { active: boolean; revision: number }) {
+  const [wasShown, setWasShown] = useState(active)
+  if (active && !wasShown) setWasShown(true)
+  return wasShown ? <DirectMessagesPage active={active} revision={revision} /> : null
+}
