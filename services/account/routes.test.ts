@@ -43,8 +43,9 @@ describe('registration', () => {
     })
     expect(await outcomeOf(login(services, { phone: `+86${phone}`, password }))).toBe('200')
     expect(await outcomeOf(register(services))).toBe('409 ACCOUNT_ALREADY_REGISTERED')
-    const files = await readdir(services.dataFolder)
-    const stored = Buffer.concat(await Promise.all(files.map(name => readFile(join(services.dataFolder, name)))))
+    const entries = await readdir(services.dataFolder, { recursive: true, withFileTypes: true })
+    const files = entries.filter(entry => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
+    const stored = Buffer.concat(await Promise.all(files.map(path => readFile(path))))
     expect([phone, password, token].filter(text => stored.includes(text))).toEqual([phone])
   })
 
