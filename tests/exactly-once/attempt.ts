@@ -31,5 +31,5 @@ export async function attempt(
   await services.account.restore()
   if (services.account.state().status === 'signed-out') await services.signInDesk.login(user)
   step()
-  await operations[operation]?.perform({ ...services, id, prepared })
+  await operations[operation]?.perform({ ...services, id, prepared, origin, userData })
 }

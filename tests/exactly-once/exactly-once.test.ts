@@ -41,7 +41,7 @@ async function survives(given: Attempt, fatalStep: number): Promise<boolean> {
   return isDone
 }
 
-describe.each(Object.entries(operations))('%s happens once', (name, { request, effect }) => {
+describe.each(Object.entries(operations))('%s happens once', (name, { request, effect, lookup }) => {
   test('when the process is killed after each of its steps in turn', async () => {
     const services = await startServices({ samples: ['notices'] })
     for (let fatalStep = 1, isPastTheEnd = false; !isPastTheEnd; fatalStep++) {
@@ -51,7 +51,8 @@ describe.each(Object.entries(operations))('%s happens once', (name, { request, e
       expect(services.effects(effect), `killed at step ${fatalStep}`).toHaveLength(fatalStep)
     }
     // Some of the killed attempts had got through already, or nothing was put to the test.
-    expect(services.requests(request).length).toBeGreaterThan(services.effects(effect).length + 1)
+    const asked = services.requests(request).length + (lookup ? services.requests(lookup).length : 0)
+    expect(asked).toBeGreaterThan(services.effects(effect).length + 1)
   }, 120_000)
 
   test.each([

@@ -1,11 +1,15 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { BusinessRequest } from '../../common/account/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import type { AccountServices } from '../../main/account/index.ts'
+import { ensureColleague } from '../../services/account/sample-colleague.ts'
 import type { BackOffice } from '../../services/back-office.ts'
 import type { EffectName } from '../../services/effects.ts'
 import { plans } from '../../services/membership/plans.ts'
 import { anObservation } from '../../services/reports/events.fixture.ts'
 import { dayMs } from '../../services/store/durations.ts'
+import { openRunner } from '../drive-kills/bare-runner.ts'
 
 /** The main process as far as an operation needs it. A subsystem that adds a row adds its services here. */
 export interface Desktop extends AccountServices {
@@ -13,12 +17,16 @@ export interface Desktop extends AccountServices {
   id: string
   /** What the operation's `prepare` has returned. */
   prepared?: Record<string, string | number>
+  origin: string
+  userData: string
 }
 
 export interface Operation {
   /** The request that has the effect. */
   request: string | RegExp
   effect: EffectName
+  /** For an operation that isn't sent again: the request that finds out what became of it. */
+  lookup?: RegExp
   /** Sets up at the service what each operation needs anew, and returns what the user has been shown of it. */
   prepare?(office: BackOffice, accountId: number): Desktop['prepared']
   /** Does the operation, or finishes it after a restart. It fails unless the service has confirmed it. */
@@ -34,6 +42,15 @@ function postWithKey(desktop: Desktop, request: Omit<BusinessRequest, 'method'>)
 async function post({ businessRequests }: Desktop, request: Omit<BusinessRequest, 'method'>, confirming = [200]) {
   const { status } = await businessRequests.businessRequest({ ...request, method: 'POST' })
   if (!confirming.includes(status)) throw new Error(`The service answered ${status}`)
+}
+
+/** A folder with one file, named after the operation. */
+async function uploadFolder(desktop: Desktop): Promise<void> {
+  const folder = join(desktop.userData, desktop.id)
+  if (await mkdir(folder, { recursive: true })) await writeFile(join(folder, 'table.csv'), 'a,b')
+  const { advance, close } = openRunner(desktop, desktop)
+  const task = await advance(folder).finally(close)
+  if (task?.phase !== 'completed') throw new Error(`The task is ${task?.phase}`)
 }
 
 /** Everything that must happen once, however often it is interrupted and tried again. */
@@ -112,6 +129,31 @@ export const operations: Record<string, Operation> = {
     },
     perform: desktop =>
       post(desktop, { path: '/v1/activity-rewards/claims', body: { ...desktop.prepared, operation_id: desktop.id } }),
+  },
+  'a folder of an upload': {
+    request: 'POST /api/v1/drive/folders',
+    effect: 'drive-folder.created',
+    lookup: /transfers\/operations/,
+    perform: uploadFolder,
+  },
+  'the completion of an upload': {
+    request: /^POST .*\/complete$/,
+    effect: 'drive-upload.completed',
+    lookup: /transfers\/operations/,
+    perform: uploadFolder,
+  },
+  'a right on a drive folder': {
+    request: /^POST .*\/acl$/,
+    effect: 'drive-right.changed',
+    prepare: (office, accountId) => ({
+      nodeId: office.drive.folders.create(accountId, { name: newId() }).id,
+      userId: ensureColleague({ ...office, trialPassword: newId() }).id,
+    }),
+    perform(desktop) {
+      const { nodeId, userId } = desktop.prepared ?? {}
+      const body = { user_id: userId, permission: 'read', expected_revision: 1 }
+      return postWithKey(desktop, { path: `/v1/drive/nodes/${nodeId}/acl`, body })
+    },
   },
   'a telemetry event': {
     request: 'POST /api/v1/telemetry/events',

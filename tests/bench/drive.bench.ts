@@ -1,0 +1,10 @@
+import { inATask } from './browser/task.ts'
+import { timeBridgeCalls, timeLargeFiles, timeSmallFiles, uploadManyUnderFaults } from './drive/uploads.ts'
+import type { Figure } from './figure.ts'
+
+export default async function* (): AsyncIterable<Figure> {
+  yield* inATask(timeLargeFiles)
+  yield* inATask(timeSmallFiles)
+  yield* inATask(timeBridgeCalls)
+  yield* uploadManyUnderFaults()
+}

@@ -1,0 +1,139 @@
+import { writeFileSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { GiB } from '../../../lib/pure/sizes.ts'
+import { writeSparseFile } from '../../drive-kills/sample-tree.ts'
+import { uploadUnderFaults } from '../../drive-kills/upload-under-faults.ts'
+import { KillableProgram } from '../../queue-kills/killable-program.ts'
+import type { Installation } from '../../support/installation.ts'
+import { bundleProgram } from '../../support/programs.ts'
+import type { TestServices } from '../../support/services.ts'
+import { durationMs, type Figure } from '../figure.ts'
+import { inWindow } from '../runs.ts'
+import type { BareJob } from './bare-upload.ts'
+
+const inProject = ({ folder }: Installation, name: string) => join(folder, 'project', name)
+
+export async function* timeLargeFiles(installation: Installation, services: TestServices): AsyncIterable<Figure> {
+  await writeSparseFile(inProject(installation, 'one.bin'), GiB)
+  await writeSparseFile(inProject(installation, 'five.bin'), 5 * GiB)
+  const pid = await mainProcessOf(installation)
+  // Makes the kernel forget the peak so far. The two uploads are measured together, since the first leaves room behind.
+  writeFileSync(`/proc/${pid}/clear_refs`, '5')
+  const before = await peakMegabytes(pid)
+  const ratio = (await uploadMs(installation, 'one.bin')) / (await bareMs(services, inProject(installation, 'one.bin')))
+  yield { name: '1 GiB, against a bare script', value: ratio, unit: 'times', goal: { atMost: 1.2 } }
+  await uploadMs(installation, 'five.bin')
+  const growth = (await peakMegabytes(pid)) - before
+  yield { name: 'growth of the main process with 5 GiB', value: growth, unit: 'MB', goal: { atMost: 100 } }
+}
+
+export async function* timeSmallFiles(installation: Installation, services: TestServices): AsyncIterable<Figure> {
+  for (const [name, count] of Object.entries({ warm: 500, few: 500, many: 10_000 })) {
+    await fill(inProject(installation, name), count)
+  }
+  await uploadMs(installation, 'warm')
+  const [fewMs, manyMs] = [await uploadMs(installation, 'few'), await uploadMs(installation, 'many')]
+  const ratio = manyMs / (await bareMs(services, inProject(installation, 'many')))
+  yield { name: '10,000 files of 4 kB, against a bare script', value: ratio, unit: 'times', goal: { atMost: 2 } }
+  const perFile = manyMs / 10_000 / (fewMs / 500)
+  yield { name: 'one file of 10,000, against one of 500', value: perFile, unit: 'times', goal: { atMost: 1.2 } }
+}
+
+export async function* timeBridgeCalls(installation: Installation): AsyncIterable<Figure> {
+  for (let batch = 0; batch < 50; batch++) await fill(inProject(installation, `tree/${batch}`), 999)
+  const value = await inWindow(installation, async page => {
+    const idleMs = await longestCallMs(page, () => sleep(10_000))
+    await page.getByRole('button', { name: '文件', exact: true }).click()
+    await page.locator('[data-file-path="tree"]').click({ button: 'right' })
+    await page.getByRole('menuitem', { name: '保存到云盘' }).click()
+    const busyMs = await longestCallMs(page, async () => {
+      await page.getByRole('button', { name: '保存到此文件夹' }).click()
+      await page.getByRole('button', { name: '查看文件' }).click()
+      await page.locator('.vrd-transfer-task .vrd-badge[data-tone="success"]').waitFor({ timeout: 3_600_000 })
+    })
+    return busyMs - idleMs
+  })
+  yield {
+    name: 'longest bridge call beside a task of 50,000 entries, longer than idle',
+    value,
+    unit: 'ms',
+    goal: { atMost: 50 },
+  }
+}
+
+export async function* uploadManyUnderFaults(): AsyncIterable<Figure> {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'virelo-')))
+  const trial = { folder, files: 10_000, largeBytes: 5 * GiB, faults: 100, seed: Date.now() % 1_000_000 }
+  const { faults } = await uploadUnderFaults(trial).finally(() => rm(folder, { recursive: true }))
+  const name = 'faults under which 10,000 files and 5 GiB arrived whole and once'
+  yield { name, value: faults, unit: '', goal: { atLeast: trial.faults } }
+}
+
+async function fill(folder: string, count: number): Promise<void> {
+  await mkdir(folder, { recursive: true })
+  for (let index = 0; index < count; index++) {
+    writeFileSync(join(folder, `${index}.dat`), String(index).padEnd(4096))
+    // The services live in this process.
+    if (index % 200 === 0) await setImmediate()
+  }
+}
+
+/** By the runner's own log line, so that no polling disturbs it. */
+async function uploadMs(installation: Installation, sourcePath: string): Promise<number> {
+  const batches = () => installation.output.match(/^.*"cloud-transfer-batch".*$/gm) ?? []
+  const { length: earlier } = batches()
+  await inWindow(installation, page => page.evaluate(saveFromProject, sourcePath))
+  while (batches().length === earlier) await sleep(100)
+  const { result, durationMs } = JSON.parse(batches()[earlier] ?? '')
+  if (result !== 'completed') throw new Error(`The upload of ${sourcePath} ended as ${result}`)
+  return durationMs
+}
+
+async function bareMs(services: TestServices, path: string): Promise<number> {
+  const script = new KillableProgram(await bundleProgram('tests/bench/drive/bare-upload.ts'))
+  const job: BareJob = { origin: services.origin, token: services.tokenFor(), path }
+  await script.start([])
+  return durationMs(() => script.ask(job))
+    .catch(() => Promise.reject(new Error(script.complaints)))
+    .finally(() => script.kill())
+}
+
+async function longestCallMs(page: Page, meanwhile: () => Promise<unknown>): Promise<number> {
+  const calls = await page.evaluateHandle(() => {
+    const calls = { longestMs: 0, timer: 0 }
+    calls.timer = window.setInterval(async () => {
+      const start = performance.now()
+      await window.desktop.snapshot()
+      calls.longestMs = Math.max(calls.longestMs, performance.now() - start)
+    }, 50)
+    return calls
+  })
+  await meanwhile()
+  return calls.evaluate(({ timer, longestMs }) => {
+    clearInterval(timer)
+    return longestMs
+  })
+}
+
+async function mainProcessOf(installation: Installation): Promise<number> {
+  const main = (await installation.processes()).find(({ command }) => command.includes('out/main/main.js'))
+  if (!main) throw new Error('The application is not running')
+  return main.pid
+}
+
+async function peakMegabytes(pid: number): Promise<number> {
+  const [, kilobytes] = /VmHWM:\s*(\d+)/.exec(await readFile(`/proc/${pid}/status`, 'utf8')) ?? []
+  return (Number(kilobytes) * 1024) / 1e6
+}
+
+/** Runs in the page. */
+async function saveFromProject(sourcePath: string): Promise<void> {
+  const view = await window.desktop.workbench({ kind: 'snapshot' })
+  const projectId = (view.ok && view.value.projects[0]?.id) || ''
+  const started = await window.desktop.cloudTransfer({ kind: 'save-local', projectId, sourcePath, parentId: null })
+  if (!started.ok) throw new Error(started.message)
+}
