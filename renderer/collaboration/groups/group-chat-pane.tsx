@@ -1,12 +1,15 @@
 import { useMemo, useState } from 'react'
 import {
   type CollaborationBootstrap,
+  type CollaborationMessage,
   friendAvatarPath,
   groupMemberAvatarPath,
+  isRecalled,
   type ResearchGroupDetail,
 } from '../../../common/collaboration/index.ts'
 import { useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
+import { Button } from '../../ui/index.ts'
 import { CollaborationComposer } from '../composer/collaboration-composer.tsx'
 import type { UnitSender } from '../composer/sending/send-unit.ts'
 import { sendUnit } from '../conversation/send-unit.ts'
@@ -19,6 +22,8 @@ import type { MessageHost } from '../rows/message-host.ts'
 import { collaborationErrorText, shownFailure } from '../service/failures.ts'
 import { MessageStream } from '../stream/message-stream.tsx'
 import { ConversationTools } from '../tools/conversation-tools.tsx'
+import { MessageCommentsDialog } from './dialogs/message-comments-dialog.tsx'
+import { ResearchGroupMembersDialog } from './dialogs/research-group-members-dialog.tsx'
 import { useGroupDetail } from './use-group-detail.ts'
 
 interface GroupChatPaneProps {
@@ -34,20 +39,30 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   const { groups, feedback, preferences } = messenger
   const errors = useListErrors(messenger)
   const mayMarkRead = useStore(preferences.group, () => preferences.group.canMarkRead(id))
-  const { detail, failure: detailFailure } = useGroupDetail(id, active, messenger.groupDetails, error =>
-    chat.dropIfRefused(error),
-  )
+  const {
+    detail,
+    failure: detailFailure,
+    reload,
+  } = useGroupDetail(id, active, messenger.groupDetails, error => chat.dropIfRefused(error))
   const summary = useLastKnown(useStore(groups, state => state.groups.find(group => group.group_id === id)))
-  const { chat, toolState, files, composer, failure, stream, isLocal } = useChatPane(
+  const [showsMembers, setShowsMembers] = useState(false)
+  const [discussed, onDiscuss] = useState<CollaborationMessage>()
+  const { chat, toolState, files, composer, failure, stream, refreshMetadata, isLocal } = useChatPane(
     { kind: 'group', id },
     {
-      ...{ messenger, model, active },
+      ...{ messenger, model, active, onDiscuss },
       personOf: useMemo(() => peopleOf(id, model.friends, detail), [id, model.friends, detail]),
       onPage: ({ latest_sequence, last_read_sequence, unread_count }) =>
         groups.changeGroup(id, group => ({ ...group, latest_sequence, last_read_sequence, unread_count })),
       onRecalled: messageId => groups.changeGroup(id, group => withoutRecalled(group, messageId)),
     },
   )
+
+  // A recall takes the discussion with it.
+  const isDiscussable = useStore(chat, ({ messages }) =>
+    messages.some(message => message.message_id === discussed?.message_id && !isRecalled(message)),
+  )
+  if (discussed && !(active && isDiscussable)) onDiscuss(undefined)
 
   const sendGroupUnit: UnitSender = async (unit, key, save) => {
     try {
@@ -68,7 +83,11 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
       <ConversationTools
         conversation={{ kind: 'group', id }}
         title={summary?.remark || name}
-        subtitle={<small>{translate('group.memberCount', { count: detail?.member_count ?? 0 })}</small>}
+        subtitle={
+          <Button variant="ghost" size="sm" onClick={() => setShowsMembers(true)}>
+            <small>{translate('group.memberCount', { count: detail?.member_count ?? 0 })}</small>
+          </Button>
+        }
         avatarPath={summary?.avatar_path}
         state={toolState}
       >
@@ -97,6 +116,27 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
         />
       </ConversationTools>
       {files.preview}
+      {showsMembers && active && detail && (
+        <ResearchGroupMembersDialog
+          detail={detail}
+          isOwner={detail.owner_principal_id === model.principal.id}
+          onChanged={() => Promise.all([reload(), groups.updateListed()])}
+          onLeft={() => messenger.forget({ kind: 'group', id })}
+          onClose={() => setShowsMembers(false)}
+        />
+      )}
+      {discussed && (
+        <MessageCommentsDialog
+          key={discussed.message_id}
+          principal={model.principal}
+          detail={detail}
+          message={discussed}
+          onClose={() => {
+            onDiscuss(undefined)
+            refreshMetadata()
+          }}
+        />
+      )}
     </section>
   )
 }

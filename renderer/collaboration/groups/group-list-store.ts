@@ -1,7 +1,7 @@
 import type { BusinessChangesEvent } from '../../../common/account/index.ts'
 import type { ResearchGroup } from '../../../common/collaboration/index.ts'
 import { keepUnchanged, LatestRun, Store } from '../../base/index.ts'
-import { mergeUniqueBy, pinOf, withoutRecalled, withPin } from '../inbox/list-rules.ts'
+import { mergeByKey, mergeUniqueBy, pinOf, withoutRecalled, withPin } from '../inbox/list-rules.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
 import { isAccessLost } from '../service/failures.ts'
 import { nextCursor } from '../service/requests.ts'
@@ -67,15 +67,29 @@ export class GroupListStore extends Store<GroupListState> {
         signal => CollaborationApi.researchGroups({ cursor, query: this.query }, signal),
         page => {
           this.hasFurtherPages = true
-          const groups = [
-            ...new Map([...this.state.groups, ...page.items].map(group => [group.group_id, group])).values(),
-          ]
+          const groups = mergeByKey(this.state.groups, page.items, groupKey)
           this.set({ groups, cursor: nextCursor(page), loadingMore: false })
         },
       )
     } catch (moreFailure) {
       this.set({ loadingMore: false, moreFailure })
     }
+  }
+
+  /** For a group that was just created, which a search would hide. */
+  async reloadUnfiltered(): Promise<void> {
+    const page = await CollaborationApi.researchGroups()
+    this.moreLoads.abort()
+    this.query = ''
+    this.hasFurtherPages = false
+    this.show(page.items)
+    this.set({ cursor: nextCursor(page), loading: false, loadingMore: false })
+  }
+
+  /** Gives the listed groups their present values, and neither adds nor removes one. */
+  async updateListed(): Promise<void> {
+    const { items } = await CollaborationApi.researchGroups({ query: this.query })
+    this.show(this.state.groups.map(group => items.find(fresh => fresh.group_id === group.group_id) ?? group))
   }
 
   changeGroup(groupId: string, change: (group: ResearchGroup) => ResearchGroup): void {

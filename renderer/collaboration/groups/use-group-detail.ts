@@ -1,9 +1,9 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { ResearchGroupDetail } from '../../../common/collaboration/index.ts'
-import { keepUnchanged } from '../../base/index.ts'
+import { keepUnchanged, useStableCallback } from '../../base/index.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
 import { isAccessLost } from '../service/failures.ts'
-import { type Poller, startCollaborationPoller } from '../sync/poller.ts'
+import { startCollaborationPoller } from '../sync/poller.ts'
 
 const pollEveryMs = 30_000
 
@@ -15,16 +15,18 @@ export function useGroupDetail(
   onFailure: (failure: unknown) => void,
 ) {
   const [state, setState] = useState<{ detail?: ResearchGroupDetail; failure?: unknown }>({ detail: known.get(id) })
-  const poller = useRef<Poller>(undefined)
   const tellFailure = useEffectEvent(onFailure)
+  const reload = useStableCallback(async (signal?: AbortSignal) => {
+    const detail = keepUnchanged(known.get(id), await CollaborationApi.researchGroup(id, signal))
+    known.set(id, detail)
+    setState(before => (before.detail === detail && !before.failure ? before : { detail }))
+  })
 
   useEffect(() => {
     if (!visible) return
     async function poll(signal: AbortSignal): Promise<void> {
       try {
-        const detail = keepUnchanged(known.get(id), await CollaborationApi.researchGroup(id, signal))
-        known.set(id, detail)
-        setState(before => (before.detail === detail && !before.failure ? before : { detail }))
+        await reload(signal)
       } catch (failure) {
         if (signal.aborted) return
         if (isAccessLost(failure)) known.delete(id)
@@ -33,9 +35,8 @@ export function useGroupDetail(
         throw failure
       }
     }
-    poller.current = startCollaborationPoller(poll, pollEveryMs, { scope: { kind: 'group', id } })
-    return poller.current
-  }, [id, visible, known])
+    return startCollaborationPoller(poll, pollEveryMs, { scope: { kind: 'group', id } })
+  }, [id, visible, known, reload])
 
-  return { ...state, refresh: () => poller.current?.refresh() }
+  return { ...state, reload }
 }

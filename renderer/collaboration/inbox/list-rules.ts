@@ -12,6 +12,11 @@ export function mergeUniqueBy<Item>(first: Item[], second: Item[], keyOf: (item:
   return [...first, ...second].filter(item => !keys.has(keyOf(item)) && keys.add(keyOf(item)))
 }
 
+/** An entry keeps its first place and takes its last value. */
+export function mergeByKey<Item>(known: Item[], more: Item[], keyOf: (item: Item) => string): Item[] {
+  return [...new Map([...known, ...more].map(item => [keyOf(item), item])).values()]
+}
+
 export const friendKey = (friend: Pick<CollaborationFriend, 'friendship_id'>) => friend.friendship_id
 export const threadKey = (conversation: DirectConversation) => conversation.thread_id
 

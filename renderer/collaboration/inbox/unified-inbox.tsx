@@ -31,7 +31,7 @@ interface UnifiedInboxProps extends InboxSources, ListPaging {
   onSelect: (kind: InboxEntry['kind'], id: string) => void
   onPin: (kind: 'direct' | 'group', pinId: string) => void
   onUnread: (kind: 'direct' | 'group', id: string) => void
-  onAddFriend?: () => void
+  onAddFriend: () => void
   /** Absent where the service has no groups. */
   onCreateGroup?: () => void
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { newId } from '../../../lib/pure/clock.ts'
 import {
   ErrorReportNotice,
@@ -15,8 +15,10 @@ import { GroupChatPane } from '../groups/group-chat-pane.tsx'
 import { ConversationPaneResizer } from '../inbox/conversation-pane-resizer.tsx'
 import { friendRows } from '../inbox/list-rules.ts'
 import { UnifiedInbox } from '../inbox/unified-inbox.tsx'
+import { CollaborationNotificationsPage } from '../notifications/collaboration-notifications-page.tsx'
 import { useConversationPins } from '../service/pins.ts'
 import { nextCursor } from '../service/requests.ts'
+import { InboxDialog, type InboxDialogName } from './inbox-dialog.tsx'
 import { MessengerStore } from './messenger-store.ts'
 import { EmptyPane, useListErrors } from './pane-parts.tsx'
 
@@ -44,14 +46,18 @@ export function DirectMessagesPage({ active, revision }: DirectMessagesPageProps
   useEffect(() => (active && hasGroups ? messenger.groups.watch() : undefined), [messenger, active, hasGroups])
   useRouteRequests(messenger, active)
 
+  const [dialog, setDialog] = useState<InboxDialogName>()
+  if (dialog && !active) setDialog(undefined)
+
   return (
     <section className="vrd-pane" aria-label={translate('messengerLabel')} hidden={!active}>
       <SupportNotice messenger={messenger} />
       <div className="vrd-split">
-        <Inbox messenger={messenger} active={active} />
+        <Inbox messenger={messenger} active={active} onDialog={setDialog} />
         <ConversationPaneResizer />
         <Panes messenger={messenger} active={active} />
       </div>
+      {dialog && <InboxDialog name={dialog} messenger={messenger} onClose={() => setDialog(undefined)} />}
     </section>
   )
 }
@@ -103,7 +109,7 @@ function SupportNotice({ messenger: { support } }: Pick<PartProps, 'messenger'>)
   )
 }
 
-function Inbox({ messenger, active }: PartProps) {
+function Inbox({ messenger, active, onDialog }: PartProps & { onDialog: (name: InboxDialogName) => void }) {
   const { direct, groups, preferences } = messenger
   const { workspace, threadId, groupId, search, activity } = useStore(messenger)
   const { model, starting, searching } = useStore(direct)
@@ -146,6 +152,8 @@ function Inbox({ messenger, active }: PartProps) {
       onSearch={text => messenger.setSearch(text)}
       onSelect={(kind, id) => messenger.selectInboxEntry(kind, id)}
       onPin={(kind, id) => messenger.toggleConversationPin(kind, id)}
+      onAddFriend={() => onDialog('add-friend')}
+      onCreateGroup={model?.groups_enabled ? () => onDialog('create-group') : undefined}
       onUnread={(kind, id) => preferences[kind].update('unread', id, true)}
     />
   )
@@ -170,6 +178,14 @@ function Panes({ messenger, active }: PartProps) {
       {groupId && model.groups_enabled && (
         <GroupChatPane key={groupId} {...shared} id={groupId} active={active && isGroups} />
       )}
+      <CollaborationNotificationsPage
+        key={model.principal.id}
+        bootstrap={model}
+        active={active}
+        visible={active && workspace === 'notifications'}
+        onActivity={messenger.setActivity}
+        onBootstrapChanged={() => messenger.direct.reloadInbox()}
+      />
       {isDirect && !friend && <EmptyPane messenger={messenger} text="选择会话开始交流" />}
       {isGroups && !groupId && <EmptyPane messenger={messenger} text={translate('group.choose')} />}
     </>

@@ -1,10 +1,11 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import type { ConversationRef } from '../../../common/account/index.ts'
 import type { CollaborationBootstrap, MessagePage } from '../../../common/collaboration/index.ts'
 import { useStableCallback, useStore } from '../../base/index.ts'
 import { useConversation } from '../conversation/use-conversation.ts'
 import { useConversationFilePreview } from '../gallery/use-conversation-file-preview.tsx'
 import type { MessageHost } from '../rows/message-host.ts'
+import type { MessageStreamHandle } from '../stream/message-stream.tsx'
 import { reportViewedConversation } from '../sync/window-presence.ts'
 import { useConversationToolState } from '../tools/conversation-tool-state.ts'
 import type { MessengerStore } from './messenger-store.ts'
@@ -60,6 +61,24 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
     if (messageId) onLocate(messageId)
   }, [messenger, id, isWanted, active, loading, onLocate])
 
-  const stream = { open, host, accountRevision: revision, visible: toolState.messageVisible, locate: toolState.target }
-  return { chat, toolState, files, composer, failure, stream, isLocal: open.views.isLocal({ kind, id }) }
+  const ref = useRef<MessageStreamHandle>(null)
+  const refreshMetadata = () => ref.current?.refreshMetadata()
+  const stream = {
+    ref,
+    open,
+    host,
+    accountRevision: revision,
+    visible: toolState.messageVisible,
+    locate: toolState.target,
+  }
+  return {
+    chat,
+    toolState,
+    files,
+    composer,
+    failure,
+    stream,
+    refreshMetadata,
+    isLocal: open.views.isLocal({ kind, id }),
+  }
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type Ref, useImperativeHandle, useState } from 'react'
 import type { CollaborationMessage } from '../../../common/collaboration/index.ts'
 import { useReadingPresence, useStableCallback, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
@@ -14,7 +14,13 @@ import { useStreamScroll } from './use-stream-scroll.ts'
 import { type LocateRequest, VirtualMessageList } from './virtual-message-list.tsx'
 import './stream.css'
 
+export interface MessageStreamHandle {
+  /** After a pin or a discussion has changed elsewhere. */
+  refreshMetadata(): void
+}
+
 interface MessageStreamProps {
+  ref?: Ref<MessageStreamHandle>
   open: OpenConversation
   /** Keep it the same object while nothing in it changes: another one draws every row again. */
   host: MessageHost
@@ -37,6 +43,7 @@ export function MessageStream(props: MessageStreamProps) {
   const { translate } = useMessages('collaboration')
   const { messages, loading, loadingOlder, failure } = useStore(chat)
   const { metadata, items, refresh } = useMessageMetadata(conversation, messages, visible, views)
+  useImperativeHandle(props.ref, () => ({ refreshMetadata: refresh }), [refresh])
   const isComplete = !loading && items.length > 0 && items.length === messages.length
   const scroll = useStreamScroll(open, { visible, isComplete, mayMarkRead, onRead })
   const now = useMinuteClock()
