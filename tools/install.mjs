@@ -8,8 +8,7 @@ import { unlessDone } from './stamp.mjs'
 const onPath = (...names) =>
   names.some(name => (process.env.PATH ?? '').split(delimiter).some(folder => existsSync(join(folder, name))))
 
-const hasChineseFont = () =>
-  onPath('fc-list') && run('sh', ['-c', 'fc-list :lang=zh-cn | grep -q .'], { stdio: 'ignore' })
+const hasFont = pattern => onPath('fc-list') && run('sh', ['-c', `fc-list ${pattern} | grep -q .`], { stdio: 'ignore' })
 
 /** Without user namespaces, an ordinary user's Chromium starts only with a helper that Debian packs separately. */
 const needsSandboxHelper = () =>
@@ -22,7 +21,8 @@ const needsSandboxHelper = () =>
 /** Debian's packages, each with the sign that it, or something as good, is there. */
 const linuxPackages = {
   chromium: () => process.env.VIRELO_CHROMIUM || onPath('chromium', 'chromium-browser', 'google-chrome'),
-  'fonts-noto-cjk': hasChineseFont,
+  'fonts-noto-cjk': () => hasFont(':lang=zh-cn'),
+  'fonts-noto-color-emoji': () => hasFont(':charset=1f9ea'),
   bubblewrap: () => onPath('bwrap'),
 }
 

@@ -16,7 +16,7 @@ import {
 } from '../../ui/index.ts'
 import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
-import { menuPointOf, type Point, PointMenu, PointMenuItem } from '../parts/point-menu.tsx'
+import { menuPointOf, openMenuByKey, type Point, PointMenu, PointMenuItem } from '../parts/point-menu.tsx'
 import { useMinuteClock } from '../parts/use-minute-clock.ts'
 import { formatUnreadBadge } from '../sync/unread-total.ts'
 import { type InboxEntry, type InboxSources, inboxEntries } from './inbox-entries.ts'
@@ -139,6 +139,7 @@ const EntryRow = memo(
         aria-current={isSelected}
         onClick={() => onSelect(kind, entry.id)}
         onContextMenu={openMenu}
+        onKeyDown={openMenuByKey}
       >
         {kind === 'notifications' ? (
           <span className="collaboration-bell">

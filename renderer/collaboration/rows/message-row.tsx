@@ -8,7 +8,7 @@ import { messageMenuTarget } from '../content/message-menu-target.ts'
 import { stripStickerMarkers } from '../history/quotes.ts'
 import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
-import { menuPointOf } from '../parts/point-menu.tsx'
+import { menuPointOf, openMenuByKey } from '../parts/point-menu.tsx'
 import { formatExactCollaborationTime, formatFullCollaborationTime } from '../parts/times.ts'
 import { MessageContent } from './message-content.tsx'
 import type { MenuRequest, MessageHost } from './message-host.ts'
@@ -71,6 +71,7 @@ function StandingMessage(props: MessageRowProps) {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the menu key opens its menu.
       tabIndex={0}
       onContextMenu={openMenu}
+      onKeyDown={openMenuByKey}
     >
       <CollaborationAvatar compact self={isOwn} name={sender.name} avatarPath={sender.avatarPath} />
       <div className="collaboration-message-main">
