@@ -38,7 +38,7 @@ test('a new process finds running tasks paused and all else as it was, in a priv
 })
 
 test('a summary follows every write, and leaves what is skipped out of the bytes', async () => {
-  const { store, addTask } = await aStore()
+  const { store, open, addTask } = await aStore()
   const id = addTask()
   expect(store.list()).toMatchObject([{ total: 0, bytes: 0, sent: 0, failed: 0 }])
   store.append(id, [
@@ -49,6 +49,9 @@ test('a summary follows every write, and leaves what is skipped out of the bytes
   expect(store.list()).toMatchObject([{ total: 3, files: 2, folders: 1, bytes: 20, sent: 4, failed: 1 }])
   store.update(id, 1, { phase: 'skipped' })
   expect(store.list()).toMatchObject([{ total: 3, files: 2, bytes: 10, sent: 1, skipped: 1 }])
+  store.update(id, 0, { phase: 'completed' })
+  const reopened = await open()
+  expect(store.list()).toEqual(reopened.list())
   store.clearScan(id)
   expect(store.list()).toMatchObject([{ total: 0 }])
 })
@@ -57,7 +60,7 @@ test('a batch that fails leaves nothing behind', async () => {
   const { store, addTask } = await aStore()
   const id = addTask()
   expect(() => store.append(id, [anEntry(0), anEntry(1), anEntry(1)])).toThrow()
-  expect(store.page(id)).toEqual([])
+  expect([store.page(id), store.list()]).toMatchObject([[], [{ total: 0 }]])
 })
 
 test('the window gets tasks by 30 and entries by 50, counted under its filter', async () => {

@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import {
   type CloudEntryPhase,
   type CloudTransferSummary,
-  failurePhases,
   isRunningPhase,
   transferItemsPageSize,
   transferTasksPageSize,
@@ -11,6 +10,7 @@ import { type Clock, newId } from '../../../../lib/pure/clock.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import { TaskDatabase } from './task-database.ts'
 import type { CloudTransferEntry, CloudTransferTask, EntryPatch, NewTask, TaskTotals } from './task-records.ts'
+import { hasFailed, tally, totalsQuery } from './task-totals.ts'
 
 export interface PageOptions {
   afterSeq?: number
@@ -18,19 +18,6 @@ export interface PageOptions {
   phases?: readonly CloudEntryPhase[]
   kind?: CloudTransferEntry['kind']
 }
-
-const hasFailed = `phase IN (${failurePhases.map(phase => `'${phase}'`).join(', ')})`
-
-const totalsQuery = `
-  SELECT count(*) AS total,
-    count(*) FILTER (WHERE kind = 'file') AS files,
-    count(*) FILTER (WHERE kind = 'folder') AS folders,
-    total(size) FILTER (WHERE phase != 'skipped') AS bytes,
-    count(*) FILTER (WHERE phase = 'completed') AS done,
-    total(sent) FILTER (WHERE phase != 'skipped') AS sent,
-    count(*) FILTER (WHERE ${hasFailed}) AS failed,
-    count(*) FILTER (WHERE phase = 'skipped') AS skipped
-  FROM entries WHERE task = ?`
 
 /** Written so that no filter can use an index: with one, every page would sort all the entries that are left. */
 const pageQuery = `
@@ -42,7 +29,7 @@ const pageQuery = `
 
 /** The upload tasks of one account, with one entry for each local file or folder. */
 export class TransferTaskStore {
-  /** The window lists 30 tasks three times a second, and all but one of them stand still. */
+  /** Queried once and then kept up with each write: the window asks three times a second, and 50,000 rows take 50 ms. */
   private readonly totals = new Map<string, TaskTotals>()
 
   private constructor(
@@ -90,10 +77,8 @@ export class TransferTaskStore {
   summary(task: CloudTransferTask): CloudTransferSummary {
     const { id, name, destinationName, cleanupPending, phase, createdAt, message } = task
     const { requiredBytes, availableBytes, shortfallBytes } = task
-    const totals = this.totals.get(id) ?? (this.database.all(totalsQuery, id)[0] as TaskTotals)
-    this.totals.set(id, totals)
     const space = { requiredBytes, availableBytes, shortfallBytes }
-    return { id, name, destinationName, cleanupPending, phase, createdAt, message, ...space, ...totals }
+    return { id, name, destinationName, cleanupPending, phase, createdAt, message, ...space, ...this.totalsOf(id) }
   }
 
   clearScan(taskId: string): void {
@@ -105,9 +90,11 @@ export class TransferTaskStore {
   append(taskId: string, entries: CloudTransferEntry[]): void {
     const sql = `INSERT INTO entries (kind, phase, parent, scanned, size, sent, data, task, seq)
       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`
+    const totals = this.totalsOf(taskId)
     this.database.transaction(() => {
       for (const entry of entries) this.write(sql, taskId, entry)
     })
+    for (const entry of entries) tally(totals, entry, 1)
   }
 
   findEntry(taskId: string, seq: number): CloudTransferEntry | undefined {
@@ -121,10 +108,13 @@ export class TransferTaskStore {
   }
 
   update(taskId: string, seq: number, patch: EntryPatch): CloudTransferEntry {
-    const entry = { ...this.readEntry(taskId, seq), ...patch }
+    const [before, totals] = [this.readEntry(taskId, seq), this.totalsOf(taskId)]
+    const entry = { ...before, ...patch }
     const sql = `UPDATE entries SET kind = ?, phase = ?, parent = ?, scanned = ?, size = ?, sent = ?, data = ?
       WHERE task = ? AND seq = ?`
     this.write(sql, taskId, entry)
+    tally(totals, before, -1)
+    tally(totals, entry, 1)
     return entry
   }
 
@@ -133,10 +123,11 @@ export class TransferTaskStore {
   }
 
   uiPage(taskId: string, offset = 0, failuresOnly = false): { entries: CloudTransferEntry[]; total: number } {
-    const matching = `FROM entries WHERE task = ?${failuresOnly ? ` AND ${hasFailed}` : ''}`
-    const sql = `SELECT data ${matching} ORDER BY seq LIMIT ? OFFSET ?`
-    const [counted] = this.database.all<{ total: number }>(`SELECT count(*) AS total ${matching}`, taskId)
-    return { entries: this.entries(sql, taskId, transferItemsPageSize, offset), total: counted?.total ?? 0 }
+    const matching = failuresOnly ? `INDEXED BY entry_phase WHERE ${hasFailed} AND task = ?1` : 'WHERE task = ?1'
+    const sql = `SELECT data FROM entries WHERE task = ?1
+      AND seq IN (SELECT seq FROM entries ${matching} ORDER BY seq LIMIT ?2 OFFSET ?3) ORDER BY seq`
+    const { total, failed } = this.totalsOf(taskId)
+    return { entries: this.entries(sql, taskId, transferItemsPageSize, offset), total: failuresOnly ? failed : total }
   }
 
   nextDirectory(taskId: string): CloudTransferEntry | undefined {
@@ -154,13 +145,18 @@ export class TransferTaskStore {
     this.database.close()
   }
 
+  private totalsOf(taskId: string): TaskTotals {
+    const totals = this.totals.get(taskId) ?? (this.database.all(totalsQuery, taskId)[0] as TaskTotals)
+    this.totals.set(taskId, totals)
+    return totals
+  }
+
   private entries(sql: string, ...values: (string | number | null)[]): CloudTransferEntry[] {
     return this.database.records(sql, ...values)
   }
 
   private write(sql: string, taskId: string, entry: CloudTransferEntry): void {
     const { kind, phase, parent, scanned, size, sent, seq } = entry
-    this.totals.delete(taskId)
     this.database.run(sql, kind, phase, parent, Number(scanned), size, sent, JSON.stringify(entry), taskId, seq)
   }
 }
