@@ -24,6 +24,31 @@ test('a file that is refused on the home page is named, the others are kept, and
   expect(runtime.requests('turn/start')).toEqual([])
 })
 
+test("a home receipt still leads to its session after that has been sent and has its thread's id", async () => {
+  const { act, write, projectId } = await aManager()
+  const files = [{ name: 'empty.txt', bytes: Buffer.alloc(0) }]
+  const task = { key: newId(), revision: 1, projectId, text: '分析', files, permission: 'workspace' as const }
+  const { sessionId: id } = (await act('homeSubmit', task)).homeSubmission
+  const { state } = await write(id, '分析')
+  await act('sessionNew', {})
+  expect((await act('homeOpen', { id, revision: 1 })).sessionId).toBe(state?.threadId)
+})
+
+test('a thread that a kill kept from its session is not listed as a second one', async () => {
+  const { act, runtime, addSession, projectId, folder } = await aManager()
+  const named = addSession('比较两组')
+  runtime.addThread({ projectId, cwd: folder })
+  const { sessions } = await act('snapshot', {})
+  const { sidebarPage } = await act('sidebarSessions', { revision: 1, projectId, archived: false })
+  expect([sessions, sidebarPage.sessions]).toMatchObject([[{ id: named }], [{ id: named }]])
+})
+
+test("a session's name doesn't end in half a character", async () => {
+  const { runtime, startTask } = await aManager()
+  await startTask(`${'a'.repeat(59)}🧬`)
+  expect(runtime.requests('thread/name/set')).toMatchObject([{ name: 'a'.repeat(59) }])
+})
+
 test('a recovery that a sign-out has cut short does not bar that of the next turn', async () => {
   const { manager, runtime, act, startTask, write } = await aManager()
   const recovery = async () => (await act('snapshot', {})).state?.recovery

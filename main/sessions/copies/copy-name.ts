@@ -1,4 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
+import { cutText } from '../../../lib/pure/cut-text.ts'
 
 const maxNameLength = 200
 const maxCopyNumber = 99_999
@@ -7,8 +8,7 @@ export function copyName(sourceName: string, taken: ReadonlySet<string>): string
   const base = sourceName.trim() || '未命名会话'
   for (let number = 1; number <= maxCopyNumber; number++) {
     const suffix = number === 1 ? ' · 副本' : ` · 副本 ${number}`
-    // The cut may fall between the two halves of a character.
-    const name = base.slice(0, maxNameLength - suffix.length).replace(/[\uD800-\uDBFF]$/, '') + suffix
+    const name = cutText(base, maxNameLength - suffix.length) + suffix
     if (!taken.has(name)) return name
   }
   throw new DesktopError('FORK_CONFLICT', '无法生成副本名称，请稍后重试。')

@@ -1,5 +1,6 @@
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import type { SessionRow } from '../../../common/workbench/index.ts'
+import { cutText } from '../../../lib/pure/cut-text.ts'
 import { lastVisibleUserText } from '../../agent/index.ts'
 import type { DesktopState } from '../state/desktop-state.ts'
 
@@ -10,7 +11,7 @@ export function threadRow(data: DesktopState, thread: RuntimeThread, archived: b
   return {
     id: thread.id,
     projectId: thread.projectId,
-    name: thread.name || preview.slice(0, maxDerivedNameLength) || '未命名会话',
+    name: thread.name || cutText(preview, maxDerivedNameLength) || '未命名会话',
     preview,
     updatedAt: thread.updatedAt ?? 0,
     archived,

@@ -8,6 +8,7 @@ import {
   pauseReasons,
   type SessionRow,
 } from '../../../common/workbench/index.ts'
+import { cutText } from '../../../lib/pure/cut-text.ts'
 import { type AgentConnection, RuntimeRpcError } from '../../agent/index.ts'
 import { readThread } from '../catalog/listings.ts'
 import { addDraftSession } from '../home/index.ts'
@@ -40,7 +41,7 @@ const maxPreviewLength = 240
 
 export async function runLocalPlan(context: SessionContext, request: LocalPlanRun): Promise<StartedPlanRun> {
   const { projectId } = request
-  const run = { ...request, title: request.title.trim().slice(0, maxTitleLength), note: request.note.trim() }
+  const run = { ...request, title: cutText(request.title.trim(), maxTitleLength), note: request.note.trim() }
   if (!run.title || !run.note) throw invalidInput('本地计划需要名称和执行内容。')
   if (!context.findActiveProject(projectId)) {
     throw new DesktopError('PROJECT_REQUIRED', '本地计划需要一个可执行的项目。')
@@ -105,7 +106,7 @@ async function runInNewSession(context: SessionContext, run: LocalPlanRun): Prom
     queue: newComposerQueue(settings.defaultExecutionPermission, settings.defaultAgentEffort, settings.defaultModel),
     text: messageOf(run),
   })
-  updateLocalSession(context.data, sessionId, { name: run.title, preview: run.note.slice(0, maxPreviewLength) })
+  updateLocalSession(context.data, sessionId, { name: run.title, preview: cutText(run.note, maxPreviewLength) })
   const connection = await fence.after(context.getRuntime(sessionId, true))
   await composerAction(context, { sessionId, operation: { type: 'sendNow' }, needNotBeOpen: true })
   return connection

@@ -99,7 +99,7 @@ test.each([
   const { runtime, act, write, projectId, folder } = await aManager({
     state: () => ({ planRuns: { run: { ...run, state: 'running' } }, remoteAliases: { 'draft:old': 'thread' } }),
   })
-  const threadId = runtime.addThread({ id: 'thread', projectId, cwd: folder }).id
+  const threadId = runtime.addThread({ id: 'thread', name: '每日汇总', projectId, cwd: folder }).id
   await act('sessionOpen', { id: threadId, projectId })
   const turn = { threadId, turnId: (await write(threadId, '汇总')).state?.turnId ?? '' }
   runtime.notify('item/completed', { ...turn, item: aRuntimeItem('userMessage', { clientId, content: [] }) })

@@ -1,5 +1,6 @@
 import { emptyInteractions } from '../../../common/conversation/index.ts'
 import { isDraftSessionId, type SessionDraft } from '../../../common/workbench/index.ts'
+import { cutText } from '../../../lib/pure/cut-text.ts'
 import type { QueueHost, SendingConnection, SendingState } from './queue-host.ts'
 import { composerOf } from './session-records.ts'
 
@@ -57,7 +58,7 @@ export function adoptThread(host: QueueHost, adoption: Adoption): string {
 
 function nameOf(given: string | undefined, { text, attachments }: SessionDraft): string {
   const name = (given !== newSessionName && given) || text.trim() || attachments[0]?.name || '图片会话'
-  return name.slice(0, maxNameLength)
+  return cutText(name, maxNameLength)
 }
 
 function moveRecords(data: SendingState, { oldId, threadId, connection }: Adoption): void {

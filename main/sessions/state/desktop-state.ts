@@ -2,6 +2,7 @@ import type { BrowserTaskRecord } from '../../../common/browser/index.ts'
 import type { AgentReadState, AgentSymbol } from '../../../common/conversation/index.ts'
 import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
 import type { SidebarPreferences } from '../../../common/projects/index.ts'
+import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import type {
   AppsLayout,
   AttentionRecord,
@@ -106,6 +107,14 @@ export function currentSessionId({ remoteAliases = {} }: DesktopState, sessionId
 }
 
 /** Whether a thread that the runtime knows is no session of the user's. Every list asks this. */
-export function isHiddenThread(data: DesktopState, thread: ThreadOrigin): boolean {
-  return Object.hasOwn(data.replacedEmptySessions, thread.id) || isIncompleteFork(data, thread)
+export function isHiddenThread(data: DesktopState, thread: ListedThread): boolean {
+  const isReplaced = Object.hasOwn(data.replacedEmptySessions, thread.id)
+  return isReplaced || isIncompleteFork(data, thread) || isAbandonedThread(data, thread)
+}
+
+type ListedThread = ThreadOrigin & Partial<Pick<RuntimeThread, 'name' | 'preview' | 'createdAt' | 'updatedAt'>>
+
+/** A kill came between the thread's start and the save that gives it to its session, which still has the message. */
+function isAbandonedThread(data: DesktopState, { id, name, preview, createdAt, updatedAt }: ListedThread): boolean {
+  return name === '' && preview === '' && updatedAt === createdAt && !Object.hasOwn(data.composers, id)
 }
