@@ -51,6 +51,7 @@ test('a session is renamed, found, pinned to the rail, archived and restored', a
   await journey.picture('rename')
   await journey.page.keyboard.press('Enter')
   await entry(journey, '差异表达').waitFor()
+  await journey.control('button', '管理会话 差异表达').and(journey.page.locator(':focus')).waitFor()
 
   await createProject(journey, '质粒构建')
   await entry(journey, '新会话').waitFor()

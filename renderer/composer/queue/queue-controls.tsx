@@ -62,7 +62,7 @@ export function QueueControls(props: QueueControlsProps) {
         disabled={isFixed}
         onClick={() => props.onRemove(id)}
       />
-      <FloatingMenu label="待发送消息操作" trigger="···">
+      <FloatingMenu label="待发送消息操作" trigger={<Icon name="Ellipsis" size={14} />}>
         <div role="menu" aria-label="待发送消息操作">
           {menuEntries(props).map(({ label, disabled, operation }) => (
             <button

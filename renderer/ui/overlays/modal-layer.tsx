@@ -69,9 +69,19 @@ export function ModalLayer(props: ModalLayerProps) {
 /** As the first child's reference this runs before the content's `autoFocus` and effects, which need it open. */
 function showEnclosingDialog(marker: HTMLElement) {
   const dialog = marker.closest('dialog')
+  const menuTrigger = findTriggerOfFocusedMenu()
   dialog?.showModal()
-  // Closing gives the focus back to the opener; being removed doesn't.
-  return () => dialog?.close()
+  return () => {
+    // Closing gives the focus back to the opener; being removed doesn't.
+    dialog?.close()
+    menuTrigger?.focus({ preventScroll: true })
+  }
+}
+
+/** A menu entry that opens a dialog is gone when that closes, so the menu's button stands in for it. */
+function findTriggerOfFocusedMenu(): HTMLElement | null {
+  const triggerId = document.activeElement?.closest('[role="menu"]')?.getAttribute('aria-labelledby')
+  return triggerId ? document.getElementById(triggerId) : null
 }
 
 /** Listens on the document, because the focus falls out of the dialog when the control that had it is disabled. */
