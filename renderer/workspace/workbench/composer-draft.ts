@@ -80,6 +80,14 @@ export class ComposerDraft {
     this.savedText = storedText
   }
 
+  /** What to show now that a request, which left at `mark`, has made `storedText` the desktop's draft. */
+  textAfter(storedText: string, mark: DraftMark): string {
+    if (!this.isEditedSince(mark)) return storedText
+    // Whoever types on right after Enter does so behind the message, which must not be sent a second time.
+    const isTypedOn = storedText === '' && this.text.startsWith(this.savedText)
+    return isTypedOn ? this.text.slice(this.savedText.length) : this.text
+  }
+
   /** The desktop has changed its draft, and `text` is what the composer shows from now on. */
   replace(storedText: string, text = storedText): void {
     this.savedText = storedText

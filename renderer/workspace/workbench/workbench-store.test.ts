@@ -161,6 +161,16 @@ const scenarios: Record<string, Scenario> = {
     expect(manager.sent).toEqual(['分析'])
   },
 
+  async 'keys typed behind a message that is being sent stay without it'({ manager, store, type, send, arrive }) {
+    const sending = manager.delay('composer')
+    await type('第一句')
+    void send()
+    await pass()
+    await type('第一句第二')
+    await arrive(sending, 350)
+    expect([store.state.text, manager.drafts.s1, manager.sent]).toEqual(['第二', '第二', ['第一句']])
+  },
+
   async 'text typed during the first send follows the session to its thread'(workbench) {
     const { manager, store, type, send, announce, arrive } = workbench
     await store.execute({ kind: 'sessionNew' })

@@ -236,7 +236,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   private takeRewrite(view: WorkbenchView, { request, mark }: Operation, isNewest: boolean): void {
     const draft = this.drafts.current
     if (draft && mark && view.sessionId) {
-      const kept = draft.isEditedSince(mark) ? draft.text : view.draft.text
+      const kept = draft.textAfter(view.draft.text, mark)
       const text = request.kind === 'agentReference' ? appendLocalFileReference(draft.text, request.path) : kept
       this.drafts.rename(view.sessionId)
       draft.replace(view.draft.text, text)
@@ -267,7 +267,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
     const view = result.value
     // The message is in the queue by now, and would be sent twice if it stayed in the composer as well.
     const wasTaken = operation.rewritesDraft && shown && isSameConversation(shown, view) && view.draft.text === ''
-    if (wasTaken && draft && operation.mark) draft.replace('', draft.isEditedSince(operation.mark) ? draft.text : '')
+    if (wasTaken && draft && operation.mark) draft.replace('', draft.textAfter('', operation.mark))
     this.accept(view, mark)
   }
 
