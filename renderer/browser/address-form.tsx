@@ -1,8 +1,7 @@
 import { type FormEvent, type Ref, useState } from 'react'
 import { type BrowserTabState, blankAddress } from '../../common/browser/index.ts'
 import { useMessages } from '../i18n/index.ts'
-import { Icon, IconButton, Input } from '../ui/index.ts'
-import { keepComposingEnter } from './keep-composing-enter.ts'
+import { Icon, IconButton, Input, keepComposingEnter } from '../ui/index.ts'
 
 interface AddressFormProps {
   tab: BrowserTabState | undefined

@@ -1,7 +1,6 @@
 import type { FormEvent } from 'react'
 import type { SiteAnswer, SiteChallenge } from '../../common/browser/index.ts'
-import { Button, DialogFooter, DialogHeader, Field, Input, NativeSelect } from '../ui/index.ts'
-import { keepComposingEnter } from './keep-composing-enter.ts'
+import { Button, DialogFooter, DialogHeader, Field, Input, keepComposingEnter, NativeSelect } from '../ui/index.ts'
 
 interface SiteChallengeFormProps {
   challenge: SiteChallenge

@@ -8,6 +8,10 @@ export const joinPath = (directory: string, name: string): string => (directory 
 
 export const isAtOrBelow = (path: string, top: string): boolean => path === top || path.startsWith(`${top}/`)
 
+/** Where a path lies once `from` is called `to`. */
+export const renamedPath = (path: string, from: string, to: string): string =>
+  isAtOrBelow(path, from) ? to + path.slice(from.length) : path
+
 export const isHtmlPath = (path: string): boolean => /\.html?$/i.test(path)
 
 /** From the topmost directory down to the path itself, without the root. */

@@ -52,6 +52,9 @@ function showsContent(host: HTMLElement, viewer: Viewer, text: string): boolean 
       return host.querySelector('[data-pdf-ready="true"]') !== null && !host.querySelector('[role="alert"]')
     case 'structure':
       return false
+    // Reading its text back would copy all of it.
+    case 'largeText':
+      return true
     default:
       return !text || Boolean(host.textContent)
   }

@@ -6,6 +6,7 @@ import { ImageZoomViewer } from './image/image-zoom-viewer.tsx'
 import { PdfViewer } from './pdf/pdf-viewer.tsx'
 import { StructureViewer } from './structure/structure-viewer.tsx'
 import { TablePreview } from './table/table-preview.tsx'
+import { LargeText } from './text/large-text.tsx'
 import './file-preview.css'
 
 const LocalSequencePreview = lazy(async () => ({
@@ -49,7 +50,7 @@ export function FilePreview({ file, imageToolbar, onFile, onWebLink }: FilePrevi
     case 'binary':
       return <UnsupportedFile />
     case 'largeText':
-      return <pre className="vrd-large-text">{file.text}</pre>
+      return <LargeText text={file.text} />
     case 'table':
       return <TablePreview text={file.text} />
     case 'markdown':

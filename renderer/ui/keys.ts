@@ -11,3 +11,8 @@ export function isComposing(event: KeyboardEvent): boolean {
 export function isEnter(event: ViewKeyboardEvent): boolean {
   return event.key === 'Enter' && !isComposing(event.nativeEvent)
 }
+
+/** In a single line the browser would submit, also for the Enter that confirms an input method's candidate. */
+export function keepComposingEnter(event: ViewKeyboardEvent): void {
+  if (event.key === 'Enter' && isComposing(event.nativeEvent)) event.preventDefault()
+}

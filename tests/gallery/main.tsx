@@ -17,6 +17,7 @@ import { MessageComposerPage } from './message-composer-page.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
 import { Patterns } from './patterns.tsx'
 import { SequenceMaps } from './sequence-maps.tsx'
+import { serveWebsitePreview, WebsitePreview } from './website-preview.tsx'
 
 const models = [
   { id: 'vrd-default', label: 'DeepSeek-Flash', description: '适合日常分析' },
@@ -24,7 +25,7 @@ const models = [
 ]
 
 const { desktop } = new MemoryDrafts()
-  .serveOn(new FakeDesktop())
+  .serveOn(serveWebsitePreview(new FakeDesktop()))
   .answer('vrd:model-catalog', () => ({ models, defaultModel: 'vrd-default' }))
   .answer('vrd:app-settings', () => ({
     accountRevision: 1,
@@ -63,6 +64,7 @@ const pages = [
   { search: '?conversation', title: '完整对话', content: <ConversationPage /> },
   { search: '?message-composer', title: '消息输入框', content: <MessageComposerPage /> },
   { search: '?sequences', title: '序列图谱', content: <SequenceMaps /> },
+  { search: '?website', title: '网站预览', content: <WebsitePreview /> },
 ]
 const page = pages.find(({ search }) => search === location.search) ?? pages[0]
 

@@ -48,3 +48,30 @@ test('a page leads to a report, which tells what it misses and makes way for a m
   await journey.page.keyboard.press('Escape')
   await expect.poll(shownPage, patience).toBeGreaterThan(20)
 })
+
+test('a count matrix and a log of many megabytes open at once, and scroll to their ends', async () => {
+  const lines = (count: number, line: (number: number) => string) =>
+    Array.from({ length: count }, (_, number) => `${line(number)}\n`).join('')
+  const { journey } = await aProjectWith({
+    'counts.csv': lines(1000, row => `gene${row},${'7,'.repeat(400)}${row === 0 ? 'last sample' : `end${row}`}`),
+    'calls.vcf': lines(350_000, line => `chr1\t${line}\tA\tG\tPASS\t样本 ${line}`),
+  })
+  const { page } = journey
+  const scrollToEnd = (selector: string) => page.locator(selector).evaluate(element => element.scrollTo(1e9, 1e9))
+
+  await openFile(journey, 'counts.csv')
+  await journey.control('cell', 'gene1').waitFor()
+  expect(await page.locator('.vrd-data-table td').count()).toBeLessThan(5000)
+  await scrollToEnd('.vrd-table-scroll')
+  await journey.control('cell', 'end999').waitFor()
+  await journey.control('columnheader', 'last sample').waitFor()
+  await journey.picture('matrix')
+
+  await openFile(journey, 'calls.vcf')
+  await page.locator('[data-previewed-path="calls.vcf"]').waitFor()
+  const lastPiece = page.locator('.vrd-large-text > :last-child')
+  // What the browser skips has no rendered text.
+  expect(await lastPiece.innerText()).toBe('')
+  await scrollToEnd('.vrd-large-text')
+  await expect.poll(() => lastPiece.innerText()).toMatch(/样本 349999\n$/)
+})

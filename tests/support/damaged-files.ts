@@ -8,13 +8,11 @@ import { seededRandom } from './random.ts'
 import { dnaPacket, featuresPacket, makeSnapgene, randomBases } from './sequence-files.ts'
 
 const opened = 'opened'
-/** The image viewer has no sentence: the file's name stands in the picture's place. */
-const namedImage = 'name in place of the image'
 
 /** A worker that died or ran out of time has a sentence too, and that one is missing here on purpose. */
 const soundOutcomes = [
   opened,
-  namedImage,
+  '无法显示此图片。文件可能已损坏。',
   '该类文件暂时不支持显示。',
   '无法读取此 PDF。文件可能损坏或受密码保护。',
   '文件不是有效的 UTF-8 文本。',
@@ -74,7 +72,7 @@ export async function openDamagedFiles(page: Page, folder: string, { firstSeed =
   for (let seed = firstSeed; seed < firstSeed + count; seed++) {
     const [name, good] = files[seed % files.length] as [string, Buffer]
     await writeFile(join(folder, name), damage(good, seed))
-    const outcome = await page.evaluate(openInPage, { name, opened, namedImage })
+    const outcome = await page.evaluate(openInPage, { name, opened })
     if (outcome === opened) run.opened++
     if (!soundOutcomes.includes(outcome)) run.faults.push(`${name}, seed ${seed}: ${outcome}`)
   }
@@ -82,7 +80,7 @@ export async function openDamagedFiles(page: Page, folder: string, { firstSeed =
 }
 
 /** Runs in the page, since the driver's own click would take longer than most files. */
-async function openInPage({ name, opened, namedImage }: Record<'name' | 'opened' | 'namedImage', string>) {
+async function openInPage({ name, opened }: Record<'name' | 'opened', string>) {
   function outcome() {
     const area = document.querySelector('.vrd-document-area')
     if (!area?.querySelector(`.vrd-file-tabs [aria-current][title="${name}"]`)) return undefined
@@ -90,7 +88,7 @@ async function openInPage({ name, opened, namedImage }: Record<'name' | 'opened'
     const sentence = area.querySelector('[role=alert] .vrd-notice-body, p[role=alert], .vrd-unsupported-file')
     if (sentence) return sentence.textContent.replace('复制报错记录', '')
     const image = area.querySelector<HTMLImageElement>('.vrd-local-image img')
-    if (image?.complete) return image.naturalWidth > 0 ? opened : namedImage
+    if (image?.complete && image.naturalWidth > 0) return opened
     return area.querySelector('.vrd-seq-map text, [data-pdf-ready], .vrd-data-table, .vrd-text-preview') && opened
   }
   document.querySelector<HTMLElement>(`[data-file-path="${name}"]`)?.click()

@@ -1,6 +1,7 @@
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
+import { checkOpenFiles } from '../editing/check-open-files.ts'
 import { type FileAccess, valueOrThrow } from '../file-access.ts'
 import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../project-paths.ts'
 import type { FileTreeStore } from '../tree/file-tree-store.ts'
@@ -115,8 +116,10 @@ export class CommandStore extends Store<CommandState> {
   }
 
   private async rename(path: string, target: string): Promise<void> {
-    await this.dependencies.access.requestFileAction('rename', { path, target })
-    this.dependencies.documents.followRename(path, target)
+    const { access, documents } = this.dependencies
+    await access.requestFileAction('rename', { path, target })
+    documents.followRename(path, target)
+    void checkOpenFiles(access, documents)
   }
 
   private async create(path: string, directory: boolean): Promise<void> {

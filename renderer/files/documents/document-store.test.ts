@@ -76,3 +76,20 @@ test('tabs follow a renamed directory, and the active one is opened again after 
   await reloaded.documents.reopenLastFile()
   expect(strip(reloaded.documents)).toBe('done/a')
 })
+
+test('a renamed file is read again, and takes the place of a deleted one’s tab unless that holds edits', async () => {
+  const { fake, folder, start } = aProject({ a: 'a', b: 'b', c: 'c' })
+  const { files, documents, editing } = await start()
+  for (const path of ['a', 'b', 'c']) await documents.openFile(path, { fixed: true })
+  editing.edit('c', 'unsaved')
+  for (const path of ['b', 'c']) folder.remove(path)
+  async function rename(path: string, name: string) {
+    files.commands.startRename(path)
+    await files.commands.commitInlineEdit(name)
+    await pass()
+    return documents.state.tabs.map(tab => `${tab.path}=${tab.buffer}`)
+  }
+  expect(await rename('a', 'b')).toEqual(['b=a', 'c=unsaved'])
+  expect(fake.askedKind('vrd:file-action', 'read').map(({ path }) => path)).toEqual(['a', 'b', 'c', 'b'])
+  expect(await rename('b', 'c')).toEqual(['b=a', 'c=unsaved'])
+})

@@ -4,8 +4,8 @@ import { resolveMessageFileLink } from '../../../common/links/index.ts'
 import { failureText } from '../../../lib/pure/message-of.ts'
 import { askDesktop, Store, withReadTimeout } from '../../base/index.ts'
 import { type FileAccess, slowReadTimeoutMs, valueOrThrow } from '../file-access.ts'
-import { isAtOrBelow, nameOf } from '../project-paths.ts'
-import { type AttachmentAddress, cleanTab, type OpenFileTab, withOpenedTab } from './open-tab.ts'
+import { renamedPath } from '../project-paths.ts'
+import { type AttachmentAddress, cleanTab, type OpenFileTab, withOpenedTab, withRenamedTabs } from './open-tab.ts'
 import { type FileWorkspaceView, readFileWorkspaceView, writeFileWorkspaceView } from './workspace-view.ts'
 
 export interface DocumentState {
@@ -114,11 +114,7 @@ export class DocumentStore extends Store<DocumentState> {
   }
 
   followRename(from: string, to: string): void {
-    const moved = (path: string) => (isAtOrBelow(path, from) ? to + path.slice(from.length) : path)
-    const tabs = this.state.tabs.map(tab =>
-      isAtOrBelow(tab.path, from) ? { ...tab, path: moved(tab.path), name: nameOf(moved(tab.path)) } : tab,
-    )
-    this.setTabs(tabs, moved(this.state.activePath))
+    this.setTabs(withRenamedTabs(this.state.tabs, from, to), renamedPath(this.state.activePath, from, to))
   }
 
   setTabs(tabs: OpenFileTab[], activePath = this.state.activePath): void {

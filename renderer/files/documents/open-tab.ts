@@ -1,5 +1,5 @@
 import type { ProjectPreviewFile } from '../../../common/files/index.ts'
-import { isHtmlPath } from '../project-paths.ts'
+import { isHtmlPath, nameOf, renamedPath } from '../project-paths.ts'
 
 export interface AttachmentAddress {
   sessionId: string
@@ -41,6 +41,19 @@ export function withOpenedTab(tabs: OpenFileTab[], opened: OpenFileTab): OpenFil
   const kept = tabs.filter(tab => tab.dirty || (tab.fixed && tab.path !== opened.path))
   // Recovered edits may have arrived while the file was being read.
   return kept.some(tab => tab.path === opened.path) ? kept : [...kept, opened]
+}
+
+/** The tab of a deleted file may still hold the new name. It gives way, unless edits would go with it. */
+export function withRenamedTabs(tabs: OpenFileTab[], from: string, to: string): OpenFileTab[] {
+  const arrived = new Set<string>()
+  const renamed = tabs.map(tab => {
+    const path = renamedPath(tab.path, from, to)
+    if (path === tab.path || tabs.some(other => other.path === path && other.dirty)) return tab
+    arrived.add(path)
+    // The name decides how a file is read, and a sequence's grant holds for its old path only.
+    return { ...tab, path, name: nameOf(path), ...(!tab.dirty && { diskStamp: '', sequence: undefined }) }
+  })
+  return renamed.filter(tab => !(tabs.includes(tab) && arrived.has(tab.path)))
 }
 
 /** An HTML file of the project, which has a preview and a source. */

@@ -15,6 +15,7 @@ export function ImageZoomViewer({ file, toolbarTarget }: ImageZoomViewerProps) {
   const root = useRef<HTMLElement>(null)
   const [natural, setNatural] = useState<Size>()
   const [zoom, setZoom] = useState(1)
+  const [brokenURL, setBrokenURL] = useState<string>()
   const viewport = useViewport(setZoom)
   const scale = fitScale(natural, viewport.size) * zoom
 
@@ -57,12 +58,17 @@ export function ImageZoomViewer({ file, toolbarTarget }: ImageZoomViewerProps) {
       )}
       <div ref={viewport.ref} className="vrd-local-image-viewport">
         <div className="vrd-local-image-stage">
-          <img
-            src={file.dataURL}
-            alt={file.name}
-            style={natural && { width: natural.width * scale, height: natural.height * scale }}
-            onLoad={onLoad}
-          />
+          {file.dataURL === brokenURL ? (
+            <p role="alert">无法显示此图片。文件可能已损坏。</p>
+          ) : (
+            <img
+              src={file.dataURL}
+              alt={file.name}
+              style={natural && { width: natural.width * scale, height: natural.height * scale }}
+              onLoad={onLoad}
+              onError={() => setBrokenURL(file.dataURL)}
+            />
+          )}
         </div>
       </div>
       <small>⌘/Ctrl + ＋ / − 缩放 · ⌘/Ctrl + 0 适应窗口 · ⌘/Ctrl + 滚轮缩放</small>

@@ -1,31 +1,21 @@
-// biome-ignore-all lint/suspicious/noArrayIndexKey: a cell has no identity but its place.
-import { memo } from 'react'
+import { memo, useRef } from 'react'
+import { DataTable } from './data-table.tsx'
+import { LargeTable } from './large-table.tsx'
 import { maxCsvRows, parseCsvRows } from './parse-csv-rows.ts'
 
+/** A table that stands whole can be selected whole. But a count matrix of 100,000 cells takes seconds to lay out. */
+const mostCellsDrawnWhole = 10_000
+
 export const TablePreview = memo(function TablePreview({ text }: { text: string }) {
-  const [header = [], ...rows] = parseCsvRows(text)
+  const scroller = useRef<HTMLElement>(null)
+  const table = parseCsvRows(text)
+  const [header = [], ...rows] = table
+  const isLarge = table.reduce((cells, row) => cells + row.length, 0) > mostCellsDrawnWhole
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it.
-    <section className="vrd-table-scroll" aria-label="表格预览" tabIndex={0}>
+    <section ref={scroller} className="vrd-table-scroll" aria-label="表格预览" tabIndex={0}>
       <p className="vrd-muted">表格预览，最多 {maxCsvRows} 行；完整内容保留在原文件。</p>
-      <table className="vrd-table vrd-data-table">
-        <thead>
-          <tr>
-            {header.map((field, column) => (
-              <th key={column}>{field}</th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {rows.map((row, line) => (
-            <tr key={line}>
-              {row.map((field, column) => (
-                <td key={column}>{field}</td>
-              ))}
-            </tr>
-          ))}
-        </tbody>
-      </table>
+      {isLarge ? <LargeTable table={table} scroller={scroller} /> : <DataTable header={header} rows={rows} />}
     </section>
   )
 })

@@ -1,64 +1,42 @@
-import { useState } from 'react'
+import { useEffect } from 'react'
 import type { LocalPreviewState, LocalPreviewTarget } from '../../../common/files/index.ts'
-import { ErrorReportNotice, useOwnedStore, useStore } from '../../base/index.ts'
+import { ErrorReportNotice, useOwnedStore, useStableCallback, useStore } from '../../base/index.ts'
 import { Button, type OpenFile } from '../../ui/index.ts'
-import { PreviewOpening } from './preview-opening.ts'
+import { WebPreviewStore } from './web-preview-store.ts'
 import { WebsiteToolbar } from './website-toolbar.tsx'
 import './embedded-web-preview.css'
 
 interface EmbeddedWebPreviewProps {
-  /** With another stamp, as after a save, a page is loaded anew. */
+  /** With another stamp, as after a save, the page is loaded anew. */
   target: LocalPreviewTarget
   /** For a link to another page of the project. */
   onFile: OpenFile
 }
 
-/** A project's HTML file, or a website, as a live page. A link to a website is followed in the same place. */
-export function EmbeddedWebPreview({ target, onFile }: EmbeddedWebPreviewProps) {
-  const [visit, setVisit] = useState<Visit>({ loads: 0 })
-  const shown = visit.website ?? target
-  const open = (website = visit.website) => setVisit({ website, loads: visit.loads + 1 })
-  const onLink = (link: LocalPreviewTarget) => (link.kind === 'website' ? open(link) : onFile(link.path))
-  return <OpenPage key={JSON.stringify([shown, visit.loads])} {...{ target, shown, onLink }} onReload={() => open()} />
-}
-
-interface Visit {
-  website?: LocalPreviewTarget
-  loads: number
-}
-
-interface OpenPageProps {
-  target: LocalPreviewTarget
-  /** Where the preview has got to from there. */
-  shown: LocalPreviewTarget
-  onLink: (target: LocalPreviewTarget) => void
-  onReload: () => void
-}
-
-function OpenPage({ target, shown, onLink, onReload }: OpenPageProps) {
-  const opening = useOwnedStore(() => new PreviewOpening({ desktop: window.desktop, target: shown, onLink }))
-  const { page, openError, stopped = false } = useStore(opening)
+/** A project's HTML file or a website as a live page. A link to a website is followed in the same place. */
+export function EmbeddedWebPreview({ target, ...props }: EmbeddedWebPreviewProps) {
+  const onFile = useStableCallback(props.onFile)
+  const store = useOwnedStore(() => new WebPreviewStore({ desktop: window.desktop, onFile }))
+  const { id, page, openError, stopped } = useStore(store)
+  useEffect(() => store.show(target), [store, target])
   const error = openError ?? page?.error
-  const isShown = target.kind === 'localHtml' && page && !page.loading && !error
+  const shownPath = target.kind === 'localHtml' && page && !page.loading && !error ? target.path : undefined
 
   return (
-    <section className="vrd-pane vrd-browser-preview" data-previewed-path={isShown ? target.path : undefined}>
-      {target.kind === 'website' && shown.kind === 'website' && (
-        <WebsiteToolbar
-          {...{ url: shown.url, page, stopped, onReload }}
-          onStep={direction => opening.step(direction)}
-          onStop={() => opening.stop()}
-          onAddress={text => opening.goTo(text)}
-        />
-      )}
+    <section className="vrd-pane vrd-browser-preview" data-previewed-path={shownPath}>
+      {target.kind === 'website' && <WebsiteToolbar store={store} />}
       {error && (
-        <ErrorReportNotice flush role="alert" className="vrd-browser-error" noticeKey={error}>
+        <ErrorReportNotice flush role="alert" className="vrd-browser-error" noticeKey={`${id} ${error}`}>
           {error}
         </ErrorReportNotice>
       )}
-      {page && <ResourceFailureNotice {...page} />}
-      <div ref={opening.placeholder} className="vrd-browser-surface">
-        {stopped && <Button onClick={onReload}>重新加载</Button>}
+      {page && <ResourceFailureNotice key={id} {...page} />}
+      <div ref={store.placeholder} className="vrd-browser-surface">
+        {stopped && (
+          <Button variant="secondary" onClick={() => store.reload()}>
+            重新加载
+          </Button>
+        )}
       </div>
     </section>
   )

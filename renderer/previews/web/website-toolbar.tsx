@@ -1,38 +1,41 @@
-import { useState } from 'react'
-import type { LocalPreviewState } from '../../../common/files/index.ts'
-import { Button, IconButton, Input } from '../../ui/index.ts'
+import type { FormEvent } from 'react'
+import { useStore } from '../../base/index.ts'
+import { Icon, IconButton, Input, keepComposingEnter } from '../../ui/index.ts'
+import type { WebPreviewStore } from './web-preview-store.ts'
 
-interface WebsiteToolbarProps {
-  url: string
-  /** Absent while the page opens, and once it is stopped. */
-  page?: LocalPreviewState
-  stopped: boolean
-  onStep: (direction: 'back' | 'forward') => void
-  onReload: () => void
-  onStop: () => void
-  onAddress: (text: string) => void
-}
+export function WebsiteToolbar({ store }: { store: WebPreviewStore }) {
+  const { page, address, stopped } = useStore(store)
+  const live = stopped ? undefined : page
 
-export function WebsiteToolbar({ url, page, stopped, onStep, onReload, onStop, onAddress }: WebsiteToolbarProps) {
-  const shownUrl = page?.url || url
-  const [typed, setTyped] = useState<{ over: string; text: string }>()
-  const text = typed?.over === shownUrl ? typed.text : shownUrl
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    store.submitAddress()
+  }
+
   return (
     <div className="vrd-bar vrd-browser-toolbar">
-      <IconButton icon="ArrowLeft" label="后退" disabled={!page?.back} onClick={() => onStep('back')} />
-      <IconButton icon="ArrowRight" label="前进" disabled={!page?.forward} onClick={() => onStep('forward')} />
-      <IconButton icon="RefreshCw" label="刷新预览" onClick={onReload} />
-      <IconButton icon="X" label="停止页面" disabled={stopped} onClick={onStop} />
-      <form action={() => (text.trim() ? onAddress(text.trim()) : undefined)}>
+      <IconButton icon="ArrowLeft" label="后退" disabled={!live?.back} onClick={() => store.go('back')} />
+      <IconButton icon="ArrowRight" label="前进" disabled={!live?.forward} onClick={() => store.go('forward')} />
+      <IconButton icon="RefreshCw" label="刷新预览" onClick={() => store.reload()} />
+      <IconButton icon="X" label="停止页面" disabled={stopped} onClick={() => store.stop()} />
+      <form data-slot="search-input" onSubmit={submit}>
         <Input
+          variant="embedded"
           aria-label="网址"
           placeholder="输入网址"
-          value={text}
-          onChange={event => setTyped({ over: shownUrl, text: event.target.value })}
+          autoComplete="off"
+          spellCheck={false}
+          value={address}
+          onChange={event => store.typeAddress(event.target.value)}
+          onKeyDown={keepComposingEnter}
         />
-        <Button type="submit">打开网址</Button>
+        <IconButton type="submit" icon="ArrowRight" label="打开网址" />
       </form>
-      {page?.loading && <span role="status" aria-label="正在加载网页" className="vrd-ui-button-spinner" />}
+      {live?.loading && (
+        <span role="status" aria-label="正在加载网页">
+          <Icon name="LoaderCircle" spin />
+        </span>
+      )}
     </div>
   )
 }

@@ -1,0 +1,39 @@
+// biome-ignore-all lint/suspicious/noArrayIndexKey: a cell has no identity but its place.
+
+interface DataTableProps {
+  header: string[]
+  rows: string[][]
+  /** In pixels. Without them the columns follow their content. */
+  widths?: number[]
+}
+
+export function DataTable({ header, rows, widths }: DataTableProps) {
+  const width = widths?.reduce((sum, each) => sum + each, 0)
+  return (
+    <table className="vrd-table vrd-data-table" style={widths && { tableLayout: 'fixed', width }}>
+      {widths && (
+        <colgroup>
+          {widths.map((each, column) => (
+            <col key={column} style={{ width: each }} />
+          ))}
+        </colgroup>
+      )}
+      <thead>
+        <tr>
+          {header.map((field, column) => (
+            <th key={column}>{field}</th>
+          ))}
+        </tr>
+      </thead>
+      <tbody>
+        {rows.map((row, line) => (
+          <tr key={line}>
+            {row.map((field, column) => (
+              <td key={column}>{field}</td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}
