@@ -1,5 +1,5 @@
-import { GlobalWorkerOptions, getDocument, PasswordResponses, type PDFDocumentProxy, TextLayer } from 'pdfjs-dist'
-import workerUrl from 'pdfjs-dist/build/pdf.worker.mjs?worker&url'
+import { getDocument, PasswordResponses, type PDFDocumentProxy, TextLayer } from 'pdfjs-dist'
+import { returnWorker, takeWorker } from './pdf-workers.ts'
 
 export interface PasswordRequest {
   wasWrong: boolean
@@ -20,7 +20,7 @@ export interface PdfDocument {
 
 interface OpenOptions {
   onPassword: (request: PasswordRequest) => void
-  /** Closes the document and ends its worker. */
+  /** Closes the document. */
   signal: AbortSignal
 }
 
@@ -34,9 +34,10 @@ const dataFolder = (name: string) => new URL(`/pdf/${name}/`, location.href).hre
 export async function openPdf(source: string | Blob, { onPassword, signal }: OpenOptions): Promise<PdfDocument> {
   const data = await (source instanceof Blob ? source : await fetch(source, { signal })).arrayBuffer()
   signal.throwIfAborted()
-  GlobalWorkerOptions.workerSrc = workerUrl
+  const worker = takeWorker()
   const task = getDocument({
     data,
+    worker,
     cMapUrl: dataFolder('cmaps'),
     standardFontDataUrl: dataFolder('standard_fonts'),
     wasmUrl: dataFolder('wasm'),
@@ -45,7 +46,7 @@ export async function openPdf(source: string | Blob, { onPassword, signal }: Ope
   })
   task.onPassword = (answer: PasswordRequest['answer'], reason: number) =>
     onPassword({ answer, wasWrong: reason === PasswordResponses.INCORRECT_PASSWORD })
-  signal.addEventListener('abort', () => task.destroy())
+  signal.addEventListener('abort', () => returnWorker(worker, task.destroy()))
   const pdf = await task.promise
   return { pageCount: pdf.numPages, drawPage: (number, width, options) => drawPage(pdf, number, width, options.signal) }
 }

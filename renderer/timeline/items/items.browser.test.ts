@@ -43,6 +43,19 @@ test('every item is accessible; formulas are typeset and code is coloured, and a
   expect(await accessibilityProblems(page)).toEqual([])
 })
 
+test('a formula paints nothing outside its own message', async () => {
+  const { answer, write, finish } = await aConversation()
+  await write(String.raw`$\rlap{\smash{\raisebox{4em}{\colorbox{red}{\rule{20em}{8em}}}}}$`)
+  await finish()
+  await answer.locator('.katex').waitFor()
+  const isCovered = await answer.evaluate(body => {
+    body.scrollIntoView({ block: 'center' })
+    const { left, top } = body.getBoundingClientRect()
+    return document.elementsFromPoint(left + 100, top - 100).some(element => body.contains(element))
+  })
+  expect(isCovered).toBe(false)
+})
+
 test('links go to the host, and a jump stays within its own message', async () => {
   const { page, section, answer, opened, write, finish } = await aConversation()
   await section('回答').getByRole('link', { name: 'deseq2.csv' }).click()

@@ -15,9 +15,9 @@ const repairs: ((text: string) => string)[] = [
   // "| a | b || c | d |"
   text => text.replace(/\|\|(?=-|[^|]*\|)/g, '|\n|'),
   text => text.replace(/\|\|\s*$/gm, ' |'),
-  // "Title---", then "---Next"
+  // "Title---", then "---Next". Between capitals the dashes are a gap in an alignment: "ATG---CC".
   text => text.replace(/(?<=[^\n| \t-])-{3,}$/gm, '\n\n$&'),
-  text => text.replace(/(?<![| \t-])-{3,}(?=[^\n|: #-])/g, '---\n\n'),
+  text => text.replace(/(?<![| \t-])(?!(?<=[A-Z])-+[A-Z])-{3,}(?=[^\n|: #-])/g, '---\n\n'),
   // "## 结果| a | b |"
   text => text.replace(/^#{1,6}[ \t][^|\n]+(?=\|)/gm, '$&\n\n'),
   text => separateLines(text, (line, next) => next.startsWith('|') && line !== '' && !line.trimEnd().endsWith('|')),

@@ -4,7 +4,7 @@ export class Placeholders {
   private readonly held: string[] = []
 
   /** The prefix gets more colons than any look-alike in the text has, so no text can pass for a placeholder. */
-  constructor(name: 'vir-code' | 'vir-link', text: string) {
+  constructor(name: 'vir-code' | 'vir-link' | 'vir-sound', text: string) {
     let colons = 1
     for (const [, run = ''] of text.matchAll(new RegExp(`⟦${name}(:+)`, 'g'))) colons = Math.max(colons, run.length + 1)
     this.prefix = `⟦${name}${':'.repeat(colons)}`

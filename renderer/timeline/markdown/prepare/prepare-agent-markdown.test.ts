@@ -16,6 +16,7 @@ test.each([
   ['## 结果| a | b | |---|---|', '## 结果\n\n| a | b |\n|---|---|'],
   ['如下：\n| a | b |\n|', '如下：\n\n| a | b |\n'],
   ['|a|b|\n|---|---|---|\n|1|2|3|\n|[ ]|4|5|\n|6|', '|a|b|\n| --- | --- |\n| 1 | 2 |\n| ☐ 4 | 5 |\n|6|'],
+  ['||b|c|\n|-|-|-|\n|x<br>y|a---b|1|\n|2||3|', '||b|c|\n|-|-|-|\n| x&#10;y | a---b | 1 |\n| 2 |  | 3 |'],
   ['🔴 高 🟢 低', '🔴 高 \n\n🟢 低'],
   ['第一句。”\n第二句', '第一句。”\n\n第二句'],
   ['a\n <<<VIR_DONE>>> \nb<<<VIR_X>>>', 'a\n\nb'],
@@ -30,6 +31,8 @@ test.each([
 test.each([
   '#######x',
   '----',
+  'ATG---CC',
+  '$$\n|x| = ||v||_2 + \\sqrt{|a|}\n$$ $||w||^2 + |b|$',
   'end.\n第二句',
   '- 第一句。\n第二句',
   '| **a** | **b** |',
@@ -65,7 +68,7 @@ test('a growing text is not cut at an empty line in code or a formula', () => {
 })
 
 // At this length a quadratic pattern takes many minutes, and the test's time limit ends it.
-test.each(['|', '[', '](', '`', '$', '-', '*', ' ', '\n', '|a', '| ', '`a`', '[[cite:', '\n~~~'])(
+test.each(['|', '[', '](', '`', '$', '-', '*', ' ', '\n', '|a', '| ', '`a`', '[[cite:', '\n~~~', '\n|-|\n||'])(
   'a million characters of %j are prepared in linear time',
   unit => {
     const run = unit.repeat(500_000 / unit.length)

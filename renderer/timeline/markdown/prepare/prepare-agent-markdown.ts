@@ -3,16 +3,19 @@ import { insertSentenceBreaks, normalizeMarkdownLayout } from './layout.ts'
 import { protectMarkdownLinks } from './link-protection.ts'
 import { convertCiteMarkers, convertDigitMarkers } from './markers.ts'
 import { replacePictographs } from './pictographs.ts'
+import { protectSoundMarkup } from './sound-markup.ts'
 
 /** Turns Markdown as a model writes it into Markdown that draws well. */
 export function prepareAgentMarkdown(text: string | undefined, { streaming = false } = {}): string {
   if (!text) return ''
   const visible = stripControlMarkers(text)
   const closed = streaming ? closeStreamingMarkup(visible) : visible
-  const laidOut = withCodeMasked(closed, prose =>
-    protectMarkdownLinks(prose, rest => insertSentenceBreaks(normalizeMarkdownLayout(rest))),
-  )
+  const laidOut = withCodeMasked(closed, prose => protectMarkdownLinks(prose, mendLayout))
   return convertDigitMarkers(replacePictographs(convertCiteMarkers(laidOut)))
+}
+
+function mendLayout(text: string): string {
+  return protectSoundMarkup(text, rest => insertSentenceBreaks(normalizeMarkdownLayout(rest)))
 }
 
 function stripControlMarkers(text: string): string {

@@ -29,13 +29,16 @@ export function repairTableRows(text: string): string {
 }
 
 /** An escaped pipe, as in `\|log2FC\|`, is part of its cell. */
-function cellsOf(line: string): string[] | undefined {
+export const splitAtPipes = (line: string): string[] => line.split(/(?<!\\)\|/)
+
+export function cellsOf(line: string): string[] | undefined {
   if (!isTableLine(line)) return undefined
-  const pieces = line.split(/(?<!\\)\|/)
-  return pieces.slice(1, -1).map(cell => cell.trim())
+  return splitAtPipes(line)
+    .slice(1, -1)
+    .map(cell => cell.trim())
 }
 
-function isDelimiterRow(cells: string[]): boolean {
+export function isDelimiterRow(cells: string[]): boolean {
   return cells.length > 0 && cells.every(cell => /^(?::?-{3,}:?|-+)$/.test(cell))
 }
 
