@@ -47,7 +47,7 @@ test('a formula paints nothing outside its own message', async () => {
   const { answer, write, finish } = await aConversation()
   await write(String.raw`$\rlap{\smash{\raisebox{4em}{\colorbox{red}{\rule{20em}{8em}}}}}$`)
   await finish()
-  await answer.locator('.katex').waitFor()
+  await answer.locator('.katex').waitFor({ state: 'attached' })
   const isCovered = await answer.evaluate(body => {
     body.scrollIntoView({ block: 'center' })
     const { left, top } = body.getBoundingClientRect()
