@@ -8,7 +8,7 @@ import {
   useOwnedStore,
   useStore,
 } from '../base/index.ts'
-import type { OpenWebLink } from '../ui/index.ts'
+import { type OpenWebLink, openMenuByKey } from '../ui/index.ts'
 import { CloudSaveDialogs } from './cloud-save/cloud-save-dialogs.tsx'
 import { FileMenus } from './commands/file-menus.tsx'
 import { DocumentArea } from './documents/document-area.tsx'
@@ -70,7 +70,8 @@ export function FileWorkbench(props: FileWorkbenchProps) {
 
   const failures = <WorkbenchFailures files={files} />
   return (
-    <div ref={container} className={fileWorkspaceClasses.workspace}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears its rows and tabs.
+    <div ref={container} className={fileWorkspaceClasses.workspace} onKeyDown={openMenuByKey}>
       <Explorer
         files={files}
         name={lastSegment(root) || project.name}

@@ -16,3 +16,10 @@ export function isEnter(event: ViewKeyboardEvent): boolean {
 export function keepComposingEnter(event: ViewKeyboardEvent): void {
   if (event.key === 'Enter' && isComposing(event.nativeEvent)) event.preventDefault()
 }
+
+/** Not every system makes a context menu event of Shift+F10. */
+export function openMenuByKey(event: ViewKeyboardEvent): void {
+  if (event.key !== 'F10' || !event.shiftKey) return
+  event.preventDefault()
+  event.target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
+}

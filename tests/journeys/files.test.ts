@@ -94,7 +94,7 @@ test('with the keyboard alone a file is edited against another program’s chang
   const { page } = journey
   const use = (name: string) => pressByKeyboard(journey.control('button', name))
   async function command(path: string, name: string) {
-    await pressByKeyboard(row(journey, path), 'ContextMenu')
+    await pressByKeyboard(row(journey, path), 'Shift+F10')
     await pressByKeyboard(journey.control('menuitem', name))
     await page.getByRole('menu').waitFor({ state: 'detached' })
   }

@@ -12,11 +12,12 @@ import {
   IconButton,
   type IconSource,
   InlineError,
+  openMenuByKey,
   SearchInput,
 } from '../../ui/index.ts'
 import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
-import { menuPointOf, openMenuByKey, type Point, PointMenu, PointMenuItem } from '../parts/point-menu.tsx'
+import { menuPointOf, type Point, PointMenu, PointMenuItem } from '../parts/point-menu.tsx'
 import { useMinuteClock } from '../parts/use-minute-clock.ts'
 import { formatUnreadBadge } from '../sync/unread-total.ts'
 import { type InboxEntry, type InboxSources, inboxEntries } from './inbox-entries.ts'

@@ -88,13 +88,6 @@ export function menuPointOf(
   return { x: left + insetPx, y: top + insetPx }
 }
 
-/** Not every system makes a context menu event of Shift+F10. */
-export function openMenuByKey(event: KeyboardEvent): void {
-  if (event.key !== 'F10' || !event.shiftKey) return
-  event.preventDefault()
-  event.target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
-}
-
 function placeContextMenu(menu: HTMLElement, { x, y }: Point): void {
   const within = (wanted: number, room: number) => `${Math.max(marginPx, Math.min(wanted, room - marginPx))}px`
   menu.style.left = within(x, innerWidth - menu.offsetWidth)
