@@ -95,7 +95,8 @@ export class FilePass {
   private async obtainTickets(files: ReadyFile[]): Promise<void> {
     const { task, session, clock } = this.context
     if (files.length === 0) return
-    for (const { entry } of files) task.save(entry.seq, { attempted: true })
+    const seqs = files.map(({ entry }) => entry.seq)
+    task.store.updateAll(task.id, seqs, { attempted: true })
     const items = files.map(({ entry, parentId }) => prepareItem(entry, parentId))
     const answer = await session.post('/v1/drive/transfers/prepare', { items }).catch(async error => {
       for (const { entry } of files) await this.fail(entry, error)

@@ -118,6 +118,18 @@ export class TransferTaskStore {
     return entry
   }
 
+  /** In one commit, since each commit holds the main thread until the disk has answered. */
+  updateAll(taskId: string, seqs: number[], patch: EntryPatch): void {
+    try {
+      this.database.transaction(() => {
+        for (const seq of seqs) this.update(taskId, seq, patch)
+      })
+    } catch (error) {
+      this.totals.delete(taskId)
+      throw error
+    }
+  }
+
   page(taskId: string, { afterSeq = -1, limit = 200, phases, kind }: PageOptions = {}): CloudTransferEntry[] {
     return this.entries(pageQuery, taskId, afterSeq, kind ?? null, phases ? JSON.stringify(phases) : null, limit)
   }

@@ -42,7 +42,8 @@ export class TransferTask {
     }
   }
 
+  /** In small pages: a caller may write every entry without waiting for anything, and each write waits for the disk. */
   async *entries(options?: PageOptions): AsyncGenerator<CloudTransferEntry> {
-    for await (const page of this.pages(options)) yield* page
+    for await (const page of this.pages({ limit: 20, ...options })) yield* page
   }
 }
