@@ -1,6 +1,13 @@
 import { type CSSProperties, type MouseEvent, memo, type RefObject, useEffect, useRef } from 'react'
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
-import { FileTreeIcon, fileWorkspaceClasses, PagedListSentinel, TreeDepthGuide, useStore } from '../../base/index.ts'
+import {
+  ExternalFileDragSource,
+  FileTreeIcon,
+  fileWorkspaceClasses,
+  PagedListSentinel,
+  TreeDepthGuide,
+  useStore,
+} from '../../base/index.ts'
 import { classNames } from '../../ui/index.ts'
 import { InlineNameEditor } from '../commands/inline-name-editor.tsx'
 import { menuPoint } from '../commands/menu-point.ts'
@@ -72,11 +79,13 @@ function Directory({ path, ...level }: LevelProps & { path: string }) {
 }
 
 const Entry = memo(function Entry({ entry, ...level }: LevelProps & { entry: ProjectFileEntry }) {
-  const { tree, documents, commands } = level.files
+  const { tree, documents, commands, access } = level.files
   const { path, name, kind } = entry
   const selected = useStore(tree, state => state.selected === path)
   const expanded = useStore(tree, state => (kind === 'directory' ? state.expanded.has(path) : undefined))
   const editor = useStore(commands, ({ inlineEditor }) => (inlineEditor?.path === path ? inlineEditor : null))
+  const dirty = useStore(documents, ({ tabs }) => tabs.some(tab => tab.path === path && tab.dirty))
+  const source = { kind: 'project-file', projectId: access.projectId, relativePath: path } as const
 
   function choose() {
     tree.select(path)
@@ -89,22 +98,22 @@ const Entry = memo(function Entry({ entry, ...level }: LevelProps & { entry: Pro
       {editor?.mode === 'rename' ? (
         <InlineNameEditor commands={commands} editor={editor} depth={level.depth} />
       ) : (
-        <button
-          type="button"
-          className={classNames(fileWorkspaceClasses.row, selected && 'selected')}
-          style={{ '--depth': level.depth } as CSSProperties}
-          title={path}
-          data-file-path={path}
-          aria-current={selected}
-          aria-expanded={expanded}
-          draggable={kind === 'file'}
-          onDragStart={event => event.dataTransfer.setData('application/vrd-file', path)}
-          onClick={choose}
-          onDoubleClick={() => kind === 'file' && documents.openFile(path, { fixed: true })}
-        >
-          <FileTreeIcon kind={kind} name={name} expanded={expanded} />
-          <span className={fileWorkspaceClasses.label}>{name}</span>
-        </button>
+        <ExternalFileDragSource source={source} enabled={kind === 'file'} dirty={dirty}>
+          <button
+            type="button"
+            className={classNames(fileWorkspaceClasses.row, selected && 'selected')}
+            style={{ '--depth': level.depth } as CSSProperties}
+            title={path}
+            data-file-path={path}
+            aria-current={selected}
+            aria-expanded={expanded}
+            onClick={choose}
+            onDoubleClick={() => kind === 'file' && documents.openFile(path, { fixed: true })}
+          >
+            <FileTreeIcon kind={kind} name={name} expanded={expanded} />
+            <span className={fileWorkspaceClasses.label}>{name}</span>
+          </button>
+        </ExternalFileDragSource>
       )}
       {expanded && (
         <TreeDepthGuide depth={level.depth}>

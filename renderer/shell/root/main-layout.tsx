@@ -13,6 +13,7 @@ import { LocalDataMigrationProgress } from '../notices/local-data-migration-prog
 import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
 import { NavigationRail } from '../rail/navigation-rail.tsx'
 import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
+import { CloudDriveHost } from './cloud-drive-host.tsx'
 import { CollaborationHost } from './collaboration-host.tsx'
 import { lazyPage } from './lazy-page.tsx'
 import { PageQueryCache } from './page-query-cache.tsx'
@@ -84,6 +85,11 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           <RenderErrorBoundary scope="page" title="协作暂时无法显示" active={page === 'collaboration'}>
             {signedIn && <CollaborationHost active={page === 'collaboration'} revision={revision} />}
           </RenderErrorBoundary>
+          {signedIn && snapshot.libraryAvailable && (
+            <RenderErrorBoundary scope="page" title="云盘暂时无法显示" active={page === 'library'}>
+              <CloudDriveHost active={page === 'library'} accountRevision={revision} />
+            </RenderErrorBoundary>
+          )}
           <RenderErrorBoundary scope="page" title={`${title}暂时无法显示`} resetKey={pathname}>
             <RoutedPage root={root} snapshot={snapshot} page={page} sidebarHost={sidebarHost} />
           </RenderErrorBoundary>

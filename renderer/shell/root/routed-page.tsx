@@ -34,7 +34,8 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
     )
   }
   // The layout keeps these pages, also while another is shown.
-  if (page === 'home' || (page === 'collaboration' && isOpen)) return null
+  const isKept = page === 'collaboration' || (page === 'library' && snapshot.libraryAvailable)
+  if (page === 'home' || (isKept && isOpen)) return null
 
   return (
     <FeaturePlaceholder

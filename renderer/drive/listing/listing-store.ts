@@ -1,0 +1,176 @@
+import type { DriveNode, DriveNodeList, DriveScope, DriveUsage } from '../../../common/drive/index.ts'
+import { type CancelTimer, isRequestCancelled, keepUnchanged, LatestRun, Store } from '../../base/index.ts'
+import type { DriveApi, NodeQuery } from '../nodes/drive-api.ts'
+import { type DrivePath, foldersFirst } from '../nodes/drive-path.ts'
+import { failureText } from '../nodes/failures.ts'
+import type { OperationRunner } from '../page/operation-runner.ts'
+import type { DriveView } from '../view/drive-view.ts'
+
+/** As many as one move may carry. */
+export const mostTicked = 100
+const searchDelayMs = 250
+
+export type KindFilter = '' | DriveNode['kind']
+
+export interface ListingState {
+  scope: DriveScope
+  /** Each scope keeps its own. */
+  paths: Record<DriveScope, DrivePath>
+  recycled: boolean
+  searchText: string
+  /** The trimmed search text, once the typing has paused. */
+  query: string
+  kind: KindFilter
+  /** Folders first. */
+  items: readonly DriveNode[]
+  cursor?: string
+  usage?: DriveUsage
+  loading: boolean
+  /** The file that was opened last. */
+  selectedFile: string | null
+  ticked: readonly string[]
+}
+
+interface ListingDependencies {
+  api: Pick<DriveApi, 'list' | 'usage'>
+  operations: OperationRunner
+  restored: Pick<DriveView, 'scope' | 'path' | 'recycled' | 'selectedFile'>
+}
+
+export const selectPath = ({ paths, scope }: ListingState) => paths[scope]
+export const selectTickedNodes = ({ items, ticked }: ListingState) => items.filter(({ id }) => ticked.includes(id))
+
+const unfiltered = { searchText: '', query: '', kind: '' } as const
+const unselected = { selectedFile: null, ticked: [] } as const
+
+/** Where the user is in the drive, and the rows of that place. */
+export class ListingStore extends Store<ListingState> {
+  private readonly loads = new LatestRun(this.signal)
+  private cancelSearch?: CancelTimer
+
+  constructor(private readonly dependencies: ListingDependencies) {
+    const { scope, path, recycled, selectedFile } = dependencies.restored
+    const paths = { owned: [], shared: [], [scope]: path }
+    super({ ...unfiltered, scope, paths, recycled, selectedFile, items: [], ticked: [], loading: true })
+  }
+
+  protected override onStart(): void {
+    void this.reload()
+  }
+
+  navigate(path: DrivePath, recycled: boolean, selectedFile: string | null): void {
+    const { paths, scope } = this.state
+    this.change({ ...unfiltered, ticked: [], paths: { ...paths, [scope]: path }, recycled, selectedFile })
+  }
+
+  changeScope(scope: DriveScope): void {
+    this.change({ ...unfiltered, ...unselected, scope, recycled: false })
+  }
+
+  search(searchText: string): void {
+    this.set({ ...unselected, searchText })
+    this.followSearchText()
+  }
+
+  clearSearch(): void {
+    this.set({ searchText: '', ticked: [] })
+    this.followSearchText()
+  }
+
+  filter(kind: KindFilter): void {
+    this.change({ ...unselected, kind })
+  }
+
+  clearFilters(): void {
+    this.change(unfiltered)
+  }
+
+  select(selectedFile: string): void {
+    this.set({ selectedFile })
+  }
+
+  tick(nodeId: string, isTicked: boolean): void {
+    const others = this.state.ticked.filter(id => id !== nodeId)
+    this.set({ ticked: isTicked && others.length < mostTicked ? [...others, nodeId] : others })
+  }
+
+  untickAll(): void {
+    this.set({ ticked: [] })
+  }
+
+  /** The rows stay on the screen until as many have come anew. */
+  async reload(): Promise<void> {
+    const { operations } = this.dependencies
+    this.set({ loading: true })
+    operations.showError('')
+    try {
+      await this.loads.run(
+        signal => this.read(signal),
+        ({ list, usage }) => this.show(list, { usage }),
+      )
+    } catch (error) {
+      if (!isRequestCancelled(error)) operations.showError(failureText(error, '云盘暂不可用'))
+      this.set({ loading: false })
+    }
+  }
+
+  async loadMore(): Promise<void> {
+    const { api, operations } = this.dependencies
+    const { items, cursor, loading } = this.state
+    if (loading || !cursor) return
+    const appendPage = () =>
+      this.loads.run(
+        signal => api.list({ ...queryOf(this.state), before: cursor }, signal),
+        page => this.show({ ...page, items: [...items, ...page.items] }),
+      )
+    await operations.runDriveOperation(appendPage, 'load-more')
+  }
+
+  private followSearchText(): void {
+    this.cancelSearch?.()
+    this.cancelSearch = this.timers.after(searchDelayMs, () => this.change({ query: this.state.searchText.trim() }))
+  }
+
+  private change(patch: Partial<ListingState>): void {
+    const isSameListing = JSON.stringify(queryOf({ ...this.state, ...patch })) === JSON.stringify(queryOf(this.state))
+    if (isSameListing) {
+      this.set(patch)
+      return
+    }
+    this.set({ ...patch, items: [], cursor: undefined, loading: true })
+    void this.reload()
+  }
+
+  private async read(signal: AbortSignal): Promise<{ list: DriveNodeList; usage: DriveUsage }> {
+    const { api } = this.dependencies
+    const query = queryOf(this.state)
+    const { items: shown, selectedFile } = this.state
+    const isEnough = (items: DriveNode[]) =>
+      items.length >= shown.length && (!selectedFile || items.some(({ id }) => id === selectedFile))
+
+    const [first, usage] = await Promise.all([api.list(query, signal), api.usage(signal)])
+    let list = first
+    while (list.next_cursor && !isEnough(list.items)) {
+      const next = await api.list({ ...query, before: list.next_cursor }, signal)
+      if (next.next_cursor === list.next_cursor) throw new Error('文件分页没有前进，请重试。')
+      list = { ...next, items: [...list.items, ...next.items] }
+    }
+    return { list, usage }
+  }
+
+  private show({ items, next_cursor }: DriveNodeList, more?: Partial<ListingState>): void {
+    this.set({
+      ...more,
+      items: keepUnchanged(this.state.items, foldersFirst(items)),
+      cursor: next_cursor ?? undefined,
+      ticked: this.state.ticked.filter(id => items.some(item => item.id === id)),
+      loading: false,
+    })
+  }
+}
+
+function queryOf(state: ListingState): NodeQuery {
+  const { scope, recycled, query, kind } = state
+  const status = recycled ? 'recycled' : 'active'
+  return { parent_id: selectPath(state).at(-1)?.id, status, scope, q: query || undefined, kind: kind || undefined }
+}
