@@ -42,7 +42,8 @@ export function DrivePreviewPanel({ page, tab: { node, file, loading, error }, o
         </Notice>
       )}
       {file && (
-        <div className="vrd-drive-preview-content">
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.
+        <div className="vrd-drive-preview-content" tabIndex={0}>
           <FilePreviewHost file={file} />
         </div>
       )}

@@ -1,7 +1,7 @@
 import { askApproval } from './ask-approval.ts'
 import { askQuestion } from './ask-question.ts'
 import { delegate, findAssignment } from './delegate.ts'
-import { driveReport } from './drive-report.ts'
+import { driveReference, driveReport } from './drive-report.ts'
 import { fetchDataset } from './fetch-dataset.ts'
 import { folderOverview } from './folder-overview.ts'
 import { type Answer, type Script, say, type Task, type Work } from './language.ts'
@@ -29,7 +29,12 @@ const skills: Skill[] = [
     script: tableReport,
   },
   { example: '这个文件夹里有什么？', key: /有什么|有哪些|列出/, words: /文件夹?|目录/, script: folderOverview },
-  { example: '分析云盘里的表格', key: /云盘/, words: /分析|统计|表格|数据/, script: driveReport },
+  {
+    example: '分析云盘里的表格',
+    key: /云盘/,
+    words: new RegExp(`${driveReference.source}|分析|统计|表格|数据`),
+    script: driveReport,
+  },
   { example: '问我一个问题', key: /问我|提问/, words: /问题|向我/, script: askQuestion },
   { example: '运行一条需要我批准的命令', key: /批准|审批/, words: /运行|条|需要我?|命令/, script: askApproval },
   { example: '联网搜索 RNA-seq 的标准化方法', key: /搜索/, words: /联网|rna-seq|标准化|方法/, script: searchWeb },

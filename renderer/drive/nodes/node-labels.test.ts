@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { baseNameLength, driveNodeIcon, formatCompactBytes, formatNodeTime } from './node-labels.ts'
+
+test.each([
+  [1023, '1023 B'],
+  [1536, '2 KB'],
+  [1_048_575, '1024 KB'],
+  [1_048_576, '1.00 MB'],
+  [1024 ** 4, '1024.00 GB'],
+])('%i bytes read %s', (bytes, text) => {
+  expect(formatCompactBytes(bytes)).toBe(text)
+})
+
+test.each([
+  ['file', 'reads.tar.gz', 'FileArchive', 'reads.tar'],
+  ['file', 'REPORT.PDF', 'FileType2', 'REPORT'],
+  ['file', 'csv', 'FileText', 'csv'],
+  ['file', '.env', 'FileText', '.env'],
+  ['file', 'draft.', 'FileText', 'draft.'],
+  ['folder', 'photos.png', 'Folder', 'photos.png'],
+] as const)('the %s %s has the icon %s, and renaming selects %s', (kind, name, icon, selected) => {
+  expect([driveNodeIcon({ kind, name }), name.slice(0, baseNameLength({ kind, name }))]).toEqual([icon, selected])
+})
+
+test('a time without a zone is UTC', () => {
+  const shown = formatNodeTime('2026-03-01T16:30:00Z')
+  expect(shown).toMatch(/^2026\/03\/0[12] \d\d:\d\d$/)
+  expect(['2026-03-01T16:30:00', '2026-03-02T00:30:00+08:00'].map(formatNodeTime)).toEqual([shown, shown])
+})

@@ -1,0 +1,118 @@
+import { expect, test, vi } from 'vitest'
+import type { DriveNodeList } from '../../../common/drive/index.ts'
+import { deferred } from '../../../lib/pure/deferred.ts'
+import { raiseWindowEvent } from '../../base/index.ts'
+import { pass } from '../../base/page.fixture.ts'
+import { aDrivePage, aNode } from './drive-page.fixture.ts'
+import { menuEntries } from './node-actions.ts'
+
+const files = (ids: string) => [...ids].map(id => aNode(id))
+const into = (id: string) => [{ id, name: id }]
+
+test('a refresh reads as many rows as were shown, and unticks those that have gone', async () => {
+  const nodes = files('abcdefg')
+  const { page, rows } = await aDrivePage({ nodes })
+  await page.listing.loadMore()
+  for (const id of 'ca') page.listing.tick(id, true)
+  nodes.shift()
+  page.refresh()
+  expect(rows()).toBe('abcd')
+  await pass()
+  expect([rows(), page.listing.state.ticked]).toEqual(['bcde', ['c']])
+})
+
+test('a cursor that does not advance ends the refresh and keeps the rows', async () => {
+  const { page, list, rows } = await aDrivePage({ nodes: files('abc') })
+  list.mockResolvedValue({ items: [], next_cursor: 'same' })
+  await page.listing.reload()
+  expect([rows(), page.operations.state.error]).toEqual(['ab', '文件分页没有前进，请重试。'])
+})
+
+test('a page that comes late is not added to the folder that was opened meanwhile', async () => {
+  const { page, list, rows } = await aDrivePage({ nodes: [...files('abc'), aNode('x', { parent_id: 'F' })] })
+  const late = deferred<DriveNodeList>()
+  list.mockReturnValueOnce(late.promise)
+  void page.listing.loadMore()
+  page.navigate(into('F'))
+  await pass()
+  late.resolve({ items: files('c') })
+  await pass()
+  expect([rows(), page.operations.busy]).toEqual(['x', false])
+})
+
+test('a search waits for a pause, and each scope returns to its own folder without it', async () => {
+  const { page, list } = await aDrivePage()
+  page.navigate(into('F'))
+  for (const text of ['q', ' qP ']) page.listing.search(text)
+  await pass(250)
+  page.changeScope('shared')
+  await pass()
+  page.changeScope('owned')
+  await pass()
+  const asked = list.mock.calls.slice(-3).map(([{ scope, parent_id, q }]) => [scope, parent_id, q])
+  expect(asked).toEqual([
+    ['owned', 'F', 'qP'],
+    ['shared', undefined, undefined],
+    ['owned', 'F', undefined],
+  ])
+})
+
+test('a burst of changes refreshes once, and transfers only while the page is shown', async () => {
+  const { page, fake, list } = await aDrivePage()
+  async function refreshesAfter(cause: () => void) {
+    list.mockClear()
+    for (const _ of [1, 2, 3]) {
+      cause()
+      await pass(100)
+    }
+    await pass(1500)
+    return list.mock.calls.length
+  }
+  const change = () =>
+    raiseWindowEvent('vrd:business-changes', { revision: 1, domain: 'drive', generation: 1, online: true })
+  const transfer = () => fake.push('vrd:cloud-transfers-changed')
+  expect([await refreshesAfter(change), await refreshesAfter(transfer)]).toEqual([1, 1])
+  page.setActive(false)
+  expect([await refreshesAfter(change), await refreshesAfter(transfer)]).toEqual([1, 0])
+})
+
+test('an operation that comes while another runs is ignored, and a failure is told', async () => {
+  const { page, fake } = await aDrivePage()
+  fake.refuse('vrd:cloud-transfer', 'CLOUD_DRIVE_FAILED', '下载未完成。')
+  await Promise.all([page.commands.download(aNode('a')), page.commands.upload('upload')])
+  expect(fake.asked('vrd:cloud-transfer')).toEqual([{ kind: 'download', nodeId: 'a' }])
+  expect(page.operations.state).toEqual({ busyKind: undefined, error: '下载未完成。' })
+})
+
+test('nothing is deleted for ever when the question is declined', async () => {
+  const { page, api } = await aDrivePage()
+  const applied = vi.spyOn(api, 'applyBinAction')
+  window.confirm = () => false
+  await page.commands.applyBinAction(aNode('a'), 'delete')
+  expect(applied).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['read', '进入文件夹 引用到智能体'],
+  ['write', '进入文件夹 引用到智能体 新建文件夹 上传到此处 重命名 移动到…'],
+  ['manage', '进入文件夹 引用到智能体 新建文件夹 上传到此处 重命名 移动到… 移入回收站 权限管理'],
+] as const)('a folder that is shared to %s offers: %s', async (permission, offered) => {
+  const { page } = await aDrivePage({ view: { scope: 'shared' } })
+  const node = aNode('F', { kind: 'folder', effective_permission: permission })
+  const entries = menuEntries(page, { x: 0, y: 0, node, path: [{ id: 'F', name: 'F', permission }] })
+  expect(entries.flatMap(({ label, disabled }) => (disabled ? [] : label)).join(' ')).toBe(offered)
+})
+
+test.each([
+  ['{"kind":"cloud-file","ref":"a"}', 'a', false],
+  ['{"kind":"cloud-file","cloudNodeId":"F","ref":"a"}', undefined, false],
+  ['{"kind":"cloud-file","cloudNodeId":"gone"}', undefined, false],
+  ['{"kind":"session","ref":"a"}', undefined, true],
+  ['{', undefined, false],
+])('a plan’s jump %s opens %s', async (record, opened, stays) => {
+  const { page } = await aDrivePage({ nodes: [aNode('a'), aNode('F', { kind: 'folder' })] })
+  sessionStorage.setItem('vrd-plan-jump', record)
+  page.setActive(true)
+  await pass()
+  expect([page.previews.state.activeId, sessionStorage.getItem('vrd-plan-jump') !== null]).toEqual([opened, stays])
+})
