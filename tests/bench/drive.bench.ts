@@ -1,4 +1,5 @@
 import { inATask } from './browser/task.ts'
+import { timeLargeFolder } from './drive/large-folder.ts'
 import { timeBridgeCalls, timeLargeFiles, timeSmallFiles, uploadManyUnderFaults } from './drive/uploads.ts'
 import type { Figure } from './figure.ts'
 
@@ -6,5 +7,6 @@ export default async function* (): AsyncIterable<Figure> {
   yield* inATask(timeLargeFiles)
   yield* inATask(timeSmallFiles)
   yield* inATask(timeBridgeCalls)
+  yield* timeLargeFolder()
   yield* uploadManyUnderFaults()
 }

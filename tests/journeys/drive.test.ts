@@ -78,8 +78,8 @@ test('files are previewed, downloaded, moved, recycled and restored', async () =
   expect(question.text).toContain('永久删除「归档」？此操作无法撤销。')
   await Promise.all([question.press('确定'), asked])
   await journey.control('heading', '回收站为空').waitFor()
-  const paths = Object.keys(driveOf(services).digests())
-  expect(paths).toEqual(['图表/plates.csv', '图表/质粒图谱.png', 'ls_orchid.fasta', '染色体.pdf'])
+  const paths = Object.keys(driveOf(services).digests()).sort()
+  expect(paths).toEqual(['ls_orchid.fasta', '图表/plates.csv', '图表/质粒图谱.png', '染色体.pdf'])
 })
 
 test('the keyboard walks the tree and the menu, and the view outlasts another page and a reload', async () => {

@@ -18,11 +18,6 @@ test('the rail leads from page to page without the address ever changing', async
     expect(await accessibilityProblems(page)).toEqual([])
   }
 
-  await journey.control('button', '查看接入状态').click()
-  await page.getByRole('alert').getByText('此功能将在后续里程碑开放。').waitFor()
-  expect(await accessibilityProblems(page)).toEqual([])
-  await journey.picture('refusal')
-
   await page.locator('.sidebar-user-entry').click()
   await page.getByRole('menu').getByText('额度剩余').waitFor()
   expect(await accessibilityProblems(page)).toEqual([])

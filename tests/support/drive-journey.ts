@@ -1,5 +1,6 @@
 import type { Locator } from 'playwright-core'
 import { vi } from 'vitest'
+import { driveContents } from './drive-contents.ts'
 import { type Journey, startJourney } from './journey.ts'
 import { signIn } from './person.ts'
 import type { TestServices } from './services.ts'
@@ -21,21 +22,15 @@ export async function openDrive(journey: Journey): Promise<void> {
 /** Fills and reads an account's drive from the server's side. */
 export function driveOf(services: TestServices, { id }: { id: number } = services.trial) {
   const drive = () => services.office.drive
-  const childrenOf = (parent_id?: string) =>
-    drive().listings.page(id, { parent_id, status: 'active', scope: 'owned', recursive: false, limit: 1000 }).items
-
-  function contents(parentId?: string, prefix = ''): [path: string, md5: string | null][] {
-    return childrenOf(parentId).flatMap(node =>
-      node.kind === 'folder' ? contents(node.id, `${prefix}${node.name}/`) : [[prefix + node.name, node.content_md5]],
-    )
-  }
-
   return {
     addFolder: (name: string, parentId?: string) => drive().folders.create(id, { name, parentId }).id,
     addFile: (name: string, content: string | Uint8Array, parentId?: string) =>
       drive().uploads.saveFile(id, { name, bytes: Buffer.from(content), parentId }).id,
     /** Every file's MD5, by its path. */
-    digests: () => Object.fromEntries(contents()),
+    digests: () =>
+      Object.fromEntries(
+        Object.entries(driveContents(services.office, id)).filter(([, content]) => content !== 'folder'),
+      ),
   }
 }
 
