@@ -11,6 +11,8 @@ export class Seat {
   private dialog: PageDialog | undefined
   /** Chromium cancels a page's dialog as soon as this is collected. */
   heldDialog: object | undefined
+  /** Taking the frame away before this has settled kills the window. */
+  starting: Promise<void> = Promise.resolve()
 
   constructor(stage: ShadowRoot, { partition, contentPolicy, placement }: FrameSettings) {
     this.frame = createFrame(partition)
@@ -71,7 +73,8 @@ export class Seat {
 
   remove(): void {
     this.closeDialog()
-    this.blur()
-    this.box.remove()
+    this.place({ x: 0, y: 0, width: 0, height: 0, visible: false, locked: true })
+    const leave = () => this.box.remove()
+    this.starting.then(leave, leave)
   }
 }

@@ -3,7 +3,7 @@
 
 import type { FrameSettings, StageHelper, StageReport } from '../../wire/guest-stage.ts'
 import { element, styleSheet } from '../element.ts'
-import type { PendingWindow } from './controlled-frame.ts'
+import type { ControlledFrame, PendingWindow } from './controlled-frame.ts'
 import { FocusKeeper } from './focus-keeper.ts'
 import { inactiveWindowStyle } from './guest-focus.ts'
 import { Seat } from './seat.ts'
@@ -60,6 +60,15 @@ function addSeat(id: number, settings: FrameSettings): Seat {
   return seat
 }
 
+async function start(frame: ControlledFrame, url: string): Promise<void> {
+  frame.src = url
+  await new Promise(started => frame.addEventListener('loadstart', started, { once: true }))
+  // Web sites would see "ControlledFrame" among the browser's brands. Any earlier, the call kills the window.
+  frame.setClientHintsUABrandEnabled(false)
+  // That call has no answer; this one takes the same road after it.
+  await frame.setZoomMode('per-view')
+}
+
 export default {
   async takeReports() {
     await reported.promise
@@ -67,14 +76,10 @@ export default {
     return reports.splice(0)
   },
 
-  async create(id, settings, url) {
-    const { frame } = addSeat(id, settings)
-    frame.src = url
-    await new Promise(started => frame.addEventListener('loadstart', started, { once: true }))
-    // Web sites would see "ControlledFrame" among the browser's brands. Any earlier, the call kills the window.
-    frame.setClientHintsUABrandEnabled(false)
-    // That call has no answer; this one takes the same road after it.
-    await frame.setZoomMode('per-view')
+  create(id, settings, url) {
+    const seat = addSeat(id, settings)
+    seat.starting = start(seat.frame, url)
+    return seat.starting
   },
 
   adoptPopup: (id, settings, questionId) => takeQuestion(questionId)?.popup?.attach(addSeat(id, settings).frame),

@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { processesNaming } from '../../../tests/support/processes.ts'
@@ -55,6 +55,18 @@ describe('a guest', () => {
     await nextEvent(killed.events, 'loaded')
     expect(await killed.evaluate('document.title')).toBe('Revived')
     expect(undisturbed).toEqual([[], []])
+  })
+
+  test('that is closed at any moment of its making leaves the window alive', async () => {
+    const endings = recordEvents(running.window.events, 'page-destroyed', 'navigation')
+    for (let afterMs = 0; afterMs < 80; afterMs += 5) {
+      const partition = await guests.partition({ lasting: false, contentPolicy: "worker-src 'none'" })
+      partition.createGuest().setVisible(true)
+      await sleep(afterMs)
+      await partition.close()
+    }
+    const next = await guests.open(web.page())
+    expect([await next.evaluate('1 + 1'), endings]).toEqual([2, []])
   })
 
   test('that hangs is reported, and closing it ends its process', async () => {
