@@ -33,6 +33,7 @@ const virtualDesktopPackages = {
   openbox: () => onPath('openbox'),
   dbus: () => onPath('dbus-daemon'),
   xdotool: () => onPath('xdotool'),
+  python3: () => onPath('python3'),
   imagemagick: () => onPath('import'),
   'python-biopython-doc': () => existsSync(join(sampleFolder, 'Tests')),
 }
