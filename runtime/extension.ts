@@ -20,7 +20,7 @@ export interface Extension {
   requests?: RequestHandlers
   /** Called once the handshake is answered: the place to begin slow work in the background. */
   start?(): void
-  /** Awaited before a thread is started or resumed. A failure refuses the request. */
+  /** Awaited before a thread is started, and a failure refuses the request. A resume doesn't wait: it may be only to read. */
   prepareThread?(thread: ThreadFacts): Promise<void>
   /** Asked before every model request. */
   tools?(turn: TurnFacts): Tool[] | Promise<Tool[]>

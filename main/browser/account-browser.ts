@@ -12,6 +12,7 @@ import type { Partition } from '../../shell/index.ts'
 import { openAccountPartition } from './account-partition.ts'
 import { ownerMismatch } from './browser-errors.ts'
 import type { McpDownloadHook, ResearchBrowserDependencies, ResearchBrowserEvents } from './dependencies.ts'
+import type { HandOver } from './hand-over/hand-over.ts'
 import { WatchedMenu } from './menus/watched-menu.ts'
 import { Downloads } from './pages/downloads.ts'
 import { followPage } from './pages/follow-page.ts'
@@ -31,6 +32,9 @@ interface AccountBrowserDependencies extends ResearchBrowserDependencies {
   mcpDownload: McpDownloadHook
   /** Queues a request as if the window had sent it. */
   action(request: ResearchBrowserRequest): Promise<unknown>
+  /** Does other work in a request's place in the queue. */
+  enqueue<T>(request: Record<string, unknown>, work: (task: BrowserTask) => Promise<T>): Promise<T>
+  assertAgentToolsEnabled(): void
 }
 
 /** All that the browser holds while it is open for one account. Closing drops it whole, so the next account gets none of it. */
@@ -46,6 +50,7 @@ export class AccountBrowser {
   readonly downloads: Downloads
   readonly recents: RecentSites
   readonly menu: WatchedMenu
+  readonly handOver: HandOver | undefined
   private readonly saver: RecordSaver
   private readonly told = new WeakMap<BrowserTask, BrowserTaskState>()
   private partition: Partition | undefined
@@ -60,7 +65,13 @@ export class AccountBrowser {
     const emit = (task: BrowserTask) => this.emit(task)
     this.epoch = newId()
     this.menu = new WatchedMenu({ menus: shell.menus, timers })
-    this.questions = new SiteQuestions({ timers, newId, changed: emit })
+    this.handOver = dependencies.createHandOver?.(this)
+    this.questions = new SiteQuestions({
+      timers,
+      newId,
+      changed: emit,
+      asked: (task, message) => this.handOver?.questionAsked(task, message),
+    })
     this.downloads = new Downloads({ dialogs: shell.dialogs, newId, changed: emit })
     this.placement = new Placement({
       contentSize: () => window.contentSize(),
@@ -82,9 +93,13 @@ export class AccountBrowser {
       createGuest: () => this.requirePartition().createGuest(),
       attached: (tab, guest) => {
         followPage(this, tab, guest)
+        this.handOver?.follow(tab, guest)
         events.emit('mcpPagesChanged', tab.task.id, tab.toMcpPage(guest))
       },
-      retired: tab => events.emit('tabRetired', accountKey, tab.task.id, tab.id),
+      retired: ({ task, id }) => {
+        this.handOver?.control.find(task.id)?.retireTab(id)
+        events.emit('tabRetired', accountKey, task.id, id)
+      },
       changed: task => this.changed(task),
     })
   }
@@ -108,21 +123,25 @@ export class AccountBrowser {
   openTask(taskId: string, stored: BrowserTaskRecord | undefined): BrowserTask {
     const task = new BrowserTask(taskId, restoreTaskRecord(stored, this.dependencies.newId))
     this.tasks.set(taskId, task)
-    // Agent and user share the pages here, so a stored hand-over has no meaning.
+    this.handOver?.taskOpened(task, stored?.collaboration)
+    // Where agent and user share the pages, this drops a stored hand-over.
     if (stored?.collaboration) this.saver.save(task)
     return task
   }
 
   renameTask(task: BrowserTask, newId: string): void {
-    this.tasks.delete(task.id)
+    const oldId = task.id
+    this.tasks.delete(oldId)
     task.id = newId
     task.notice = undefined
     this.tasks.set(newId, task)
+    this.handOver?.control.rename(oldId, newId)
     this.saver.save(task)
   }
 
   deleteTask(task: BrowserTask): void {
     this.tasks.delete(task.id)
+    this.handOver?.control.remove(task.id)
     this.saver.forget(task)
     this.downloads.cancel({ task })
     this.placement.withdraw(task)
@@ -134,6 +153,7 @@ export class AccountBrowser {
       ownerEpoch: this.epoch,
       taskId: task.id,
       control: 'idle',
+      ...this.handOver?.stateOf(task),
       activeId: task.activeId,
       canRestore: task.closed.length > 0,
       find: task.activeTab?.find,
@@ -190,6 +210,7 @@ export class AccountBrowser {
   async close(): Promise<void> {
     this.isClosed = true
     this.menu.close()
+    this.handOver?.control.clear()
     const saved = this.saver.flush()
     this.timers.close()
     for (const tab of this.tabs.live) this.tabs.suspend(tab)

@@ -1,6 +1,8 @@
 import type { BrowserRecent, BrowserTaskRecord, ResearchBrowserEvent } from '../../common/browser/index.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
 import type { Guest, GuestDownload, MainWindow, Shell } from '../../shell/index.ts'
+import type { AccountBrowser } from './account-browser.ts'
+import type { HandOver } from './hand-over/hand-over.ts'
 
 export interface BrowserStorage {
   /** Rejects for a task that isn't an open session of the signed-in account. */
@@ -18,6 +20,8 @@ export interface ResearchBrowserDependencies {
   storage: BrowserStorage
   clock: Clock
   newId(): string
+  /** Makes agent and user take turns at the tabs. Without it, as in the application, they share them. */
+  createHandOver?(browser: AccountBrowser): HandOver
 }
 
 /** A tab's live page, as the agent's automation gets it. */

@@ -9,7 +9,7 @@ import type {
 import { systemClock } from '../../lib/pure/clock.ts'
 import type { FakeGuest } from '../../shell/fake/guests.fixture.ts'
 import { FakeShell } from '../../shell/fake-shell.fixture.ts'
-import type { BrowserStorage } from './dependencies.ts'
+import type { BrowserStorage, ResearchBrowserDependencies } from './dependencies.ts'
 import { ResearchBrowser } from './research-browser.ts'
 
 export const area = { x: 300, y: 100, width: 600, height: 400 }
@@ -18,7 +18,10 @@ export const area = { x: 300, y: 100, width: 600, height: 400 }
 export const settle = () => vi.advanceTimersByTimeAsync(0)
 
 /** The browser of Anna on the fake shell, with fake timers. The task `task` is open and on screen. */
-export async function aBrowser(stored: Record<string, BrowserTaskRecord> = {}) {
+export async function aBrowser(
+  stored: Record<string, BrowserTaskRecord> = {},
+  overrides: Partial<ResearchBrowserDependencies> = {},
+) {
   vi.useFakeTimers()
   const shell = new FakeShell()
   const window = shell.createWindow({ width: 1240, height: 820, minWidth: 640, minHeight: 650, preload: '' })
@@ -42,6 +45,7 @@ export async function aBrowser(stored: Record<string, BrowserTaskRecord> = {}) {
     newId,
     clock: systemClock,
     accountKey: () => account.key,
+    ...overrides,
   })
   onTestFinished(async () => {
     await browser.close()

@@ -12,6 +12,7 @@ import { AccountBrowser } from './account-browser.ts'
 import { openAccountPartition } from './account-partition.ts'
 import { ownerMismatch } from './browser-errors.ts'
 import type { McpDownloadHook, McpPage, ResearchBrowserDependencies, ResearchBrowserEvents } from './dependencies.ts'
+import type { HandOver } from './hand-over/hand-over.ts'
 import { carryOut, readSiteAnswer } from './requests/carry-out.ts'
 import type { BrowserTask } from './tabs/browser-task.ts'
 import { stoppedError } from './tabs/tab-keeper.ts'
@@ -28,8 +29,6 @@ interface OpenTask {
 /** The web tabs of every task, which the user and the agent share. It opens with its first request after a close. */
 export class ResearchBrowser {
   readonly events = new Emitter<ResearchBrowserEvents>()
-  /** The agent drives the pages while the user may, too: no tab is ever handed over. */
-  readonly sharedAutomation: boolean = true
   /** Is offered each download before the user is asked. */
   mcpDownload: McpDownloadHook | undefined
   private readonly queue = new SerialQueue()
@@ -40,6 +39,16 @@ export class ResearchBrowser {
   private agentToolsEnabled = true
 
   constructor(private readonly dependencies: ResearchBrowserDependencies) {}
+
+  /** The agent drives the pages while the user may, too: no tab is ever handed over. */
+  get sharedAutomation(): boolean {
+    return !this.dependencies.createHandOver
+  }
+
+  /** That of the signed-in account, while its browser is open. */
+  get handOver(): HandOver | undefined {
+    return this.current?.isValid() ? this.current.handOver : undefined
+  }
 
   /** Takes a `ResearchBrowserRequest`, of which it checks every field. */
   async action(payload: unknown): Promise<BrowserTaskState> {
@@ -86,7 +95,10 @@ export class ResearchBrowser {
   setAgentToolsEnabled(enabled: boolean): void {
     if (enabled === this.agentToolsEnabled) return
     this.agentToolsEnabled = enabled
-    if (!enabled) this.events.emit('mcpRevoked')
+    if (!enabled) {
+      this.events.emit('mcpRevoked')
+      this.handOver?.toolsSwitchedOff()
+    }
     this.events.emit('collaboration')
   }
 
@@ -155,6 +167,7 @@ export class ResearchBrowser {
   private answer(request: Fields): BrowserTaskState {
     const browser = this.requireOwner()
     const task = request.ownerEpoch === browser.epoch && browser.tasks.get(String(request.taskId))
+    if (task) browser.handOver?.checkUserRequest(task, request)
     if (task && browser.questions.answer(task, request.challengeId, readSiteAnswer(request))) return browser.state(task)
     throw new DesktopError('NAVIGATION_CHANGED', '认证请求已失效。')
   }
@@ -171,13 +184,14 @@ export class ResearchBrowser {
   private async perform(request: Fields): Promise<BrowserTaskState> {
     const { browser, task } = await this.openTask(request)
     if (request.kind === 'state') return browser.state(task)
+    browser.handOver?.checkUserRequest(task, request)
     await carryOut(browser, task, request)
     browser.emit(task)
     return browser.state(task)
   }
 
   private async openForAgent(accountKey: string, taskId: string): Promise<OpenTask> {
-    if (accountKey !== this.dependencies.accountKey()) throw new Error('OWNER_MISMATCH')
+    if (!this.sharedAutomation || accountKey !== this.dependencies.accountKey()) throw new Error('OWNER_MISMATCH')
     await this.action({ kind: 'state', taskId })
     this.assertAgentToolsEnabled()
     return this.requireTask(taskId, accountKey)
@@ -209,6 +223,8 @@ export class ResearchBrowser {
       events: this.events,
       mcpDownload: (...offer) => this.mcpDownload?.(...offer),
       action: request => this.action(request),
+      enqueue: (request, work) => this.queue.run(async () => work((await this.openTask(request)).task)),
+      assertAgentToolsEnabled: () => this.assertAgentToolsEnabled(),
     })
     await browser.open()
     check()

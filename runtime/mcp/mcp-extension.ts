@@ -20,19 +20,25 @@ export function mcpExtension({ config, log }: ExtensionHost): Extension {
     return attempt
   }
 
+  /** Waits only for those that are required, and fails with them. */
+  async function startServers(thread: ThreadFacts): Promise<void> {
+    for (const server of serversOf(thread)) void tryOnce(server)
+    const missing = serversOf(thread).filter(server => server.settings.required && !server.hasStarted)
+    await Promise.all(missing.map(server => server.connect()))
+  }
+
   return {
-    // A required server may take longer to start than the client waits for a resume, so it gets a head start.
+    // The first turn will wait for a required server, so it gets a head start.
     start() {
       for (const server of servers) if (server.settings.required) void tryOnce(server)
     },
     async prepareThread(thread) {
-      for (const server of serversOf(thread)) void tryOnce(server)
-      const required = serversOf(thread).filter(server => server.settings.required)
-      await Promise.all(required.map(server => server.connect())).catch(error => {
+      await startServers(thread).catch(error => {
         throw new RpcError(messageOf(error))
       })
     },
     async tools({ thread }) {
+      await startServers(thread)
       await Promise.all(serversOf(thread).map(tryOnce))
       return serversOf(thread).flatMap(server => server.tools.map(tool => mcpTool(server, tool)))
     },

@@ -179,6 +179,21 @@ test.each([
   expect((await (await start(false)).run('Hello.')).status).toBe('completed')
 })
 
+test('a thread can be resumed and read without its required server, but takes no turn', async () => {
+  const { folder, startRuntime } = await aWorkplace()
+  const first = await startRuntime()
+  const thread = await TestThread.start(first, { cwd: folder })
+  await thread.run('Hello.')
+  await first.stop()
+
+  const second = await startRuntime({ lines: [serverLine('broken', { command: '/missing', required: true })] })
+  const resumed = await thread.resumeIn(second)
+  expect(await resumed.run('Again.')).toMatchObject({
+    status: 'failed',
+    error: { message: expect.stringContaining('The MCP server broken could not be started') },
+  })
+})
+
 test.each([
   ['is switched off', { enabled: false }, []],
   ['belongs to a runtime that keeps the catalogue', {}, ['thread_unload_delay_secs=0']],

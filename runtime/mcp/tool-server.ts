@@ -8,7 +8,7 @@ import type { ServerSettings } from './server-settings.ts'
 export class ToolServer {
   private readonly connecting = new SingleFlight<Connection>()
   private connection: Connection | undefined
-  private listed: RemoteTool[] = []
+  private listed: RemoteTool[] | undefined
   private closed = false
 
   constructor(
@@ -16,9 +16,14 @@ export class ToolServer {
     private readonly environment: Environment,
   ) {}
 
+  /** It may have been lost since. */
+  get hasStarted(): boolean {
+    return this.listed !== undefined
+  }
+
   /** Those that the settings allow, as the server last listed them. One that runs only as an MCP task can't be called. */
   get tools(): RemoteTool[] {
-    return this.listed
+    return (this.listed ?? [])
       .filter(tool => tool.execution?.taskSupport !== 'required')
       .filter(tool => this.settings.enabled_tools?.includes(tool.name) ?? true)
   }

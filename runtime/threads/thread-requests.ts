@@ -38,14 +38,13 @@ export function threadRequests(core: Core, loaded: LoadedThreads, agents: AgentT
       return { thread: record }
     },
 
-    'thread/resume': async params => {
+    'thread/resume': params => {
       const { threadId, initialTurnsPage } = params
       // The client then makes the thread anew, with the tools of the day.
       if (!store.turns.latest(threadId)) throw new RpcError(noRolloutText + threadId)
       const stored = store.threads.read(threadId)
       const cwd = params.cwd ?? stored.cwd
-      await loaded.prepare(factsOf({ ...stored, cwd }))
-      const settings = applySettings(store.threads.read(threadId).settings, params)
+      const settings = applySettings(stored.settings, params)
       store.threads.configure(threadId, cwd, withResolvedRoots(settings, cwd, config))
       loaded.add(threadId)
       setImmediate(() => connection.repeatQuestions(threadId))

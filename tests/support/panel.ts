@@ -28,6 +28,7 @@ export async function findTrayIcon({ bus, items }: { bus: Bus; items: string[] }
   await vi.waitUntil(() => findEntry('退出 Virelo'), 40_000)
   return {
     click: () => bus.call(icon, 'Activate', 'ii', [0, 0]),
+    offers: async (label: string) => (await findEntry(label)) !== undefined,
     async choose(label: string) {
       const entry = await findEntry(label)
       if (!entry) throw new Error(`The tray's menu has no entry "${label}"`)

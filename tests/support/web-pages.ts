@@ -70,10 +70,10 @@ export class ShownPage {
     return vi.waitUntil(() => this.evaluate(expression).catch(() => false), patience)
   }
 
-  /** The link or button whose text begins so. */
+  /** The link, button or label whose text begins so. */
   async click(text: string, button: 'left' | 'right' = 'left'): Promise<void> {
     const { page } = this.journey
-    const control = `[...document.querySelectorAll('a, button')].find(one => one.innerText.startsWith(${JSON.stringify(text)}))`
+    const control = `[...document.querySelectorAll('a, button, label')].find(one => one.innerText.startsWith(${JSON.stringify(text)}))`
     const findPoint = `(control => {
       control.scrollIntoView({ block: 'nearest' })
       const { x, y, height } = control.getClientRects()[0]

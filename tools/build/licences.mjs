@@ -6,6 +6,7 @@ const packageImport = /(?:\bfrom |^import |\bimport\()'((?:@[\w.-]+\/)?\w[\w.:-]
 
 /** What a package needs only for parts of it that we don't bundle, such as its servers. */
 const leftBehind = {
+  '@playwright/mcp': /^playwright$/,
   molstar:
     /^(@types\/.*|argparse|compression|cors|express|h264-mp4-encoder|node-fetch|swagger-ui-dist|util\.promisify)$/,
 }
@@ -20,9 +21,11 @@ export function licenceOf(folder) {
   return { name, version, license, text: file ? readFileSync(join(folder, file), 'utf8').trim() : '' }
 }
 
-/** Lists the packages that the code in these folders imports, and those that they bring along. */
-export function writeComponentNotices(path, sourceFolders) {
-  const folders = new Set(sourceFolders.flatMap(importedPackages).flatMap(name => findPackage(name, '.')))
+/** Lists the packages that the code in these folders imports, those that ship as programs, and what they bring along. */
+export function writeComponentNotices(path, sourceFolders, programs) {
+  const folders = new Set(
+    [...sourceFolders.flatMap(importedPackages), ...programs].flatMap(name => findPackage(name, '.')),
+  )
   for (const folder of folders) {
     const { name: owner, dependencies, optionalDependencies } = manifestOf(folder)
     const names = Object.keys({ ...dependencies, ...optionalDependencies }).filter(

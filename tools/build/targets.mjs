@@ -19,7 +19,10 @@ const targets = {
   gallery: { inputs: ['lib/pure', 'common', 'renderer', 'tests/gallery'], build: buildGallery },
   runtime: { inputs: ['lib', 'common/runtime', 'runtime'], build: () => buildRuntime('resources/runtime') },
   automation: { inputs: [lockFile], build: () => buildBrowserAutomation('resources/playwright-mcp') },
-  legal: { inputs: application, build: () => writeComponentNotices('resources/legal/components.json', application) },
+  legal: {
+    inputs: application,
+    build: () => writeComponentNotices('resources/legal/components.json', application, ['@playwright/mcp']),
+  },
   services: { inputs: ['services'], build: () => bundleForNode('services/main.ts', 'out/services') },
 }
 

@@ -20,7 +20,7 @@ export function showContextMenu(
   menu: GuestContextMenu,
 ): Promise<void> {
   const { system, clipboard } = browser.dependencies.shell
-  const isUsable = () => browser.isValid() && tab.guest === guest
+  const isUsable = () => browser.isValid() && tab.guest === guest && !browser.handOver?.isLocked(tab)
 
   function entry(label: string, act: () => unknown): MenuItem {
     async function choose(): Promise<void> {

@@ -22,7 +22,9 @@ export function followPage(browser: AccountBrowser, tab: BrowserTab, guest: Gues
   followUser(browser, tab, guest)
   browser.recents.follow(guest)
   observeLoads(guest, tab.task, browser.dependencies.clock)
-  guest.events.on('popup', (popup, request) => browser.tabs.adopt(tab, popup, request))
+  guest.events.on('popup', (popup, { url, background }) =>
+    browser.tabs.adopt(tab, popup, { url, background: background || browser.handOver?.isDriving(tab.task) === true }),
+  )
   for (const name of ['navigation-started', 'crashed', 'destroyed'] as const) {
     guest.events.on(name, () => browser.questions.cancelFor(tab))
   }
@@ -77,6 +79,7 @@ function followUser(browser: AccountBrowser, tab: BrowserTab, guest: Guest): voi
     const command = findShortcutCommand(key, shift)
     // The window applies a command to the tab that the user sees, so the agent's keys in another mustn't give one.
     if (!command || tab !== tab.task.activeTab || !browser.placement.isDisplayed(tab.task)) return
+    if (browser.handOver?.isLocked(tab)) return
     if (command === 'address' || command === 'find') guest.blur()
     browser.command(tab.task, command)
   })

@@ -25,6 +25,7 @@ export function pageRules(browser: AccountBrowser): Omit<PartitionOptions, 'name
     allowRequest: () => browser.isValid(),
     allowNavigation: ({ url }) => isBrowsableUrl(url),
     allowPopup: popupRule(browser, tabOf),
+    ...(browser.handOver && { answerDialog: browser.handOver.answerDialog }),
 
     async allowPermission(question, guest, signal) {
       const tab = tabOf(guest)

@@ -17,6 +17,7 @@ interface Pending {
 interface SiteQuestionsDependencies {
   timers: Timers
   newId(): string
+  asked(task: BrowserTask, message: string): void
   changed(task: BrowserTask): void
 }
 
@@ -28,7 +29,7 @@ export class SiteQuestions {
 
   /** Resolves to nothing when there are too many questions to show this one. The signal refuses it. */
   async ask(tab: BrowserTab, question: SiteQuestion, signal: AbortSignal): Promise<SiteAnswer | undefined> {
-    const { timers, newId, changed } = this.dependencies
+    const { timers, newId, asked, changed } = this.dependencies
     if (signal.aborted || this.pending.size >= pendingLimit || this.pending.has(tab)) return undefined
     return new Promise(resolve => {
       const refuse = () => finish(refusal)
@@ -42,6 +43,7 @@ export class SiteQuestions {
       }
       signal.addEventListener('abort', refuse)
       this.pending.set(tab, { challenge: { ...question, id: newId(), tabId: tab.id }, finish })
+      asked(tab.task, question.message)
       changed(tab.task)
     })
   }

@@ -11,6 +11,7 @@ export class BrowserTask {
   readonly closed: StoredTab[]
   activeId: string | null
   notice: string | undefined
+  collaboration: BrowserTaskRecord['collaboration']
 
   constructor(
     public id: string,
@@ -46,6 +47,8 @@ export class BrowserTask {
   }
 
   toRecord(): BrowserTaskRecord {
-    return { tabs: this.tabs.map(tab => tab.toStored()), activeId: this.activeId, closed: structuredClone(this.closed) }
+    const { activeId, collaboration } = this
+    const tabs = this.tabs.map(tab => tab.toStored())
+    return { tabs, activeId, closed: structuredClone(this.closed), ...(collaboration && { collaboration }) }
   }
 }

@@ -12,6 +12,7 @@ interface PlacementDependencies {
 export class Placement {
   private view: { task: BrowserTask; area: BrowserArea; obscured: boolean } | undefined
   private shown: Guest | undefined
+  private readonly lastBounds = new WeakMap<Guest, Bounds>()
 
   constructor(private readonly dependencies: PlacementDependencies) {}
 
@@ -25,6 +26,15 @@ export class Placement {
     this.position()
   }
 
+  /** Nothing for a page that was never shown. */
+  boundsOf(guest: Guest): Bounds | undefined {
+    return this.lastBounds.get(guest)
+  }
+
+  isPresented(task: BrowserTask): boolean {
+    return this.view?.task === task
+  }
+
   /** Whether the user sees the task's web area, with nothing over it. */
   isDisplayed(task: BrowserTask): boolean {
     return this.view?.task === task && !this.view.obscured && !this.dependencies.isAsking(task)
@@ -34,7 +44,10 @@ export class Placement {
     const { view } = this
     const bounds = view && this.isDisplayed(view.task) ? fitInto(view.area, this.dependencies.contentSize()) : undefined
     const guest = bounds && view?.task.activeTab?.guest
-    if (bounds) guest?.setBounds(bounds)
+    if (bounds && guest) {
+      guest.setBounds(bounds)
+      this.lastBounds.set(guest, bounds)
+    }
     if (guest === this.shown) return
     // A hidden page keeps its size, and with it its layout and scroll.
     guest?.setVisible(true)

@@ -38,6 +38,15 @@ export class TabKeeper {
     return this.liveTabs.get(guest)
   }
 
+  checkCapacity(task: BrowserTask): void {
+    if (!this.isFull) return
+    throw new DesktopError('BROWSER_CAPACITY', '已达到网页保活上限，请关闭或复用本任务的网页。', {
+      active_count: this.liveTabs.size,
+      limit: livePageLimit,
+      task_tab_ids: task.tabs.filter(({ guest }) => guest).map(({ id }) => id),
+    })
+  }
+
   /** Without an address, a start tab. A refusal leaves the task as it was. */
   create(task: BrowserTask, url?: string, placing?: { background: boolean }): BrowserTab {
     const guest = url ? this.createGuest(task) : undefined
@@ -114,12 +123,8 @@ export class TabKeeper {
   }
 
   private createGuest(task: BrowserTask): Guest {
-    if (!this.isFull) return this.dependencies.createGuest()
-    throw new DesktopError('BROWSER_CAPACITY', '已达到网页保活上限，请关闭或复用本任务的网页。', {
-      active_count: this.liveTabs.size,
-      limit: livePageLimit,
-      task_tab_ids: task.tabs.filter(({ guest }) => guest).map(({ id }) => id),
-    })
+    this.checkCapacity(task)
+    return this.dependencies.createGuest()
   }
 
   private attachAndLoad(tab: BrowserTab, guest: Guest): void {

@@ -12,6 +12,8 @@ interface KnownPage extends McpPage {
   subscriptions: Unsubscribe[]
   attaching?: Promise<AttachedPage>
   attached?: AttachedPage
+  /** A navigation that began during a call is still waiting for its document. */
+  awaitsDocument?: boolean
 }
 
 interface TaskBrowserProxyDependencies {
@@ -84,7 +86,11 @@ export class TaskBrowserProxy {
 
   close(): void {
     this.closed = true
-    for (const tabId of [...this.pages.keys()]) this.removePage(tabId)
+    for (const { id, contents, awaitsDocument } of [...this.pages.values()]) {
+      // Such a page answers no command, so the next client would wait for it in vain.
+      if (awaitsDocument) contents.stop()
+      this.removePage(id)
+    }
     this.downloads.clear()
   }
 
@@ -158,7 +164,13 @@ export class TaskBrowserProxy {
       ...added,
       subscriptions: [
         contents.events.on('destroyed', () => this.removePage(id)),
-        contents.events.on('navigated', moved),
+        contents.events.on('navigation-started', () => {
+          page.awaitsDocument = this.dependencies.isCallRunning()
+        }),
+        contents.events.on('navigated', () => {
+          page.awaitsDocument = false
+          moved()
+        }),
         contents.events.on('navigated-in-page', moved),
       ],
     }
