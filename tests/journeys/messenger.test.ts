@@ -21,6 +21,7 @@ import {
   dropFiles,
   pastePicture,
   pressByKeyboard,
+  signIn,
   tabTo,
   typeChinese,
 } from '../support/person.ts'
@@ -279,3 +280,39 @@ test('a notice leads to its message; a send that is overtaken by a switch reache
   await page.locator('.vrd-toasts').getByRole('button').first().click()
   await rowOf(journey, '请看这条').waitFor()
 }, 120_000)
+
+test('an account that is switched at any wait of a send sends nothing in the other’s name, and shows nothing of it', async () => {
+  const { journey, messenger, friend, chat } = await prepareMessenger()
+  const { services } = journey
+  const successor = services.addAccount({ nickname: '何田' })
+  const ownChat = messenger.direct(successor, friend)
+  await enterMessenger(journey)
+  const { page } = journey
+  async function changeTo(account: typeof successor) {
+    await page.evaluate(() => window.desktop.logout().then(() => dispatchEvent(new Event('vrd:account-changed'))))
+    await signIn(page, account)
+    await showMessenger(journey)
+    await entryOf(journey, '苏禾').click()
+  }
+
+  await entryOf(journey, '苏禾').click()
+  for (const wait of [/GET .*collaboration\/bootstrap/, /composition-files$/, /composed-messages$/]) {
+    await editorOf(journey).click()
+    await page.keyboard.insertText('林晓的图')
+    await pastePicture(page, Buffer.from(sampleFiles.gelPicture().bytes))
+    await editorOf(journey).getByRole('img').first().waitFor()
+    const held = services.hold(wait)
+    await page.keyboard.press('Enter')
+    await held.arrived
+    await changeTo(successor)
+    held.release()
+    await page.getByText('还没有消息，发一句问候吧').waitFor()
+    await editorOf(journey).waitFor()
+    expect(await page.locator('main').innerText()).not.toContain('林晓的图')
+
+    await changeTo(services.trial)
+    await journey.control('button', '继续重试').click()
+    await page.getByText(/正在发送第|项发送失败/).waitFor({ state: 'detached' })
+  }
+  expect([messenger.texts(chat).length, messenger.texts(ownChat, successor)]).toEqual([3, []])
+}, 180_000)

@@ -1,18 +1,17 @@
 // The built application in its window, against the local services and the scripted model.
 
-import { once } from 'node:events'
 import { mkdtemp, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { WebSocket } from 'undici'
 import type { WorkbenchRequest, WorkbenchView } from '../../../common/workbench/index.ts'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { emptyDesktopState } from '../../../main/sessions/state/desktop-state.ts'
-import { type ApplicationProcess, Installation } from '../../support/installation.ts'
+import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { steps, TestServices } from '../../support/services.ts'
 import { type Figure, median } from '../figure.ts'
+import { inspectable, longestStretchMs } from '../main-thread.ts'
 import { duringRun, inWindow } from '../runs.ts'
 import { storeSessions } from './stored-sessions.ts'
 
@@ -26,7 +25,7 @@ export async function* inRunningApplication(): AsyncIterable<Figure> {
   const services = await TestServices.start()
   const installation = await Installation.create({
     serviceOrigin: services.origin,
-    env: { NODE_OPTIONS: '--inspect-port=0' },
+    env: inspectable,
   })
   try {
     const run = installation.launch()
@@ -118,29 +117,6 @@ async function untilAllEnded(page: Page): Promise<void> {
   }
   do await sleep(200)
   while (await page.evaluate(isRunning))
-}
-
-/** Only the main process's inspector can watch its thread from outside. */
-async function longestStretchMs(installation: Installation, { child }: ApplicationProcess, work: () => Promise<void>) {
-  child.kill('SIGUSR1')
-  const findUrl = () => /Debugger listening on (\S+)/.exec(installation.output)?.[1]
-  while (!findUrl()) await sleep(20)
-  const inspector = new WebSocket(findUrl() ?? '')
-  await once(inspector, 'open')
-  async function evaluate(expression: string): Promise<number> {
-    inspector.send(
-      JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression, includeCommandLineAPI: true } }),
-    )
-    const [{ data }] = await once(inspector, 'message')
-    return JSON.parse(data).result.result.value
-  }
-  try {
-    await evaluate("(globalThis.delays = require('node:perf_hooks').monitorEventLoopDelay({ resolution: 1 })).enable()")
-    await work()
-    return (await evaluate('delays.max')) / 1e6
-  } finally {
-    inspector.close()
-  }
 }
 
 /** Runs in the page, so it can use nothing else of this file. */

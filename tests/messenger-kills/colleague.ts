@@ -1,0 +1,133 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { BrowserContext, Locator, Page } from 'playwright-core'
+import { attachToChromium } from '../support/driven-chromium.ts'
+import { type ApplicationProcess, Installation } from '../support/installation.ts'
+import { dropFiles, signIn } from '../support/person.ts'
+import type { TestAccount, TestServices } from '../support/services.ts'
+
+const patienceMs = 90_000
+
+export async function until<Result>(what: string, look: () => Promise<Result | undefined | false>): Promise<Result> {
+  for (const end = Date.now() + patienceMs; Date.now() < end; await sleep(100)) {
+    const found = await look()
+    if (found) return found
+  }
+  throw new Error(`In vain: ${what}`)
+}
+
+/** Somebody in front of their own application, who does what its screen tells them. It needs no test runner. */
+export class Colleague {
+  page!: Page
+  run!: ApplicationProcess
+  private context: BrowserContext | undefined
+
+  private constructor(readonly installation: Installation) {}
+
+  static async signIn(services: TestServices, account: TestAccount, env?: Record<string, string>): Promise<Colleague> {
+    const colleague = new Colleague(await Installation.create({ serviceOrigin: services.origin, env }))
+    await colleague.start()
+    await signIn(colleague.page, account)
+    return colleague
+  }
+
+  get editor(): Locator {
+    return this.page.locator('.collaboration-chat-pane:visible [contenteditable="true"]')
+  }
+
+  get stream(): Locator {
+    return this.page.locator('.collaboration-stream:visible')
+  }
+
+  entry(title: string): Locator {
+    return this.page.locator('.collaboration-list-rows > button', { has: this.page.getByText(title, { exact: true }) })
+  }
+
+  async open(title: string): Promise<void> {
+    await until(`opening ${title}`, async () => {
+      await this.retryWhatFailed()
+      await this.clickIfThere(this.page.locator('.vrd-rail button:not([aria-current])', { hasText: /^协作/ }))
+      await this.clickIfThere(this.entry(title))
+      const isShown = await this.page.getByRole('heading', { name: title, exact: true }).isVisible()
+      return isShown && this.editor.isVisible()
+    })
+  }
+
+  /** A text that ends in `.txt` is sent as a file of that name. */
+  async write(text: string): Promise<void> {
+    await this.editor.click()
+    if (text.endsWith('.txt')) {
+      const path = join(this.installation.folder, text)
+      await writeFile(path, text)
+      await dropFiles(this.editor, [path])
+      await this.editor.getByText(text).waitFor()
+    } else await this.page.keyboard.insertText(text)
+    await this.page.keyboard.press('Enter')
+  }
+
+  /** Until it stands in the conversation and the composer is free. What a kill has taken unsent is written again. */
+  async seeThrough(text: string, { mayBeLost = false } = {}): Promise<void> {
+    const batchBar = this.page.getByText(/正在发送第|项发送失败/).filter({ visible: true })
+    let emptyLooks = 0
+    await until(`sending ${text}`, async () => {
+      const hasFailed = await this.retryWhatFailed()
+      if (!(await this.editor.isVisible()) || (await batchBar.count()) > 0) return false
+      if ((await this.editor.innerText()).includes(text)) return void (await this.editor.press('Enter'))
+      if ((await this.stream.getByText(text, { exact: true }).count()) > 0) return true
+      emptyLooks = hasFailed ? 0 : emptyLooks + 1
+      if (mayBeLost && emptyLooks === 60) await this.write(text)
+      return false
+    })
+  }
+
+  /** Its outcome isn't waited for: a recall or a pin that fails just hasn't happened. */
+  async chooseOn(text: string, item: string): Promise<void> {
+    await this.stream.getByText(text, { exact: true }).click({ button: 'right' })
+    if (!(await this.clickIfThere(this.page.getByRole('menuitem', { name: item, exact: true }))))
+      await this.page.keyboard.press('Escape')
+  }
+
+  /** Returns whether anything had failed. */
+  async retryWhatFailed(): Promise<boolean> {
+    const clicks = []
+    for (const name of ['继续重试', '重试', '重试恢复登录'])
+      clicks.push(await this.clickIfThere(this.page.getByRole('button', { name, exact: true })))
+    return clicks.includes(true)
+  }
+
+  async killAndStart(): Promise<void> {
+    this.run.child.kill('SIGKILL')
+    await this.run.exited
+    await until('the end of its processes', async () => (await this.installation.processes()).length === 0)
+    await this.start()
+  }
+
+  async leave(): Promise<void> {
+    this.run.child.kill()
+    await this.run.exited
+    await this.context?.browser()?.close()
+    await this.installation.remove()
+  }
+
+  private async start(): Promise<void> {
+    await this.context?.browser()?.close()
+    this.run = this.installation.launch()
+    const context = await until('a browser', () => attachToChromium(this.installation.userData).catch(() => undefined))
+    context.setDefaultTimeout(patienceMs)
+    this.context = context
+    this.page = await until('a window', async () => context.pages().find(page => page.url().endsWith('/index.html')))
+  }
+
+  /** It may go away between the look and the click. */
+  private async clickIfThere(control: Locator): Promise<boolean> {
+    if (!(await control.first().isVisible())) return false
+    return control
+      .first()
+      .click({ timeout: 2000 })
+      .then(
+        () => true,
+        () => false,
+      )
+  }
+}
