@@ -29,7 +29,7 @@ const stickerPartSchema = v.object({
 
 const partSchema = v.union([v.object({ kind: v.literal('text'), text }), stickerPartSchema, filePartSchema])
 const objectRefSchema = v.object({ safe_title: maybeText, safe_summary: maybeText })
-const objectRefActionSchema = v.object({ ref_index: v.nullish(finite), ...fileFields })
+export const objectRefActionSchema = v.object({ ref_index: v.nullish(finite), ...fileFields })
 
 export const messageSchema = v.object({
   message_id: text,

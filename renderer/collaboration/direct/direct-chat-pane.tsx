@@ -32,7 +32,7 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
   const errors = useListErrors(messenger)
   const mayMarkRead = useStore(preferences.direct, () => preferences.direct.canMarkRead(friendshipId))
   const [isOpening, setOpening] = useState(false)
-  const { chat, toolState, files, composer, failure, stream } = useChatPane(
+  const { chat, frame, refreshMetadata, files, composer, failure, stream } = useChatPane(
     { kind: 'direct', id },
     {
       ...{ messenger, model, active },
@@ -71,10 +71,20 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
   return (
     <section className="vrd-pane collaboration-chat-pane" aria-labelledby="collaboration-chat-title" hidden={!active}>
       <ConversationTools
-        conversation={{ kind: 'direct', id }}
+        {...frame}
+        name={name}
         title={friend.remark || name}
         avatarPath={avatarPath}
-        state={toolState}
+        onChanged={() => {
+          refreshMetadata()
+          direct.refresh()
+        }}
+        friendship={{
+          friendshipId,
+          hasDraft: () => composer.current?.hasDraft() ?? false,
+          onBeforeRemove: () => composer.current?.pauseAndSave(),
+          onRemove: () => messenger.forget({ kind: 'direct', id }),
+        }}
       >
         <PaneNotices
           messenger={messenger}

@@ -47,7 +47,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   const summary = useLastKnown(useStore(groups, state => state.groups.find(group => group.group_id === id)))
   const [showsMembers, setShowsMembers] = useState(false)
   const [discussed, onDiscuss] = useState<CollaborationMessage>()
-  const { chat, toolState, files, composer, failure, stream, refreshMetadata, isLocal } = useChatPane(
+  const { chat, frame, files, composer, failure, stream, refreshMetadata, isLocal } = useChatPane(
     { kind: 'group', id },
     {
       ...{ messenger, model, active, onDiscuss },
@@ -81,7 +81,8 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   return (
     <section className="vrd-pane collaboration-chat-pane" aria-labelledby="collaboration-group-title" hidden={!active}>
       <ConversationTools
-        conversation={{ kind: 'group', id }}
+        {...frame}
+        name={name}
         title={summary?.remark || name}
         subtitle={
           <Button variant="ghost" size="sm" onClick={() => setShowsMembers(true)}>
@@ -89,7 +90,8 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
           </Button>
         }
         avatarPath={summary?.avatar_path}
-        state={toolState}
+        onChanged={refreshMetadata}
+        onMembers={() => setShowsMembers(true)}
       >
         <PaneNotices messenger={messenger} errors={[errors.groupList, messagesError, detailError, errors.moreGroups]} />
         <CollaborationSyncNotice local={isLocal && !messagesError} />

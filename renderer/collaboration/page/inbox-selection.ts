@@ -29,10 +29,12 @@ const storedSchema = v.variant('kind', [
 
 type InboxSelection = v.InferOutput<typeof storedSchema>
 
-export function toStored({ workspace, friend, threadId, groupId }: Selection): InboxSelection | undefined {
+/** Null forgets the stored one. A friend who has no conversation yet leaves it as it is. */
+export function toStored({ workspace, friend, threadId, groupId }: Selection): InboxSelection | null | undefined {
   if (workspace === 'groups') return { kind: 'group', id: groupId }
   if (workspace === 'notifications') return { kind: 'notifications' }
-  return friend && threadId ? { kind: 'direct', threadId, friend } : undefined
+  if (!friend) return null
+  return threadId ? { kind: 'direct', threadId, friend } : undefined
 }
 
 export function fromStored(stored: unknown): Partial<Selection> {

@@ -15,6 +15,8 @@ import type { InboxEntry, NotificationActivity } from '../inbox/inbox-entries.ts
 import { ConversationListPreferences } from '../inbox/list-preferences.ts'
 import { friendRows, withPin } from '../inbox/list-rules.ts'
 import { type ConversationPin, readConversationPin, setConversationPin } from '../service/pins.ts'
+import type { ConversationPreferences } from '../service/preferences.ts'
+import { ToolMemory } from '../tools/tool-memory.ts'
 import { fromStored, type Selection, selectionKey, takePlanJump, toStored } from './inbox-selection.ts'
 
 type Kind = ConversationRef['kind']
@@ -40,6 +42,7 @@ export class MessengerStore extends Store<MessengerState> {
   readonly revision: number
   readonly feedback = new ActionFeedback()
   readonly recalledTexts = new RecallTextMemory()
+  readonly toolMemory = new ToolMemory()
   readonly direct = new DirectInboxStore(() => this.loseAccess('direct'))
   readonly groups = new GroupListStore(() => this.loseAccess('group'))
   readonly groupDetails = new Map<string, ResearchGroupDetail>()
@@ -133,8 +136,10 @@ export class MessengerStore extends Store<MessengerState> {
 
   /** After the user has removed the friend, or left the group. */
   forget({ kind, id }: ConversationRef): void {
-    const { friend } = this.state
+    const { friend, threadId, groupId } = this.state
     currentConversationViewStore(this.owner).remove({ kind, id })
+    // The response may come when another conversation is open. The change feed then tidies the lists.
+    if (id !== (kind === 'group' ? groupId : threadId)) return
     this.select(kind === 'group' ? { groupId: '' } : { friend: undefined, threadId: '' })
     this.groupDetails.delete(id)
     if (kind === 'group') this.groups.removeGroup(id)
@@ -157,6 +162,17 @@ export class MessengerStore extends Store<MessengerState> {
       if (kind === 'group') this.groups.changeGroup(pin.conversation_id, group => withPin(group, pin))
       else this.direct.changeConversation(pin.conversation_id, conversation => withPin(conversation, pin))
     }
+  }
+
+  takePreferences(kind: Kind, record: ConversationPreferences): void {
+    const { conversation_id: id, remark, remark_revision, muted } = record
+    this.takePins(kind, [record])
+    if (kind === 'group') this.groups.changeGroup(id, group => ({ ...group, remark, muted }))
+    else this.direct.changeConversation(id, conversation => ({ ...conversation, remark, muted }))
+    const { friend, threadId } = this.state
+    if (!friend || threadId !== id) return
+    this.select({ friend: keepUnchanged(friend, { ...friend, remark, remark_revision }) })
+    this.direct.changeFriend(friend.friendship_id, { remark, remark_revision })
   }
 
   private async selectFriend(friend: CollaborationFriend): Promise<void> {
@@ -248,7 +264,7 @@ export class MessengerStore extends Store<MessengerState> {
   private async saveSelection(): Promise<void> {
     const value = toStored(this.state)
     const text = JSON.stringify(value)
-    if (!value || !this.state.restored || this.ended || text === this.savedSelection) return
+    if (value === undefined || !this.state.restored || this.ended || text === this.savedSelection) return
     this.savedSelection = text
     const { revision } = this
     const answer = await askDesktop(() =>

@@ -5,9 +5,10 @@ import { useStableCallback, useStore } from '../../base/index.ts'
 import { useConversation } from '../conversation/use-conversation.ts'
 import { useConversationFilePreview } from '../gallery/use-conversation-file-preview.tsx'
 import type { MessageHost } from '../rows/message-host.ts'
+import type { ConversationPreferences } from '../service/preferences.ts'
 import type { MessageStreamHandle } from '../stream/message-stream.tsx'
 import { reportViewedConversation } from '../sync/window-presence.ts'
-import { useConversationToolState } from '../tools/conversation-tool-state.ts'
+import { useConversationToolState } from '../tools/use-conversation-tool-state.ts'
 import type { MessengerStore } from './messenger-store.ts'
 
 interface ChatPaneOptions extends Pick<MessageHost, 'personOf' | 'onRecalled' | 'onDiscuss'> {
@@ -25,8 +26,11 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
   const composer = messenger.composers[kind]
   const open = useConversation({ kind, id }, model, options)
   const { chat } = open
-  const toolState = useConversationToolState(`${principal.id}:${kind}:${id}`, active, (messageId, signal) =>
-    chat.locateMessage(messageId, signal),
+  const { toolState, target, messageVisible } = useConversationToolState(
+    open,
+    principal.id,
+    messenger.toolMemory,
+    active,
   )
   const files = useConversationFilePreview({ kind, id, owner: principal.id, active, history: () => chat.history })
   const { failure, loading } = useStore(chat)
@@ -43,7 +47,7 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
     [principal, tools, feedback, recalledTexts, personOf, onLocate, onRecalled, onDiscuss, files.open, composer],
   )
 
-  const isOnScreen = toolState.messageVisible && id !== ''
+  const isOnScreen = messageVisible && id !== ''
   useEffect(() => {
     if (!isOnScreen) return
     reportViewedConversation(revision, { kind, id })
@@ -68,12 +72,21 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
     open,
     host,
     accountRevision: revision,
-    visible: toolState.messageVisible,
-    locate: toolState.target,
+    visible: messageVisible,
+    locate: target,
+  }
+  const frame = {
+    conversation: { kind, id },
+    capabilities: tools,
+    active,
+    state: toolState,
+    onSaveDraft: () => composer.current?.saveDraft(),
+    onPreview: files.open,
+    onPreferences: (record: ConversationPreferences) => messenger.takePreferences(kind, record),
   }
   return {
     chat,
-    toolState,
+    frame,
     files,
     composer,
     failure,

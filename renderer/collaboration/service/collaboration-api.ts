@@ -81,6 +81,10 @@ export const CollaborationApi = {
   notifications: list(notificationSchema, '/notifications'),
 
   friends: list(friendSchema, '/friends'),
+  deleteFriend: (friendshipId: string, key: string) =>
+    DesktopRequestClient.delete(`${collaborationRoot}/friends/${friendshipId}`, {
+      headers: { 'Idempotency-Key': key },
+    }),
   friendRequests: list(friendRequestSchema, '/friend-requests'),
   sendFriendRequest: (phone: string, options?: WriteOptions) =>
     post(unread, '/friend-requests', { contact_type: 'phone', contact_value: phone }, keyed('friend', options)),

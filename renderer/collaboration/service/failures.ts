@@ -1,4 +1,5 @@
 import { hasCode } from '../../../common/errors/index.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { DesktopRequestError, refusalDetail } from '../../base/index.ts'
 
@@ -38,6 +39,15 @@ export function collaborationErrorText(error: unknown, fallback: string): string
   const { detail } = fieldsOf(responseOf(error)?.data)
   const said = typeof detail === 'string' ? detail : fieldsOf(detail).message
   return (typeof said === 'string' && said.trim()) || fallback
+}
+
+export const actionFailedText = '操作失败，请重试'
+
+/** For the conversation's tools, which show a failure in its own words. */
+export const actionErrorText = (error: unknown): string => failureText(error, actionFailedText)
+
+export function isRefused(failure: unknown): boolean {
+  return statusOf(failure) === 401 || statusOf(failure) === 403
 }
 
 /** The empty text while nothing has failed. */

@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import * as v from 'valibot'
 import type { ConversationRef } from '../../../common/account/index.ts'
-import type { MessageMetadata } from '../../../common/collaboration/index.ts'
 import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { idsPerRequest } from '../history/metadata-poll.ts'
 import { startCollaborationPoller } from '../sync/poller.ts'
@@ -10,14 +9,15 @@ import { collaborationKey, conversationFeaturesPath, readService, writeService }
 const pollEveryMs = 5000
 const mostPolled = 500
 
-const pinSchema = v.object({ conversation_id: v.string(), pinned: v.boolean(), revision: v.number() })
+export const pinSchema = v.object({ conversation_id: v.string(), pinned: v.boolean(), revision: v.number() })
 const pinListSchema = v.object({ items: v.array(pinSchema) })
-const messagePinSchema = v.object({
+export const messagePinSchema = v.object({
   pinned: v.boolean(),
   revision: v.optional(v.number()),
   can_unpin: v.optional(v.boolean()),
 })
 
+type MessagePin = v.InferOutput<typeof messagePinSchema>
 export type ConversationPin = v.InferOutput<typeof pinSchema>
 
 export function readConversationPin(conversation: ConversationRef): Promise<ConversationPin> {
@@ -29,7 +29,7 @@ export function setConversationPin(conversation: ConversationRef, revision: numb
   return writeService(pinSchema, 'put', path, { pinned, expected_revision: revision }, { key: collaborationKey('pin') })
 }
 
-export function toggleMessagePin(conversation: ConversationRef, messageId: string, pin: MessageMetadata['pin']) {
+export function toggleMessagePin(conversation: ConversationRef, messageId: string, pin?: MessagePin | null) {
   const path = `${conversationFeaturesPath(conversation)}/message-pins/${messageId}`
   const body = { pinned: !pin?.pinned, expected_revision: pin?.revision ?? 0 }
   return writeService(messagePinSchema, 'put', path, body, { key: collaborationKey('message-pin') })

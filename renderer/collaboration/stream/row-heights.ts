@@ -1,10 +1,15 @@
-import type { CollaborationMessage, MeasuredRow } from '../../../common/collaboration/index.ts'
+import type { MeasuredRow } from '../../../common/collaboration/index.ts'
+
+/** A message, or a tool's result. */
+export interface ListedRow {
+  message_id: string
+}
 
 const estimatedHeightPx = 110
-const versions = new WeakMap<CollaborationMessage, string>()
+const versions = new WeakMap<ListedRow, string>()
 
 /** FNV-1a of its JSON text: a message that has changed is measured again. */
-export function messageLayoutVersion(message: CollaborationMessage): string {
+export function messageLayoutVersion(message: ListedRow): string {
   let version = versions.get(message)
   if (version === undefined) {
     const text = JSON.stringify(message)
@@ -17,11 +22,7 @@ export function messageLayoutVersion(message: CollaborationMessage): string {
 }
 
 /** The top of each row, and last the bottom of the list. A height holds for the content and the width that it was measured at. */
-export function rowOffsets(
-  messages: CollaborationMessage[],
-  heights: Map<string, MeasuredRow>,
-  width: number,
-): number[] {
+export function rowOffsets(messages: ListedRow[], heights: Map<string, MeasuredRow>, width: number): number[] {
   const offsets = [0]
   let top = 0
   for (const message of messages) {
@@ -42,11 +43,7 @@ export function offsetIndexAt(offsets: number[], position: number): number {
 }
 
 /** The message that takes the place of one that has left the list: the next below it, else the nearest above. */
-export function successorOf(
-  id: string,
-  before: CollaborationMessage[],
-  now: CollaborationMessage[],
-): string | undefined {
+export function successorOf(id: string, before: ListedRow[], now: ListedRow[]): string | undefined {
   const listed = new Set(now.map(message => message.message_id))
   const ids = before.map(message => message.message_id)
   const place = ids.indexOf(id)

@@ -1,25 +1,28 @@
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import type { CollaborationMessage } from '../../../common/collaboration/index.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
+import type { ListedRow } from './row-heights.ts'
 import { VirtualRows, type VirtualRowsDependencies } from './virtual-rows.ts'
 
 /** Another revision goes to the same message again. */
 export interface LocateRequest {
   messageId: string
   revision: number
+  /** How far the view's top is to lie in its row. Without it the row is centred. */
+  offset?: number
 }
 
-interface VirtualMessageListProps extends VirtualRowsDependencies {
-  items: CollaborationMessage[]
+interface VirtualMessageListProps<Item> extends VirtualRowsDependencies {
+  items: Item[]
   viewport: RefObject<HTMLElement | null>
   locate?: LocateRequest
   /** After rows were drawn or have changed their size, and the list has found its place again. */
-  onSettled: () => void
-  children: (message: CollaborationMessage, previous: CollaborationMessage | undefined) => ReactNode
+  onSettled?: () => void
+  children: (message: Item, previous: Item | undefined) => ReactNode
 }
 
 /** Draws only the rows near the view. It belongs to one conversation: another needs another `key`. */
-export function VirtualMessageList({ items, viewport, locate, onSettled, children, ...kept }: VirtualMessageListProps) {
+export function VirtualMessageList<Item extends ListedRow>(props: VirtualMessageListProps<Item>) {
+  const { items, viewport, locate, onSettled, children, ...kept } = props
   const rows = useOwnedStore(() => new VirtualRows(kept))
   const list = useRef<HTMLDivElement>(null)
   const located = useRef('')
@@ -35,9 +38,9 @@ export function VirtualMessageList({ items, viewport, locate, onSettled, childre
     const scroller = viewport.current ?? list.current?.parentElement
     if (!scroller || !list.current) return
     const target = findTarget()
-    rows.settle(scroller, list.current, items, target)
+    rows.settle(scroller, list.current, items, target, locate?.offset)
     if (target && scroller.clientHeight > 0) located.current = request
-    onSettled()
+    onSettled?.()
   })
   useLayoutEffect(() => settle())
 

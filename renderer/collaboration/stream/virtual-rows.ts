@@ -1,6 +1,6 @@
-import type { CollaborationMessage, MeasuredRow, ReadingPosition } from '../../../common/collaboration/index.ts'
+import type { MeasuredRow, ReadingPosition } from '../../../common/collaboration/index.ts'
 import { Store } from '../../base/index.ts'
-import { messageLayoutVersion, offsetIndexAt, rowOffsets, successorOf } from './row-heights.ts'
+import { type ListedRow, messageLayoutVersion, offsetIndexAt, rowOffsets, successorOf } from './row-heights.ts'
 
 const drawAllUpTo = 60
 const rowsAbove = 8
@@ -26,7 +26,7 @@ interface Anchor {
 export class VirtualRows extends Store<{ draws: number }> {
   private readonly heights: Map<string, MeasuredRow>
   private anchor: Anchor | undefined
-  private messages: CollaborationMessage[] = []
+  private messages: ListedRow[] = []
   private drawn = ''
   private size: { width: number; height: number }
   private position: ReadingPosition | undefined
@@ -45,7 +45,7 @@ export class VirtualRows extends Store<{ draws: number }> {
   }
 
   /** The rows to draw, and the room to keep above and below them. */
-  band(messages: CollaborationMessage[], targetId?: string) {
+  band(messages: ListedRow[], targetId?: string) {
     const offsets = rowOffsets(messages, this.heights, this.size.width)
     const top = this.focusTop(messages, offsets, targetId)
     const isShort = messages.length <= drawAllUpTo
@@ -57,7 +57,13 @@ export class VirtualRows extends Store<{ draws: number }> {
   }
 
   /** After each drawing and each change of a size. */
-  settle(viewport: HTMLElement, list: HTMLElement, messages: CollaborationMessage[], targetId?: string): void {
+  settle(
+    viewport: HTMLElement,
+    list: HTMLElement,
+    messages: ListedRow[],
+    targetId?: string,
+    targetOffset?: number,
+  ): void {
     if (viewport.clientHeight === 0) {
       // A hidden list loses its scroll position, so it is put back by the anchor's offset.
       if (this.anchor) this.anchor = { id: this.anchor.id, offset: this.anchor.offset }
@@ -70,7 +76,7 @@ export class VirtualRows extends Store<{ draws: number }> {
     this.size = { width: viewport.clientWidth, height: viewport.clientHeight }
     const rows = measureRows(viewport, list)
     this.remember(rows)
-    this.keepPlace(viewport, rows, targetId)
+    this.keepPlace(viewport, rows, targetId, targetOffset)
     this.drawn = String([rows[0]?.id, rows.at(-1)?.id])
     this.notePlace(viewport, list, rows)
   }
@@ -96,7 +102,7 @@ export class VirtualRows extends Store<{ draws: number }> {
     this.cancelPersist = this.timers.after(persistAfterMs, () => this.persist())
   }
 
-  private focusTop(messages: CollaborationMessage[], offsets: number[], targetId: string | undefined): number {
+  private focusTop(messages: ListedRow[], offsets: number[], targetId: string | undefined): number {
     const indexOf = (id: string | undefined) => messages.findIndex(message => message.message_id === id)
     if (targetId) return (offsets[indexOf(targetId)] ?? 0) - this.size.height / 2
     const { anchor } = this
@@ -117,12 +123,12 @@ export class VirtualRows extends Store<{ draws: number }> {
     }
   }
 
-  private keepPlace(viewport: HTMLElement, rows: Row[], targetId: string | undefined): void {
+  private keepPlace(viewport: HTMLElement, rows: Row[], targetId?: string, targetOffset?: number): void {
     const { anchor, dependencies } = this
     const row = rows.find(({ id }) => id === (targetId ?? anchor?.id))
     if (targetId && row) {
       dependencies.follower.following = false
-      viewport.scrollTop = (row.top + row.bottom - viewport.clientHeight) / 2
+      viewport.scrollTop = row.top + (targetOffset ?? (row.bottom - row.top - viewport.clientHeight) / 2)
     } else if (dependencies.follower.following || !anchor) viewport.scrollTop = viewport.scrollHeight
     else if (row && anchor.bottom === undefined) viewport.scrollTop = row.top + anchor.offset
     else this.makeUpForShift(viewport, rows)

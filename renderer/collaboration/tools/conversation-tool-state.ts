@@ -1,48 +1,109 @@
-import { useEffect, useMemo } from 'react'
-import { failureText } from '../../../lib/pure/message-of.ts'
-import { LatestRun, Store, useStableCallback, useStore } from '../../base/index.ts'
-import { collaborationErrorText } from '../service/failures.ts'
+import type { ReadingPosition } from '../../../common/collaboration/index.ts'
+import { LatestRun, Store } from '../../base/index.ts'
+import type { ConversationStore } from '../conversation/conversation-store.ts'
+import { actionErrorText, collaborationErrorText } from '../service/failures.ts'
+import type { ConversationTool } from '../service/tool-pages.ts'
 import type { LocateRequest } from '../stream/virtual-message-list.tsx'
+import type { ConversationToolFilter } from './results/tool-filter.ts'
+import type { MainView, ToolMemory } from './tool-memory.ts'
 
-type Locate = (messageId: string, signal: AbortSignal) => Promise<void>
+export type ToolPanelName = 'search' | 'message-pins' | 'settings'
 
-export const actionErrorText = (error: unknown): string => failureText(error, '操作失败，请重试')
+interface ToolStateDependencies {
+  scopeKey: string
+  memory: ToolMemory
+  chat: Pick<ConversationStore, 'following' | 'locateMessage' | 'jumpToLatest'>
+  /** The stream's top row. */
+  readAnchor: () => ReadingPosition['anchor']
+}
 
-class ToolStore extends Store<{ target?: LocateRequest; locating: boolean; locateError: string }> {
+/** By a message and not by pixels: a jump loads other messages above the reader's. */
+interface ReturnPosition {
+  view: MainView
+  /** Absent at the newest message. */
+  anchor?: ReadingPosition['anchor']
+}
+
+interface ToolState {
+  view: MainView
+  panel?: ToolPanelName
+  /** A drawer covers the stream. */
+  obscured: boolean
+  target?: LocateRequest
+  locating: boolean
+  locateError: string
+  /** Where the user was before the first jump. */
+  returnTo?: ReturnPosition
+}
+
+/** What the tools of one conversation show, and the message that they have asked the list to go to. */
+export class ConversationToolState extends Store<ToolState> {
   private readonly locates = new LatestRun(this.signal)
   private revision = 0
 
-  constructor(private readonly bringIn: Locate) {
-    super({ locating: false, locateError: '' })
+  constructor(private readonly dependencies: ToolStateDependencies) {
+    const { view } = dependencies.memory.read(dependencies.scopeKey)
+    super({ view, obscured: false, locating: false, locateError: '' })
   }
 
-  readonly clearTarget = (): void => {
+  filterOf(tool: ConversationTool): ConversationToolFilter {
+    return this.dependencies.memory.read(this.dependencies.scopeKey)[tool]
+  }
+
+  keepFilter(tool: ConversationTool, filter: ConversationToolFilter): void {
+    this.dependencies.memory.update(this.dependencies.scopeKey, { [tool]: filter })
+  }
+
+  setView(view: MainView): void {
+    this.clearTarget()
+    this.dependencies.memory.update(this.dependencies.scopeKey, { view })
+    this.set({ view })
+  }
+
+  setPanel(panel: ToolPanelName | undefined): void {
+    this.set({ panel })
+  }
+
+  setObscured(obscured: boolean): void {
+    this.set({ obscured })
+  }
+
+  clearTarget(): void {
     this.locates.abort()
     this.set({ target: undefined, locating: false, locateError: '' })
   }
 
-  readonly locate = async (messageId: string): Promise<void> => {
+  /** The pane has been hidden. */
+  leave(): void {
     this.clearTarget()
+    this.set({ panel: undefined, returnTo: undefined })
+  }
+
+  locate(messageId: string): Promise<void> {
+    const { chat, readAnchor } = this.dependencies
+    const { view, returnTo } = this.state
+    this.set({ returnTo: returnTo ?? { view, anchor: chat.following ? undefined : readAnchor() } })
+    this.setView('messages')
+    return this.goTo({ messageId })
+  }
+
+  async returnToReading(): Promise<void> {
+    const { view = 'messages', anchor } = this.state.returnTo ?? {}
+    this.set({ returnTo: undefined })
+    this.setView(view)
+    if (anchor) await this.goTo({ messageId: anchor.id, offset: anchor.offset })
+    else this.dependencies.chat.jumpToLatest()
+  }
+
+  private async goTo(place: Omit<LocateRequest, 'revision'>): Promise<void> {
     this.set({ locating: true })
     try {
       await this.locates.run(
-        signal => this.bringIn(messageId, signal),
-        () => this.set({ locating: false, target: { messageId, revision: ++this.revision } }),
+        signal => this.dependencies.chat.locateMessage(place.messageId, signal),
+        () => this.set({ locating: false, target: { ...place, revision: ++this.revision } }),
       )
     } catch (error) {
       this.set({ locating: false, locateError: collaborationErrorText(error, actionErrorText(error)) })
     }
   }
 }
-
-/** What the tools of one conversation show, and the message that they have asked the list to go to. */
-export function useConversationToolState(scopeKey: string, active: boolean, locate: Locate) {
-  const bringIn = useStableCallback(locate)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation has its own.
-  const store = useMemo(() => new ToolStore(bringIn), [scopeKey])
-  useEffect(() => store.start(), [store])
-  useEffect(() => (active ? store.clearTarget : undefined), [store, active])
-  return { ...useStore(store), locate: store.locate, clearTarget: store.clearTarget, messageVisible: active }
-}
-
-export type ConversationToolState = ReturnType<typeof useConversationToolState>
