@@ -16,6 +16,8 @@ import { ItemsPage } from './items/items-page.tsx'
 import { MessageComposerPage } from './message-composer-page.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
 import { Patterns } from './patterns.tsx'
+import { ResearchGroupsPage } from './research-groups-page.tsx'
+import { serveResearchGroups } from './research-groups-service.ts'
 import { SequenceMaps } from './sequence-maps.tsx'
 import { serveWebsitePreview, WebsitePreview } from './website-preview.tsx'
 
@@ -24,7 +26,7 @@ const models = [
   { id: 'glm-5.3-flash', label: 'GLM-5.3-Flash' },
 ]
 
-const { desktop } = new MemoryDrafts()
+const fake = new MemoryDrafts()
   .serveOn(serveWebsitePreview(new FakeDesktop()))
   .answer('vrd:model-catalog', () => ({ models, defaultModel: 'vrd-default' }))
   .answer('vrd:app-settings', () => ({
@@ -35,8 +37,10 @@ const { desktop } = new MemoryDrafts()
   .answer('vrd:copy-text', () => null)
   .answer('vrd:snapshot', () => ({ account: { status: 'signed-in', revision: 1 } }) as AppSnapshot)
 
+if (location.search === '?research-groups') serveResearchGroups(fake)
+
 // A test brings a desktop of its own.
-if (!('desktop' in window)) Object.assign(window, { desktop })
+if (!('desktop' in window)) Object.assign(window, { desktop: fake.desktop })
 
 const kit = (
   <>
@@ -63,6 +67,7 @@ const pages = [
   { search: '?items', title: '对话记录', content: <ItemsPage /> },
   { search: '?conversation', title: '完整对话', content: <ConversationPage /> },
   { search: '?message-composer', title: '消息输入框', content: <MessageComposerPage /> },
+  { search: '?research-groups', title: '研究群', content: <ResearchGroupsPage /> },
   { search: '?sequences', title: '序列图谱', content: <SequenceMaps /> },
   { search: '?website', title: '网站预览', content: <WebsitePreview /> },
 ]

@@ -1,7 +1,6 @@
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import * as faults from '../../services/faults/fault.ts'
-import { type Journey, lookAt } from '../support/journey.ts'
+import { type Journey, lookAt, picturePath } from '../support/journey.ts'
 import { sampleFiles } from '../support/messenger.ts'
 import {
   aSecondWindow,
@@ -15,6 +14,7 @@ import {
   streamOf,
   write,
 } from '../support/messenger-journey.ts'
+import { faults } from '../support/services.ts'
 
 const patience = { timeout: 20_000 }
 const button = (scope: Locator, name: string) => scope.getByRole('button', { name, exact: true })
@@ -230,14 +230,13 @@ test('files are filtered, previewed and pinned, and the pins stand beside the me
   await journey.control('menuitem', 'Pin 所属消息').click()
   await expect.poll(() => services.requests(/^PUT .*\/message-pins/).length, patience).toBe(1)
 
+  await (await openPanel(journey, 'Pin', 'Pin 消息')).getByText('已显示 2 个结果').waitFor()
+  await lookAt(journey, 'pins')
   await page.setViewportSize({ width: 1600, height: 820 })
-  await journey.control('button', 'Pin').click()
-  const pins = journey.control('region', 'Pin 消息')
-  await pins.getByText('已显示 2 个结果').waitFor()
-  await pins.getByText('周五组会改到下午三点').click()
+  await journey.control('region', 'Pin 消息').getByText('周五组会改到下午三点').click()
   await rowOf(journey, '周五组会改到下午三点').waitFor()
   expect(await editorOf(journey).innerText()).toBe('还没写完')
-  await lookAt(journey, 'pins')
+  await page.screenshot({ path: `${picturePath('pins-wide')}.png` })
   expect(services.refusals).toEqual([])
 })
 

@@ -1,9 +1,10 @@
 import type { BusinessChangesEvent } from '../../../common/account/index.ts'
 import type { ResearchGroup } from '../../../common/collaboration/index.ts'
 import { keepUnchanged, LatestRun, Store } from '../../base/index.ts'
-import { mergeByKey, mergeUniqueBy, pinOf, withoutRecalled, withPin } from '../inbox/list-rules.ts'
+import { compareText, mergeByKey, mergeUniqueBy, pinOf, withoutRecalled, withPin } from '../inbox/list-rules.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
 import { isAccessLost } from '../service/failures.ts'
+import { readConversationPin, setConversationPin } from '../service/pins.ts'
 import { nextCursor } from '../service/requests.ts'
 import { type Poller, startCollaborationPoller } from '../sync/poller.ts'
 
@@ -12,6 +13,11 @@ const searchAfterMs = 250
 
 const groupKey = (group: ResearchGroup) => group.group_id
 
+const pinnedThenLatest = (a: ResearchGroup, b: ResearchGroup) =>
+  Number(b.pinned === true) - Number(a.pinned === true) ||
+  compareText(b.updated_at, a.updated_at) ||
+  compareText(b.group_id, a.group_id)
+
 interface GroupListState {
   groups: ResearchGroup[]
   /** Of the next page. */
@@ -19,6 +25,7 @@ interface GroupListState {
   /** The list doesn't answer the present search yet. */
   loading: boolean
   loadingMore: boolean
+  pinning: boolean
   listFailure?: unknown
   moreFailure?: unknown
 }
@@ -32,7 +39,7 @@ export class GroupListStore extends Store<GroupListState> {
   private hasFurtherPages = false
 
   constructor(private readonly onAccessLost: () => void) {
-    super({ groups: [], loading: true, loadingMore: false })
+    super({ groups: [], loading: true, loadingMore: false, pinning: false })
   }
 
   /** Polls until the returned function is called. */
@@ -90,6 +97,20 @@ export class GroupListStore extends Store<GroupListState> {
   async updateListed(): Promise<void> {
     const { items } = await CollaborationApi.researchGroups({ query: this.query })
     this.show(this.state.groups.map(group => items.find(fresh => fresh.group_id === group.group_id) ?? group))
+  }
+
+  /** For the standalone list, which shows the groups in this order. */
+  async toggleGroupPin({ group_id: id, pinned, pin_revision }: ResearchGroup): Promise<void> {
+    if (this.state.pinning) return
+    this.set({ pinning: true })
+    try {
+      const { revision } = await readConversationPin({ kind: 'group', id })
+      const pin = await setConversationPin({ kind: 'group', id }, pin_revision ?? revision, !pinned)
+      this.changeGroup(id, group => withPin(group, pin))
+      this.show(this.state.groups.toSorted(pinnedThenLatest))
+    } finally {
+      this.set({ pinning: false })
+    }
   }
 
   changeGroup(groupId: string, change: (group: ResearchGroup) => ResearchGroup): void {

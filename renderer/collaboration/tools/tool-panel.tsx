@@ -19,7 +19,7 @@ export function ToolPanel({ title, isDrawer, actions, onClose, children }: ToolP
   const body = useRef<HTMLDivElement>(null)
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const isCovered = document.querySelector('dialog:modal, [role="menu"]') !== null
+    const isCovered = document.querySelector('dialog:modal, [role="menu"]:focus-within') !== null
     if (!panel.current || event.defaultPrevented || isComposing(event) || isCovered) return
     if (event.key === 'Tab' && isDrawer) keepFocusInside(panel.current, event)
     if (event.key !== 'Escape') return

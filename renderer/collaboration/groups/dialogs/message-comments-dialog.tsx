@@ -8,7 +8,7 @@ import type {
 } from '../../../../common/collaboration/index.ts'
 import { useOwnedStore, useStore } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
-import { Button, CloseButton, DialogFooter, InlineError, isEnter, Textarea } from '../../../ui/index.ts'
+import { Button, CloseButton, DialogFooter, Icon, InlineError, isEnter, Textarea } from '../../../ui/index.ts'
 import { stripStickerMarkers } from '../../history/quotes.ts'
 import { ConversationTime } from '../../parts/conversation-time.tsx'
 import { useMinuteClock } from '../../parts/use-minute-clock.ts'
@@ -112,8 +112,11 @@ function CommentForm({ store, authorOf, others }: PartProps & { others: GroupMem
         </span>
       )}
       {others.length > 0 && (
-        <details>
-          <summary>{translate('group.mentionMembers', { count: mentions.length })}</summary>
+        <details className="collaboration-mention-picker">
+          <summary>
+            <Icon name="ChevronRight" size={14} />
+            {translate('group.mentionMembers', { count: mentions.length })}
+          </summary>
           <div className="collaboration-people">
             {others.map(({ principal_id: id, display_name: name }) => (
               <PersonChoice

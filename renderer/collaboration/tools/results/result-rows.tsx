@@ -17,7 +17,7 @@ const unavailableText = '原消息已不可用'
 export function SearchRow(props: ResultRowProps) {
   const { entry, onLocate } = props
   return (
-    <article className="collaboration-result">
+    <article className="collaboration-hit">
       {entry.available ? (
         <button type="button" onClick={onLocate}>
           <small>
@@ -40,7 +40,7 @@ export function SearchRow(props: ResultRowProps) {
 export function PinRow(props: ResultRowProps) {
   const { entry, onLocate } = props
   return (
-    <article className="collaboration-result">
+    <article className="collaboration-hit">
       {entry.available ? (
         <button type="button" onClick={onLocate}>
           <small>
