@@ -2,11 +2,11 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { aDriveUser, chooseFromRowMenu, driveOf, openDrive, openRow, press, rowOf } from '../support/drive-journey.ts'
-import { type Journey, lookAt, startJourney } from '../support/journey.ts'
+import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journey.ts'
 import { signIn } from '../support/person.ts'
 import { publishedFile } from '../support/published-files.ts'
 import { untilTurnsEnded } from '../support/task-journey.ts'
-import { saveAs } from '../support/web-pages.ts'
+import { resizeWindow, saveAs } from '../support/web-pages.ts'
 
 const files = {
   'plates.csv': publishedFile('Tests/phenotype/SmallPlates.csv'),
@@ -125,6 +125,16 @@ test('the keyboard walks the tree and the menu, and the view outlasts another pa
   await journey.control('searchbox', '搜索当前目录').fill('well-2')
   await journey.control('button', '清除筛选').click()
   await page.getByText('50 个项目（已加载）').waitFor()
+
+  await resizeWindow(journey, { width: 1340, height: 820 })
+  await journey.control('separator', '调整文件目录宽度').press('Home')
+  await journey.control('button', '重命名 well-100.txt').waitFor()
+  await lookAt(journey, 'wide-listing')
+  await resizeWindow(journey, narrowWindow)
+  await journey.control('button', '文件目录 展开').click()
+  await lookAt(journey, 'unfolded-tree')
+  await journey.control('treeitem', 'well-101.txt').click()
+  await untilPreviewed(journey)
 })
 
 test('a right is given to a colleague, and their own folder shows and goes as they decide', async () => {

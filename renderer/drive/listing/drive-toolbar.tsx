@@ -40,7 +40,7 @@ export function DriveToolbar({ page }: { page: DrivePageStore }) {
         <span className="vrd-spacer" />
         <Usage usage={usage} />
       </header>
-      <div className="vrd-tools vrd-drive-tools" role="toolbar" aria-label="云盘操作">
+      <div className="vrd-tools" role="toolbar" aria-label="云盘操作">
         <UploadMenu page={page} disabled={uploadDisabled} />
         <Tool
           label="新建文件夹"
@@ -128,12 +128,14 @@ function Selection({ page }: { page: DrivePageStore }) {
       <Button
         variant="ghost"
         size="sm"
+        className="vrd-drive-tool"
+        title="移动到…"
         aria-label={`移动所选（${nodes.length}）`}
         disabled={blocked || recycled || !nodes.every(node => mayEdit(scope, node))}
         onClick={() => page.showDialog({ kind: 'move', nodes })}
       >
         <Icon name="Folder" size={14} />
-        移动到…
+        <span>移动到…</span>
       </Button>
       <CloseButton label="清除选择" iconSize={14} disabled={busy} onClick={() => page.listing.untickAll()} />
     </div>
