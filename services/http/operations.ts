@@ -48,7 +48,8 @@ export class Operations {
   }
 
   private replayOrRun({ caller, body, request }: WritingCall, work: Work): WholeReply {
-    const key = request.headers['idempotency-key'] ?? (v.is(withOperationId, body) ? body.operation_id : undefined)
+    // An operation id comes first: under a new key it is still the same operation.
+    const key = v.is(withOperationId, body) ? body.operation_id : request.headers['idempotency-key']
     if (!caller || typeof key !== 'string') return work.run()
     const fingerprint = fingerprintOf(key, request)
     const stored = this.database.find<StoredOperation>(

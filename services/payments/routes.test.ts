@@ -37,6 +37,7 @@ describe('an order', () => {
 
     expect(await call(`POST ${ordersPath}`, purchase)).toMatchObject({ id: order.id, status: 'paid' })
     expect(await call(`POST ${ordersPath}/${order.id}/close`)).toMatchObject({ status: 'paid' })
+    expect(await call(`POST ${ordersPath}`, purchase, randomUUID())).toMatchObject({ id: order.id })
     const another = { ...purchase, plan_version_id: plans.plus.id }
     expect(await outcome(`POST ${ordersPath}`, another)).toBe('409 ORDER_OPERATION_CONFLICT')
     expect(tiers()).toEqual(['ultra', 'pro'])
