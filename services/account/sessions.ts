@@ -23,7 +23,7 @@ export class Sessions {
 
   /** Returns the bearer token, which is not kept. */
   open(accountId: number): string {
-    const token = this.dependencies.qaRuns.newToken(accountId) ?? newSecret()
+    const token = newBearerToken(this.dependencies.qaRuns.tokenClaims(accountId))
     this.dependencies.database.run('INSERT INTO sessions VALUES (?, ?)', sha256(token), accountId)
     return token
   }
@@ -62,6 +62,12 @@ export class Sessions {
     )
     return accountId && !this.dependencies.accounts.isDisabled(accountId) ? { accountId, tokenHash } : undefined
   }
+}
+
+/** In the form of a JSON Web Token. Its last part is a secret, not a signature: sessions are found by hash. */
+function newBearerToken(claims: object): string {
+  const parts = [{ typ: 'JWT' }, claims].map(part => Buffer.from(JSON.stringify(part)).toString('base64url'))
+  return [...parts, newSecret()].join('.')
 }
 
 function sessionInvalid(): HttpRefusal {

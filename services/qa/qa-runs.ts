@@ -72,18 +72,12 @@ export class QaRuns {
     return this.dependencies.accounts.findByPhone(phone)?.id
   }
 
-  /**
-   * For the account of a run, a token in the form of a JSON Web Token, from whose claims a desktop tells which
-   * revocation concerns it. Its last part is the secret: a session is found by the hash of the whole token.
-   */
-  newToken(accountId: number): string | undefined {
+  /** By these claims of its token a desktop tells which revocation concerns it. Other accounts have none. */
+  tokenClaims(accountId: number): object {
     const { database, accounts } = this.dependencies
     const sql = `${selectRuns} WHERE guest_id = ? OR phone = ?`
     const run = database.find<QaRun>(sql, accountId, accounts.read(accountId).phone)
-    if (!run) return undefined
-    const claims = { qa_environment: environment, qa_run: run.id, qa_generation: run.generation }
-    const parts = [{ typ: 'JWT' }, claims].map(part => Buffer.from(JSON.stringify(part)).toString('base64url'))
-    return [...parts, newSecret()].join('.')
+    return run ? { qa_environment: environment, qa_run: run.id, qa_generation: run.generation } : {}
   }
 
   record(run: QaRun) {

@@ -4,6 +4,7 @@ import { faults, startServices } from '../../../tests/support/services.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createDevelopmentSealer } from '../../core/storage/development-sealer.ts'
 import { failureOf } from '../account.fixture.ts'
+import { isQaToken } from '../sign-in/qa-token.ts'
 import { QaExperience } from './qa-experience.ts'
 import { openQaRecord } from './qa-record.ts'
 
@@ -82,4 +83,11 @@ test('a revocation is tried until the sign-out works, carried out once, and reme
   expect(await start().action({ kind: 'refresh' })).toEqual({ enabled: true, environment: 'qa', pairing })
   expect([revoke.mock.calls.length, receipts(/device-receipts/).length]).toEqual([2, 1])
   expect(services.refusals).toEqual([])
+})
+
+test("a session outside the run is known to be so, and doesn't hold its revocation up", async () => {
+  const { services, run } = await aQaBuild()
+  const isOfRun = (id: number) =>
+    isQaToken(services.tokenFor({ id }), { environment: 'qa', runId: run.id, generation: run.generation })
+  expect([isOfRun(run.guestId), isOfRun(services.trial.id)]).toEqual([true, false])
 })

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { qaRunSchema } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { type Refusal, ServiceAnswer } from '../http/service-answer.ts'
 import type { Pairing, QaBinding } from './qa-record.ts'
@@ -69,11 +70,10 @@ export class QaService {
     headers: Record<string, string>,
     body?: object,
   ): Promise<Answer> {
-    const response = await fetch(`${this.origin}/api/qa/v1${path}`, {
+    const response = await fetchWithoutRedirects(`${this.origin}/api/qa/v1${path}`, {
       method: body ? 'POST' : 'GET',
       headers: { 'Content-Type': 'application/json', ...headers },
       body: body && JSON.stringify(body),
-      redirect: 'error',
       signal: AbortSignal.timeout(timeoutMs),
     })
     const content = await new ServiceAnswer(response, () => {}).json(bodyLimit, unreadable)
