@@ -1,6 +1,9 @@
 import * as v from 'valibot'
 import { DesktopRequestError, refusalDetail } from '../base/index.ts'
 
+/** JSON reads `1e999` as infinity, and what is computed from that would show as "NaN". */
+export const finiteNumber = v.pipe(v.number(), v.finite())
+
 /** An answer of another shape, or one that isn't JSON, fails with a sentence for the user. */
 export async function checkedAnswer<Answer>(
   schema: v.GenericSchema<unknown, Answer>,

@@ -70,7 +70,7 @@ export class CheckoutStore extends Store<CheckoutState> {
     const order = await this.page.post(ordersPath, orderSchema, { plan_version_id: planId, operation_id })
     if (!keptId || order.status !== 'closed') return order
     // That order was closed without our hearing of it, and the user wants one that can be paid.
-    this.note(order)
+    this.operationIds.delete(planId)
     return this.createOrder(planId)
   }
 

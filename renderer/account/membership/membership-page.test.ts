@@ -49,6 +49,7 @@ describe('a load', () => {
     ['GET /plans', { items: [{ id: 'B', display_name: 'B', price_fen: '贵', tier_rank: 1 }] }],
     ['GET /current', {}],
     ['GET /limits', { windows: { week: { limit: 10 } } }],
+    ['GET /limits', '{"windows":{"week":{"limit":1e999,"used":0}}}'],
     ['GET /orders', '<html>'],
   ])('with a malformed %s says so, replaces nothing and announces nothing', async (address, answer) => {
     const { page, answers, raised } = await aMembershipPage()
@@ -95,6 +96,15 @@ describe('the checkout', () => {
     await pass(3000)
     await checkout.purchase('A')
     expect(checkout.state).toMatchObject({ visible: true, open: { id: 'o2', status: 'pending' } })
+  })
+
+  test('asks only once more when its orders come back closed, whatever plan they name', async () => {
+    const { checkout, answers, sent } = await aMembershipPage()
+    const closed = { id: 'o', plan_version_id: 'B', price_fen: 100, status: 'closed' }
+    answers['POST /orders'] = () => (sent('POST /orders').length < 9 ? closed : noAnswer)
+    await checkout.purchase('A')
+    await checkout.purchase('A')
+    expect(sent('POST /orders')).toHaveLength(3)
   })
 
   test('polls behind a closed dialog and through failures, one at a time, until the order is paid', async () => {
@@ -155,4 +165,16 @@ test.each([
   expect([page.state.error, !cards.state.preview]).toEqual([text, code === 'CARD_ALREADY_REDEEMED'])
   await cards.redeemRefreshCard()
   expect(new Set(sent('POST /redeem').map(body => fieldsOf(body).request_id)).size).toBe(idCount)
+})
+
+test('a card is previewed against the quota as it is now, not as the page was loaded', async () => {
+  const { page, cards, answers } = await aMembershipPage()
+  const windows = { '5h': { limit: 100, used: 62 } }
+  answers['GET /limits'] = { windows }
+  await cards.previewRefreshCard('c')
+  expect(page.state.windows).toEqual(windows)
+
+  answers['GET /limits'] = noAnswer
+  await cards.previewRefreshCard('c')
+  expect([page.state.windows, cards.state.preview?.card_id]).toEqual([windows, 'c'])
 })

@@ -12,6 +12,7 @@ import { QuotaOverview } from './quota-overview.tsx'
 import { currentTierRank, isInvoiceable, type MembershipOrder } from './records.ts'
 import { RefreshCardDialog } from './refresh-card-dialog.tsx'
 import { RefreshCardStore } from './refresh-card-store.ts'
+import { useFocusReturn } from './use-focus-return.ts'
 import './membership.css'
 
 /** Nothing of one account's page outlives a change of account. */
@@ -28,6 +29,7 @@ function MembershipPage({ revision }: { revision: number }) {
   const { preview } = useStore(refreshCards)
   const [invoicedOrder, setInvoicedOrder] = useState<MembershipOrder>()
   const paidOrders = orders.items.filter(({ status }) => status === 'paid')
+  useFocusReturn(busy || Boolean(shownOrder || preview))
 
   function openInvoice(order: MembershipOrder | undefined) {
     if (!order) page.showInfo('暂无可申请发票的已支付订单。')

@@ -67,7 +67,7 @@ export class MembershipStore extends Store<MembershipState> {
       this.get('/v1/benefits/cards', cardListSchema),
       this.get(ordersPath, orderListSchema),
     ])
-    const usage = current.active ? await this.get('/v1/usage/limits', usageSchema) : undefined
+    const usage = current.active ? await this.readUsage() : undefined
     if (this.ended) return
     raiseWindowEvent('vrd:membership-changed')
     this.set({ plans: plans.items, current, cards: cards.items, orders, windows: usage?.windows })
@@ -80,6 +80,12 @@ export class MembershipStore extends Store<MembershipState> {
     } catch (error) {
       this.showError(error instanceof Error ? error.message : '权益更新未完成，请刷新。')
     }
+  }
+
+  /** Tasks go on using the quota while the page is open. A failure leaves what was known. */
+  async updateUsage(): Promise<void> {
+    const usage = this.state.windows && (await this.readUsage().catch(() => undefined))
+    if (usage) this.set({ windows: usage.windows })
   }
 
   showError(error: string): void {
@@ -99,5 +105,9 @@ export class MembershipStore extends Store<MembershipState> {
   /** What the user has confirmed isn't called off by leaving the page. */
   post<Answer>(path: string, schema: v.GenericSchema<unknown, Answer>, body?: object): Promise<Answer> {
     return checkedAnswer(schema, DesktopRequestClient.post(path, body, { revision: this.revision }))
+  }
+
+  private readUsage() {
+    return this.get('/v1/usage/limits', usageSchema)
   }
 }

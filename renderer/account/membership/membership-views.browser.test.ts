@@ -69,4 +69,5 @@ test('a card that first repays an advance shows less than a full quota, and a re
   expect(await button('确认使用').count()).toBe(0)
   await button('关闭刷新卡弹窗').click({ position: { x: 20, y: 20 } })
   await dialog.waitFor({ state: 'detached' })
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('使用')
 })

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { finiteNumber } from '../service-answer.ts'
 
 const time = v.nullish(v.string())
 const text = v.nullish(v.string(), '')
@@ -7,21 +8,21 @@ const kind = v.fallback(v.picklist(['5h', 'week']), 'week')
 const plan = v.object({
   id: v.string(),
   display_name: v.string(),
-  price_fen: v.number(),
-  cloud_storage_bytes: v.nullish(v.number(), null),
-  tier_rank: v.number(),
+  price_fen: finiteNumber,
+  cloud_storage_bytes: v.nullish(finiteNumber, null),
+  tier_rank: finiteNumber,
   purchasable: v.nullish(v.boolean(), false),
 })
 
 export const subscriptionSchema = v.object({
   active: v.nullish(
-    v.object({ plan_version_id: v.nullish(v.string()), tier_rank: v.nullish(v.number()), ends_at: time }),
+    v.object({ plan_version_id: v.nullish(v.string()), tier_rank: v.nullish(finiteNumber), ends_at: time }),
   ),
   scheduled: v.array(v.object({ starts_at: time })),
   welcome_offer: v.nullish(v.object({ status: text })),
 })
 
-const usageWindow = v.object({ limit: v.number(), used: v.number(), reset_at: time })
+const usageWindow = v.object({ limit: finiteNumber, used: finiteNumber, reset_at: time })
 const card = v.object({ id: v.string(), kind, status: v.string(), expires_at: time })
 
 export const cardPreviewSchema = v.object({
@@ -31,14 +32,14 @@ export const cardPreviewSchema = v.object({
   revision: v.optional(v.unknown()),
   can_redeem: v.optional(v.unknown()),
   message: text,
-  remaining_after: v.nullish(v.number(), null),
-  advance_repayment: v.nullish(v.number(), 0),
-  cloud_pending_after_refresh: v.nullish(v.number(), 0),
+  remaining_after: v.nullish(finiteNumber, null),
+  advance_repayment: v.nullish(finiteNumber, 0),
+  cloud_pending_after_refresh: v.nullish(finiteNumber, 0),
   reset_at: time,
 })
 
 const invoice = v.object({
-  id: v.nullish(v.number()),
+  id: v.nullish(finiteNumber),
   status: v.string(),
   revision: v.optional(v.unknown()),
   title_type: text,
@@ -60,13 +61,13 @@ export const orderSchema = v.object({
   id: v.string(),
   status: v.string(),
   plan_version_id: v.string(),
-  price_fen: v.number(),
+  price_fen: finiteNumber,
   code_url: text,
   expires_at: time,
   created_at: time,
   paid_at: time,
   order_no: text,
-  amount_fen: v.nullish(v.number()),
+  amount_fen: v.nullish(finiteNumber),
   can_apply_invoice: v.nullish(v.boolean(), false),
   invoice: v.nullish(invoice),
 })

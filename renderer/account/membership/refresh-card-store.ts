@@ -35,7 +35,10 @@ export class RefreshCardStore extends Store<{ preview?: RefreshCardPreview }> {
 
   private async preview(cardId: string): Promise<void> {
     this.dropPreview()
-    const answer = await this.page.post(`/v1/benefits/cards/${cardId}/preview`, cardPreviewSchema)
+    const [answer] = await Promise.all([
+      this.page.post(`/v1/benefits/cards/${cardId}/preview`, cardPreviewSchema),
+      this.page.updateUsage(),
+    ])
     this.set({ preview: { ...answer, request_id: newId() } })
   }
 

@@ -1,23 +1,26 @@
 import * as v from 'valibot'
+import { finiteNumber } from '../service-answer.ts'
 
 const text = v.nullish(v.string())
-const figure = v.nullish(v.number())
+const figure = v.nullish(finiteNumber)
 const flag = v.nullish(v.boolean(), false)
 const period = { starts_at: text, ends_at: text, activation: text }
 
+export const previewToken = v.pipe(v.string(), v.maxLength(5000))
+
 const reward = v.union([
-  v.object({ type: v.literal('points'), points: v.number(), balance_after: figure, ...period }),
+  v.object({ type: v.literal('points'), points: finiteNumber, balance_after: figure, ...period }),
   v.object({
     type: v.literal('refresh_card'),
     card_kind: text,
-    quantity: v.number(),
+    quantity: finiteNumber,
     expires_at: text,
     valid_days: figure,
     ...period,
   }),
   // Whatever else has months is a membership.
   v.pipe(
-    v.object({ plan_name: text, label: text, months: v.number(), ...period }),
+    v.object({ plan_name: text, label: text, months: finiteNumber, ...period }),
     v.transform(membership => ({ ...membership, type: 'membership' as const })),
   ),
 ])
@@ -27,8 +30,8 @@ const item = v.object({
   name: v.string(),
   reward: v.nullish(reward),
   months: figure,
-  price: v.number(),
-  remaining: v.number(),
+  price: finiteNumber,
+  remaining: finiteNumber,
   per_user_limit: figure,
   catalog: text,
 })
@@ -36,20 +39,20 @@ const item = v.object({
 export const referralSchema = v.object({
   eligible: flag,
   code: text,
-  program: v.nullish(v.object({ completion_days: v.number() })),
+  program: v.nullish(v.object({ completion_days: finiteNumber })),
 })
 
 export const pointsAccountSchema = v.object({
-  user_id: v.union([v.string(), v.number()]),
-  balance: v.number(),
-  pending_points: v.nullish(v.number(), 0),
-  review_points: v.nullish(v.number(), 0),
+  user_id: v.union([v.string(), finiteNumber]),
+  balance: finiteNumber,
+  pending_points: v.nullish(finiteNumber, 0),
+  review_points: v.nullish(finiteNumber, 0),
   rule: v.nullish(
     v.object({
-      inviter_points: v.number(),
-      invitee_points: v.nullish(v.number(), 0),
-      daily_limit: v.number(),
-      total_limit: v.number(),
+      inviter_points: finiteNumber,
+      invitee_points: v.nullish(finiteNumber, 0),
+      daily_limit: finiteNumber,
+      total_limit: finiteNumber,
     }),
   ),
   eligible: flag,
@@ -60,7 +63,7 @@ export const pointsAccountSchema = v.object({
 export const rewardsAccountSchema = v.object({ codes_enabled: flag, items: v.nullish(v.array(item), []) })
 
 const historyRecord = v.object({
-  id: v.union([v.string(), v.number()]),
+  id: v.union([v.string(), finiteNumber]),
   name: text,
   reason: text,
   role: text,
@@ -73,14 +76,15 @@ const historyRecord = v.object({
   ...period,
 })
 
-export const historyPageSchema = v.object({ items: v.array(historyRecord), total: v.number() })
+export const historyPageSchema = v.object({ items: v.array(historyRecord), total: finiteNumber })
 
+/** With an id or token that the desktop refuses to send, a confirmed preview would stay pending for good. */
 export const redemptionPreviewSchema = v.object({
-  item_id: v.string(),
+  item_id: v.pipe(v.string(), v.uuid()),
   name: v.string(),
-  price: v.number(),
-  balance_after: v.number(),
-  preview_token: v.string(),
+  price: finiteNumber,
+  balance_after: finiteNumber,
+  preview_token: v.pipe(previewToken, v.nonEmpty()),
   reward: v.nullish(reward),
   ...period,
 })
@@ -96,7 +100,7 @@ export const claimReceiptSchema = v.object({ reward })
 export const codePreviewSchema = v.object({
   name: text,
   reward: v.nullish(reward),
-  preview_token: text,
+  preview_token: v.nullish(previewToken),
   already_claimed: flag,
   receipt: v.nullish(claimReceiptSchema),
 })

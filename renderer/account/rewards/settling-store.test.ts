@@ -39,6 +39,18 @@ test.each([
   ])
 })
 
+test.each([{ preview_token: '' }, { preview_token: 't'.repeat(5001) }, { item_id: '-'.repeat(36) }])(
+  'malformed preview %# leaves no record that could never be sent, and would block the shop',
+  async change => {
+    const { store, answers, storage } = aShop()
+    answers['POST /preview'] = { ...stored, name: '卡', price: 1, balance_after: 0, ...change }
+    await store.previewItem({ id })
+    expect(store.state.error?.[0]).toBe('操作未完成，请稍后重试。')
+    await store.submitRedemption()
+    expect(storage.has(key)).toBe(false)
+  },
+)
+
 test('nothing is sent that could not be stored', async () => {
   const { store, sent } = aShop()
   await store.previewItem({ id })

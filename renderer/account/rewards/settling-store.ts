@@ -1,14 +1,12 @@
 import * as v from 'valibot'
 import { DesktopRequestClient, raiseWindowEvent, Store } from '../../base/index.ts'
 import { checkedAnswer, refusalStatus } from '../service-answer.ts'
+import { previewToken } from './records.ts'
 import { rewardsErrorText } from './texts.ts'
 import type { Bilingual } from './wording.ts'
 
 export const storedId = v.pipe(v.string(), v.regex(/^[0-9a-f-]{36}$/i))
-export const storedOperation = v.object({
-  operation_id: storedId,
-  preview_token: v.pipe(v.string(), v.maxLength(5000)),
-})
+export const storedOperation = v.object({ operation_id: storedId, preview_token: previewToken })
 
 type Operation = v.InferOutput<typeof storedOperation>
 

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 
-const usageWindow = v.nullish(v.object({ limit: v.nullish(v.number()), used: v.nullish(v.number(), 0) }))
+const figure = v.pipe(v.number(), v.finite())
+const usageWindow = v.nullish(v.object({ limit: v.nullish(figure), used: v.nullish(figure, 0) }))
 
 export const usageLimitsSchema = v.object({ windows: v.nullish(v.object({ '5h': usageWindow, week: usageWindow })) })
 
