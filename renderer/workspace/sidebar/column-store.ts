@@ -42,7 +42,6 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
   private searchOfTree: Search | null = null
   private cancelSearch?: CancelTimer
   private lastView: WorkbenchView | null = null
-  private recordedSession?: string
 
   constructor({ page, preferences, router }: ColumnDependencies) {
     super({ view: 'projects', search: null, actionError: '', refreshing: false, now: Date.now() })
@@ -140,12 +139,7 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
 
   private recordOpenSession(): void {
     const { projectId, sessionId } = this.page.workbench.state.view ?? {}
-    if (!this.preferences.state.ready || !projectId || !sessionId || sessionId === this.recordedSession) return
-    // The session that the page opens with leaves the tree as the user had folded it.
-    const isMove = this.recordedSession !== undefined
-    this.recordedSession = sessionId
-    this.preferences.setRecent(localProjectKey(projectId), sessionId)
-    if (isMove) this.preferences.setFlag('collapsed', localProjectKey(projectId), false)
+    if (projectId && sessionId) this.preferences.recordOpenSession(localProjectKey(projectId), sessionId)
   }
 }
 

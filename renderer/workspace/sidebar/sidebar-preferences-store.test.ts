@@ -50,3 +50,16 @@ test('a failed save is made up for when the sidebar goes, also with a full recor
   await pass()
   expect([desk.stored.collapsed.p0, desk.stored.collapsed.new]).toEqual([undefined, false])
 })
+
+test('the second session that is shown unfolds its project, also when the sidebar has gone in between', async () => {
+  const { store } = somePreferences({})
+  const leave = store.observe()
+  await pass()
+  store.recordOpenSession('a', 's1')
+  leave()
+  store.observe()
+  store.recordOpenSession('b', 's2')
+  await pass(350)
+  expect(store.state.value).toMatchObject({ collapsed: { b: false }, recent: { a: 's1', b: 's2' } })
+  expect(store.state.value.collapsed.a).toBeUndefined()
+})

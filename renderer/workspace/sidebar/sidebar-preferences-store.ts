@@ -23,6 +23,7 @@ export class SidebarPreferencesStore extends Store<PreferencesState> {
   private loaded = false
   private changedEarly = false
   private cancelSave?: CancelTimer
+  private recordedSession?: string
 
   constructor(
     private readonly desktop: DesktopApi,
@@ -51,7 +52,12 @@ export class SidebarPreferencesStore extends Store<PreferencesState> {
     if (flags[key] !== flag) this.update({ [map]: withNewestEntry(flags, key, flag) })
   }
 
-  setRecent(projectKey: string, sessionId: string): void {
+  /** A move to another session unfolds its project. The first one shown leaves the tree as the user had folded it. */
+  recordOpenSession(projectKey: string, sessionId: string): void {
+    if (!this.state.ready || sessionId === this.recordedSession) return
+    const isMove = this.recordedSession !== undefined
+    this.recordedSession = sessionId
+    if (isMove) this.setFlag('collapsed', projectKey, false)
     const { recent } = this.state.value
     if (recent[projectKey] !== sessionId) this.update({ recent: withNewestEntry(recent, projectKey, sessionId) })
   }
