@@ -6,7 +6,7 @@ import {
   originLabel,
   type ResearchBrowserRequest,
 } from '../../common/browser/index.ts'
-import type { Emitter } from '../../lib/pure/emitter.ts'
+import type { Emitter, Unsubscribe } from '../../lib/pure/emitter.ts'
 import { Timers } from '../../lib/timers.ts'
 import type { Partition } from '../../shell/index.ts'
 import { openAccountPartition } from './account-partition.ts'
@@ -54,6 +54,7 @@ export class AccountBrowser {
   private readonly saver: RecordSaver
   private readonly told = new WeakMap<BrowserTask, BrowserTaskState>()
   private partition: Partition | undefined
+  private stopFollowingSize: Unsubscribe | undefined
   private isClosed = false
 
   constructor(
@@ -106,6 +107,8 @@ export class AccountBrowser {
 
   async open(): Promise<void> {
     this.partition = await openAccountPartition(this.dependencies.shell.guests, this.accountKey, pageRules(this))
+    // The page may tell of its new area before the shell knows that the window has grown.
+    this.stopFollowingSize = this.dependencies.window.events.on('resize', () => this.placement.position())
   }
 
   /** False from the moment that the account changes, which may be a while before anybody closes this. */
@@ -209,6 +212,7 @@ export class AccountBrowser {
   /** Resolves when every task is stored. */
   async close(): Promise<void> {
     this.isClosed = true
+    this.stopFollowingSize?.()
     this.menu.close()
     this.handOver?.control.clear()
     const saved = this.saver.flush()

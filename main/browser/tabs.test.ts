@@ -232,3 +232,13 @@ test("the agent gets every website tab but those that were stopped, and never an
   browser.setAgentToolsEnabled(false)
   await expect(listed()).rejects.toThrow('BROWSER_TOOLS_DISABLED')
 })
+
+test('a page whose area was told before the window had grown is shown once it has', async () => {
+  const { act, open, window, shownPages } = await aBrowser()
+  await open()
+  window.setBounds({ width: 640 })
+  await act({ kind: 'present', visible: true, obscured: false, bounds: { x: 737, y: 160, width: 495, height: 600 } })
+  expect(shownPages()).toEqual([])
+  window.setBounds({ width: 1240 })
+  expect(shownPages()).toMatchObject([{ placement: { x: 737, width: 495 } }])
+})

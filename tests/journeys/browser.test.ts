@@ -56,6 +56,8 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   expect(await accessibilityProblems(page)).toEqual([])
   await screenPicture(journey, 'permission')
   await journey.control('button', '取消').click()
+  // The site gives up after two seconds, which the pictures may have taken. The refusal is remembered.
+  await web.click('查找附近的馆藏')
   await web.untilText('未获准读取位置。')
 
   await web.click('低氧处理')
