@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
@@ -5,6 +6,7 @@ import { aProjectWith, openFile } from '../support/files-journey.ts'
 import type { Journey } from '../support/journey.ts'
 import { publishedFile } from '../support/published-files.ts'
 import { dnaPacket, featuresPacket, makeSnapgene, randomBases } from '../support/sequence-files.ts'
+import { sendMessage } from '../support/task-journey.ts'
 
 async function show(journey: Journey, path: string): Promise<void> {
   await openFile(journey, path)
@@ -121,4 +123,21 @@ test('structures, a paper and a table are drawn', { timeout: 300_000 }, async ()
   await show(journey, 'plates.csv')
   await journey.control('cell', 'Plate Type').first().waitFor()
   await journey.picture('plates')
+})
+
+test('a sequence is still drawn after it is renamed, and again as a message’s attachment', async () => {
+  const { journey, folder } = await aProjectWith({ 'plasmid.gb': publishedFile('Tests/GenBank/pBAD30.gb') })
+  const { page } = journey
+  await show(journey, 'plasmid.gb')
+  await page.locator('[data-file-path="plasmid.gb"]').press('ContextMenu')
+  await journey.control('menuitem', '重命名').click()
+  await journey.control('textbox', '重命名').fill('pBAD30.gb')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-previewed-path="pBAD30.gb"] [data-sequence-ready]').waitFor()
+
+  await journey.chooseFiles([join(folder, 'pBAD30.gb')], () => journey.control('button', '添加附件').click())
+  await journey.control('button', '移除附件 pBAD30.gb').waitFor()
+  await sendMessage(journey, '你好')
+  await page.locator('.vrd-turn').getByRole('button', { name: '预览附件 pBAD30.gb' }).click()
+  await page.locator('[data-previewed-path^="attachment:"] [data-sequence-ready]').waitFor()
 })
