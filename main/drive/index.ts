@@ -1,4 +1,5 @@
 export { startFileDragOut } from './drag/start.ts'
+export { startLibrary } from './library/start.ts'
 export { startCloudFileCache } from './start.ts'
 export type { CloudTransferRunner } from './transfers/runner/cloud-transfer-runner.ts'
 export { startCloudDrive, startCloudTransfers } from './transfers/start.ts'

@@ -14,6 +14,9 @@ export async function anInstalledDesktop(folder: string, shell = new FakeShell()
   await mkdir(join(paths.code, 'bridge'), { recursive: true })
   await mkdir(paths.renderer, { recursive: true })
   await writeFile(join(paths.code, 'bridge/window.js'), '')
-  await writeFile(join(paths.code, 'build-info.json'), JSON.stringify({ version: '0.1.0', channel: 'beta' }))
+  await writeFile(
+    join(paths.code, 'build-info.json'),
+    JSON.stringify({ version: '0.1.0', channel: 'beta', libraryAvailable: true }),
+  )
   return { ...createDesktopCore(shell, paths), shell }
 }

@@ -24,7 +24,8 @@ interface LibraryRouteDependencies {
 }
 
 export function libraryRoutes({ sessions, assets }: LibraryRouteDependencies): Route[] {
-  const signedIn = { caller: sessions.required, traced: true }
+  // Only an asset's record is always read as a business request; listings and transfers carry no trace headers.
+  const signedIn = { caller: sessions.required }
   const onAsset = { ...signedIn, params: v.object({ id: digitsIn(1) }) }
   return [
     route('GET /api/v1/assets', { ...signedIn, query: listing }, ({ caller, query }) =>
@@ -35,7 +36,7 @@ export function libraryRoutes({ sessions, assets }: LibraryRouteDependencies): R
       json({ folders: assets.folders(caller.accountId) }),
     ),
 
-    route('GET /api/v1/assets/:id', onAsset, ({ caller, params }) =>
+    route('GET /api/v1/assets/:id', { ...onAsset, traced: true }, ({ caller, params }) =>
       json({ asset: assets.read(caller.accountId, params.id) }),
     ),
 

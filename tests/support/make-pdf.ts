@@ -8,13 +8,20 @@ const chineseFont = `<< /Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Enc
   /CIDSystemInfo << /Registry (Adobe) /Ordering (GB1) /Supplement 2 >>
   /FontDescriptor << /Type /FontDescriptor /FontName /STSong-Light /Flags 6 >> >> ] >>`
 
+interface PdfOptions {
+  password?: string
+  /** The first page links to these page numbers and addresses. */
+  links?: (number | string)[]
+}
+
 /** A4 pages with one line each. With a password they are blank, which spares encrypting their content. */
-export function makePdf(lines: string[], { password }: { password?: string } = {}): Buffer {
+export function makePdf(lines: string[], { password, links = [] }: PdfOptions = {}): Buffer {
   const pages = lines.flatMap((line, index) => {
     const text = Buffer.from(line, 'utf16le').swap16().toString('hex')
     const content = password ? '' : `BT /F1 32 Tf 72 740 Td <${text}> Tj ET`
+    const annotations = index === 0 && links.length > 0 ? `/Annots [${links.map(linkTo).join(' ')}] ` : ''
     return [
-      `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${5 + 2 * index} 0 R >>`,
+      `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R >> >> /Contents ${5 + 2 * index} 0 R ${annotations}>>`,
       `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
     ]
   })
@@ -30,6 +37,11 @@ export function makePdf(lines: string[], { password }: { password?: string } = {
   }
   const trailer = `<< /Size ${objects.length + 1} /Root 1 0 R ${password ? encryptionOf(password) : ''} >>`
   return Buffer.from(`${body}${table}trailer\n${trailer}\nstartxref\n${body.length}\n%%EOF\n`)
+}
+
+function linkTo(target: number | string, index: number): string {
+  const action = typeof target === 'number' ? `/Dest [${2 + 2 * target} 0 R /Fit]` : `/A << /S /URI /URI (${target}) >>`
+  return `<< /Type /Annot /Subtype /Link /Rect [72 ${680 - 30 * index} 200 ${700 - 30 * index}] ${action} >>`
 }
 
 /** The standard security handler, revision 2. */

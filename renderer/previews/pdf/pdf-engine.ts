@@ -1,4 +1,5 @@
 import { getDocument, PasswordResponses, type PDFDocumentProxy, TextLayer } from 'pdfjs-dist'
+import { drawLinks, type GoToPage } from './pdf-links.ts'
 import { returnWorker, takeWorker } from './pdf-workers.ts'
 
 export interface PasswordRequest {
@@ -9,13 +10,19 @@ export interface PasswordRequest {
 export interface DrawnPage {
   /** Height by width. */
   aspect: number
-  /** The picture, and the selectable text to lay over it. */
+  /** The picture, and the selectable text and the links to lay over it. */
   layers: HTMLElement[]
+}
+
+interface DrawOptions {
+  signal: AbortSignal
+  /** With it the page's links can be followed. */
+  onGoToPage?: GoToPage
 }
 
 export interface PdfDocument {
   pageCount: number
-  drawPage(number: number, width: number, options: { signal: AbortSignal }): Promise<DrawnPage>
+  drawPage(number: number, width: number, options: DrawOptions): Promise<DrawnPage>
 }
 
 interface OpenOptions {
@@ -48,10 +55,16 @@ export async function openPdf(source: string | Blob, { onPassword, signal }: Ope
     onPassword({ answer, wasWrong: reason === PasswordResponses.INCORRECT_PASSWORD })
   signal.addEventListener('abort', () => returnWorker(worker, task.destroy()))
   const pdf = await task.promise
-  return { pageCount: pdf.numPages, drawPage: (number, width, options) => drawPage(pdf, number, width, options.signal) }
+  return { pageCount: pdf.numPages, drawPage: (number, width, options) => drawPage(pdf, number, width, options) }
 }
 
-async function drawPage(pdf: PDFDocumentProxy, number: number, width: number, signal: AbortSignal): Promise<DrawnPage> {
+async function drawPage(
+  pdf: PDFDocumentProxy,
+  number: number,
+  width: number,
+  options: DrawOptions,
+): Promise<DrawnPage> {
+  const { signal, onGoToPage } = options
   const page = await pdf.getPage(number)
   signal.throwIfAborted()
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
@@ -72,6 +85,7 @@ async function drawPage(pdf: PDFDocumentProxy, number: number, width: number, si
     text.cancel()
     page.cleanup()
   })
-  await Promise.all([picture.promise, text.render()])
-  return { aspect: viewport.height / viewport.width, layers: [canvas, container] }
+  const links = onGoToPage && drawLinks(pdf, page, viewport, onGoToPage)
+  const [linkLayer] = await Promise.all([links, picture.promise, text.render()])
+  return { aspect: viewport.height / viewport.width, layers: [canvas, container, ...(linkLayer ? [linkLayer] : [])] }
 }

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { PdfDocument } from './pdf-engine.ts'
 import './pdf-viewer.css'
 
@@ -10,18 +10,22 @@ interface PdfPageProps {
   root: RefObject<HTMLElement | null>
   /** A newer version of the document is loading. */
   outdated: boolean
+  /** With it the page's links can be followed. It is called for those that stay in the document. */
+  onGoToPage?: (number: number) => void
 }
 
 /** That of the A formats, until the page is known. */
 const paperAspect = Math.SQRT2
 
 /** An empty box of the page's size, which is drawn only while it is near the view. */
-export function PdfPage({ pdf, number, width, root, outdated }: PdfPageProps) {
+export function PdfPage({ pdf, number, width, root, outdated, onGoToPage }: PdfPageProps) {
   const sheet = useRef<HTMLElement>(null)
   const paper = useRef<HTMLDivElement>(null)
   const [visible, setVisible] = useState(number === 1)
   const [aspect, setAspect] = useState(paperAspect)
   const [phase, setPhase] = useState<'drawing' | 'drawn' | 'failed'>('drawing')
+  const goToPage = useEffectEvent((target: number) => onGoToPage?.(target))
+  const hasLinks = onGoToPage !== undefined
 
   useEffect(() => {
     const observer = new IntersectionObserver(changes => setVisible(changes.at(-1)?.isIntersecting ?? false), {
@@ -38,7 +42,7 @@ export function PdfPage({ pdf, number, width, root, outdated }: PdfPageProps) {
     const drawing = new AbortController()
     const { signal } = drawing
     // The earlier picture stays, stretched, until this one is whole.
-    pdf.drawPage(number, width, { signal }).then(
+    pdf.drawPage(number, width, { signal, onGoToPage: hasLinks ? target => goToPage(target) : undefined }).then(
       page => {
         if (signal.aborted) return
         paper.current?.replaceChildren(...page.layers)
@@ -48,7 +52,7 @@ export function PdfPage({ pdf, number, width, root, outdated }: PdfPageProps) {
       () => signal.aborted || setPhase('failed'),
     )
     return () => drawing.abort()
-  }, [pdf, number, width, visible])
+  }, [pdf, number, width, visible, hasLinks])
 
   const label = `第 ${number} 页`
   return (

@@ -1,8 +1,9 @@
-import { type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useMeasuredWidth, useOwnedStore, useStore } from '../../base/index.ts'
-import { Button, IconButton, Input, Label, Notice } from '../../ui/index.ts'
+import { Button, IconButton, Notice } from '../../ui/index.ts'
 import { PdfPage } from './pdf-page.tsx'
+import { PdfPasswordForm } from './pdf-password-form.tsx'
 import { PdfStore } from './pdf-store.ts'
 import './pdf-viewer.css'
 
@@ -36,7 +37,7 @@ export function PdfViewer({ dataURL, name, toolbarTarget }: PdfViewerProps) {
           {error}
         </Notice>
       )}
-      {passwordRequest && <PasswordForm onSubmit={password => store.submitPassword(password)} />}
+      {passwordRequest && <PdfPasswordForm onSubmit={password => store.submitPassword(password)} />}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it. */}
       <div ref={scroller} className="vrd-pdf-scroll" tabIndex={0}>
         {loading && !pdf && !passwordRequest && <p role="status">正在读取文档…</p>}
@@ -68,32 +69,5 @@ function ZoomControls({ percent, onChange }: { percent: number; onChange: (perce
         适应窗口
       </Button>
     </fieldset>
-  )
-}
-
-function PasswordForm({ onSubmit }: { onSubmit: (password: string) => void }) {
-  const fieldId = useId()
-  const [password, setPassword] = useState('')
-
-  function submit(event: SyntheticEvent) {
-    event.preventDefault()
-    onSubmit(password)
-    setPassword('')
-  }
-
-  return (
-    <form className="vrd-pdf-password" onSubmit={submit}>
-      <Label htmlFor={fieldId}>文档打开密码 </Label>
-      <Input
-        id={fieldId}
-        type="password"
-        autoFocus
-        value={password}
-        onChange={event => setPassword(event.target.value)}
-      />
-      <Button type="submit" variant="primary">
-        打开
-      </Button>
-    </form>
   )
 }

@@ -1,12 +1,10 @@
-import { useState } from 'react'
 import { loadDirectMessagesPage } from '../../collaboration/index.ts'
 import { lazyPage } from './lazy-page.tsx'
+import { useWasActive } from './use-was-active.ts'
 
 const DirectMessagesPage = lazyPage(loadDirectMessagesPage)
 
 /** Loads the messenger when it is first shown. From then on it is only hidden, so that it stays as it was left. */
 export function CollaborationHost({ active, revision }: { active: boolean; revision: number }) {
-  const [wasShown, setWasShown] = useState(active)
-  if (active && !wasShown) setWasShown(true)
-  return wasShown ? <DirectMessagesPage active={active} revision={revision} /> : null
+  return useWasActive(active) ? <DirectMessagesPage active={active} revision={revision} /> : null
 }

@@ -16,6 +16,7 @@ import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
 import { CloudDriveHost } from './cloud-drive-host.tsx'
 import { CollaborationHost } from './collaboration-host.tsx'
 import { lazyPage } from './lazy-page.tsx'
+import { LiteratureHost } from './literature-host.tsx'
 import { PageQueryCache } from './page-query-cache.tsx'
 import { isWorkspaceAvailable, pageOf, pages } from './pages.ts'
 import type { RootStore } from './root-store.ts'
@@ -84,6 +85,9 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           </RenderErrorBoundary>
           <RenderErrorBoundary scope="page" title="协作暂时无法显示" active={page === 'collaboration'}>
             {signedIn && <CollaborationHost active={page === 'collaboration'} revision={revision} />}
+          </RenderErrorBoundary>
+          <RenderErrorBoundary scope="literature" title="文献库暂时无法显示" active={page === 'literature'}>
+            {signedIn && <LiteratureHost active={page === 'literature'} />}
           </RenderErrorBoundary>
           {signedIn && snapshot.libraryAvailable && (
             <RenderErrorBoundary scope="page" title="云盘暂时无法显示" active={page === 'library'}>

@@ -34,7 +34,7 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
     )
   }
   // The layout keeps these pages, also while another is shown.
-  const isKept = page === 'collaboration' || (page === 'library' && snapshot.libraryAvailable)
+  const isKept = page === 'collaboration' || page === 'literature' || (page === 'library' && snapshot.libraryAvailable)
   if (page === 'home' || (isKept && isOpen)) return null
 
   return (

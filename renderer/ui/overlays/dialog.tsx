@@ -21,11 +21,12 @@ export function Dialog({ open, onOpenChange, children }: DialogProps) {
 
 interface ContentProps extends ComponentProps<'div'>, ModalFocusHandlers {
   overlayClassName?: string
+  closesOnBackdrop?: boolean
   /** Keeps the dialog open by preventing the event's default. */
   onEscapeKeyDown?: (event: KeyboardEvent) => void
 }
 
-function Content({ isAlert, ...props }: ContentProps & { isAlert?: boolean }) {
+function Content({ isAlert, closesOnBackdrop = !isAlert, ...props }: ContentProps & { isAlert?: boolean }) {
   const { overlayClassName, onEscapeKeyDown, onOpenAutoFocus, onCloseAutoFocus, 'aria-label': label, ...panel } = props
   const { titleId, descriptionId, requestClose } = use(OpenDialog)
 
@@ -42,7 +43,7 @@ function Content({ isAlert, ...props }: ContentProps & { isAlert?: boolean }) {
       aria-labelledby={label ? undefined : titleId}
       aria-describedby={descriptionId}
       onEscape={onEscape}
-      onBackdropClick={isAlert ? undefined : requestClose}
+      onBackdropClick={closesOnBackdrop ? requestClose : undefined}
       onOpenAutoFocus={onOpenAutoFocus}
       onCloseAutoFocus={onCloseAutoFocus}
     >

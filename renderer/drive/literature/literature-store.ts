@@ -1,0 +1,181 @@
+import { messageOf } from '../../../lib/pure/message-of.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { type CancelTimer, LatestRun, Store } from '../../base/index.ts'
+import type { LiteratureApi } from './literature-api.ts'
+import type { LabelKind, LiteratureFile, LiteratureLabel, LiteratureRecord } from './records.ts'
+
+export type LiteratureFilter = { kind: 'all' | 'favorites'; id?: undefined } | { kind: LabelKind; id: string }
+
+type OpenDialog =
+  | { kind: 'editor'; record?: LiteratureRecord }
+  | { kind: 'link'; recordId: string }
+  | { kind: 'label'; labelKind: LabelKind }
+
+interface LiteratureState extends Record<LabelKind, LiteratureLabel[]> {
+  keyword: string
+  filter: LiteratureFilter
+  /** Counted from 1. */
+  page: number
+  records: LiteratureRecord[]
+  total: number
+  selectedId: string | null
+  loading: boolean
+  error: string
+  dialog: OpenDialog | null
+  reading: { record: LiteratureRecord; file: LiteratureFile } | null
+}
+
+/** The service's, which doesn't say it. */
+const pageSize = 50
+const loadDelayMs = 200
+
+export const selectHasNextPage = ({ page, total }: LiteratureState) => page * pageSize < total
+
+export const selectRecord = ({ records, selectedId }: LiteratureState) => records.find(({ id }) => id === selectedId)
+
+export class LiteratureStore extends Store<LiteratureState> {
+  private readonly loads = new LatestRun(this.signal)
+  private readonly organizing = new SerialQueue()
+  private cancelLoad?: CancelTimer
+  private active = false
+
+  constructor(readonly api: LiteratureApi) {
+    super({
+      keyword: '',
+      filter: { kind: 'all' },
+      page: 1,
+      records: [],
+      total: 0,
+      collections: [],
+      tags: [],
+      selectedId: null,
+      loading: true,
+      error: '',
+      dialog: null,
+      reading: null,
+    })
+  }
+
+  setActive(active: boolean): void {
+    this.active = active
+    this.refresh()
+  }
+
+  refresh(): void {
+    this.cancelLoad?.()
+    this.loads.abort()
+    if (this.active) this.cancelLoad = this.timers.after(loadDelayMs, () => void this.load())
+  }
+
+  search(keyword: string): void {
+    this.change({ keyword, page: 1 })
+  }
+
+  chooseFilter(filter: LiteratureFilter): void {
+    this.change({ filter, page: 1, selectedId: null })
+  }
+
+  turnTo(page: number): void {
+    this.change({ page })
+  }
+
+  select(selectedId: string): void {
+    this.set({ selectedId })
+  }
+
+  showDialog(dialog: OpenDialog | null): void {
+    this.set({ dialog })
+  }
+
+  recordSaved({ id }: LiteratureRecord): void {
+    this.change({ dialog: null, selectedId: id })
+  }
+
+  openReader(record: LiteratureRecord, file: LiteratureFile): void {
+    this.set({ reading: { record, file } })
+  }
+
+  /** The list learns the page at once: the paper may be opened again before the refresh has come. */
+  closeReader(pageIndex: number): void {
+    const { reading } = this.state
+    if (reading) this.patchRecord(reading.record.id, { reading_state: { page_idx: pageIndex } })
+    this.change({ reading: null })
+  }
+
+  createLabel(kind: LabelKind, name: string): Promise<boolean> {
+    return this.act(() => this.api.createLabel(kind, name), { dialog: null })
+  }
+
+  deleteLabel(kind: LabelKind, { id }: LiteratureLabel): Promise<boolean> {
+    return this.act(() => this.api.deleteLabel(kind, id), { filter: { kind: 'all' }, page: 1, selectedId: null })
+  }
+
+  deleteRecord({ id }: LiteratureRecord): Promise<boolean> {
+    return this.act(() => this.api.deleteRecord(id), { selectedId: null })
+  }
+
+  toggleFavorite({ id, is_favorite }: LiteratureRecord): Promise<boolean> {
+    return this.act(() => this.api.setFavorite(id, !is_favorite))
+  }
+
+  unlinkFile(record: LiteratureRecord, file: LiteratureFile): Promise<boolean> {
+    return this.act(() => this.api.unlinkFile(record.id, file.id))
+  }
+
+  /** The service takes whole lists, so a tick builds on the one before it, which no refresh has brought yet. */
+  setLabel(shown: LiteratureRecord, kind: LabelKind, label: LiteratureLabel, isSet: boolean): Promise<boolean> {
+    const organize = async () => {
+      const record = this.state.records.find(({ id }) => id === shown.id) ?? shown
+      const others = record[kind].filter(({ id }) => id !== label.id)
+      const change = { [kind]: isSet ? [...others, label] : others }
+      await this.api.organize({ ...record, ...change })
+      this.patchRecord(record.id, change)
+    }
+    return this.act(() => this.organizing.run(organize))
+  }
+
+  /** Returns whether the write succeeded. */
+  private async act(write: () => Promise<void>, afterwards: Partial<LiteratureState> = {}): Promise<boolean> {
+    this.set({ error: '' })
+    try {
+      await write()
+      this.change(afterwards)
+      return true
+    } catch (error) {
+      this.set({ error: messageOf(error) })
+      return false
+    }
+  }
+
+  private change(patch: Partial<LiteratureState>): void {
+    this.set(patch)
+    this.refresh()
+  }
+
+  private patchRecord(recordId: string, patch: Partial<LiteratureRecord>): void {
+    this.set({ records: this.state.records.map(record => (record.id === recordId ? { ...record, ...patch } : record)) })
+  }
+
+  private async load(): Promise<void> {
+    const { api } = this
+    const { keyword, filter, page } = this.state
+    const query = {
+      keyword: keyword || undefined,
+      collection_id: filter.kind === 'collections' ? filter.id : undefined,
+      tag_id: filter.kind === 'tags' ? filter.id : undefined,
+      favorite_only: filter.kind === 'favorites',
+      page,
+    }
+    this.set({ loading: true, error: '' })
+    try {
+      await this.loads.run(
+        signal =>
+          Promise.all([api.records(query, signal), api.labels('collections', signal), api.labels('tags', signal)]),
+        ([{ items, total }, collections, tags]) =>
+          this.set({ records: items, total, collections, tags, loading: false }),
+      )
+    } catch (error) {
+      this.set({ loading: false, error: messageOf(error) })
+    }
+  }
+}

@@ -1,0 +1,86 @@
+import { RenderErrorBoundary, useOwnedStore, useStore } from '../../../base/index.ts'
+import { PdfStore } from '../../../previews/index.ts'
+import { Button, NativeSelect, Notice } from '../../../ui/index.ts'
+import { PaperPage } from './paper-page.tsx'
+import { ReaderNotes } from './reader-notes.tsx'
+import { type ReaderDependencies, ReaderStore, selectNoteIsEdited } from './reader-store.ts'
+import './reader.css'
+
+interface LiteratureReaderProps extends ReaderDependencies {
+  /** Is told the page that was read last, counted from 0. */
+  onClose: (pageIndex: number) => void
+}
+
+const zooms = [0.75, 1, 1.25, 1.5]
+
+export function LiteratureReader(props: LiteratureReaderProps) {
+  return <OpenPaper key={`${props.record.id} ${props.file.id}`} {...props} />
+}
+
+function OpenPaper({ onClose, ...dependencies }: LiteratureReaderProps) {
+  const reader = useOwnedStore(() => new ReaderStore(dependencies))
+  const pdfStore = useOwnedStore(() => new PdfStore())
+  const requestError = useStore(reader, state => state.error)
+  const pdfError = useStore(pdfStore, state => state.error)
+  const error = requestError || pdfError
+  const { name } = dependencies.file
+
+  function close() {
+    if (selectNoteIsEdited(reader.state) && !window.confirm('笔记尚未保存，确认关闭？')) return
+    reader.flushPlace()
+    onClose(reader.state.pageIndex)
+  }
+
+  return (
+    <section className="vrd-pane vrd-literature-reader" aria-label={name}>
+      <header className="vrd-bar">
+        <Button variant="ghost" autoFocus onClick={close}>
+          ← 返回文献库
+        </Button>
+        <h1 title={name}>{name}</h1>
+        <PlaceControls reader={reader} />
+      </header>
+      {error && (
+        <Notice flush role="alert">
+          {error}
+        </Notice>
+      )}
+      <div className="vrd-literature-reading">
+        <RenderErrorBoundary scope="preview">
+          <PaperPage reader={reader} pdfStore={pdfStore} />
+        </RenderErrorBoundary>
+        <ReaderNotes reader={reader} />
+      </div>
+    </section>
+  )
+}
+
+function PlaceControls({ reader }: { reader: ReaderStore }) {
+  const { pageIndex, pageCount, zoom } = useStore(reader)
+  const hasNextPage = pageIndex + 1 < (pageCount ?? 0)
+  return (
+    <div className="vrd-literature-place">
+      <Button variant="ghost" size="sm" disabled={pageIndex === 0} onClick={() => reader.turnTo(pageIndex - 1)}>
+        上一页
+      </Button>
+      <span role="status">
+        {pageIndex + 1} / {pageCount ?? '…'}
+      </span>
+      <Button variant="ghost" size="sm" disabled={!hasNextPage} onClick={() => reader.turnTo(pageIndex + 1)}>
+        下一页
+      </Button>
+      <NativeSelect
+        size="sm"
+        aria-label="缩放"
+        value={zoom}
+        onChange={event => reader.setZoom(Number(event.target.value))}
+      >
+        {zooms.map(value => (
+          <option key={value} value={value}>
+            {value * 100}%
+          </option>
+        ))}
+      </NativeSelect>
+    </div>
+  )
+}

@@ -1,0 +1,147 @@
+import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { type CancelTimer, DesktopRequestError, refusalDetail, Store } from '../../../base/index.ts'
+import type { LiteratureApi } from '../literature-api.ts'
+import type { LiteratureAnnotation, LiteratureFile, LiteratureNote, LiteratureRecord } from '../records.ts'
+
+export interface ReaderDependencies {
+  api: LiteratureApi
+  record: LiteratureRecord
+  file: LiteratureFile
+}
+
+interface Texts {
+  quote: string
+  comment: string
+  note: string
+}
+
+interface ReaderState extends Texts {
+  content?: Blob
+  /** Known once the PDF has been opened. */
+  pageCount?: number
+  pageIndex: number
+  zoom: number
+  /** Those of the open file. */
+  annotations: LiteratureAnnotation[]
+  savedNote?: LiteratureNote
+  saving: boolean
+  error: string
+}
+
+const placeDelayMs = 400
+const longestQuote = 20_000
+
+export const selectNoteIsEdited = ({ note, savedNote }: ReaderState) => note !== (savedNote?.content_text ?? '')
+
+/** One linked PDF while it is read: the place in it, its annotations, and the record's note. */
+export class ReaderStore extends Store<ReaderState> {
+  /** Set while a change of page or zoom waits to be saved. */
+  private cancelPlaceSave?: CancelTimer
+
+  constructor(private readonly dependencies: ReaderDependencies) {
+    const pageIndex = Math.max(0, dependencies.record.reading_state.page_idx)
+    super({ pageIndex, zoom: 1, annotations: [], quote: '', comment: '', note: '', saving: false, error: '' })
+  }
+
+  /** Each is shown as it comes, so the notes can still be read when the PDF has left the drive. */
+  protected override onStart(): void {
+    const { api, record, file } = this.dependencies
+    const { signal } = this
+    void this.showingFailure(async () => this.set({ content: await api.fileContent(record.id, file.id, signal) }))
+    void this.showingFailure(async () => {
+      const annotations = await api.annotations(record.id, signal)
+      this.set({ annotations: annotations.filter(({ file_id }) => file_id === file.id) })
+    })
+    void this.showingFailure(async () => {
+      const savedNote = await api.note(record.id, signal)
+      this.set({ savedNote, note: savedNote.content_text })
+    })
+  }
+
+  setPageCount(pageCount: number): void {
+    this.set({ pageCount })
+    this.turnTo(this.state.pageIndex)
+  }
+
+  turnTo(pageIndex: number): void {
+    const { pageCount = Number.POSITIVE_INFINITY } = this.state
+    this.move({ pageIndex: Math.max(0, Math.min(pageIndex, pageCount - 1)) })
+  }
+
+  setZoom(zoom: number): void {
+    this.move({ zoom })
+  }
+
+  /** For a reader that closes before the wait is over. */
+  flushPlace(): void {
+    if (!this.cancelPlaceSave) return
+    const { api, record } = this.dependencies
+    this.cancelPlaceSave()
+    this.cancelPlaceSave = undefined
+    void this.showingFailure(() => api.saveReadingState(record.id, this.state.pageIndex, this.state.zoom))
+  }
+
+  edit(texts: Partial<Texts>): void {
+    this.set(texts)
+  }
+
+  quoteSelection(text: string): void {
+    if (text.trim()) this.set({ quote: text.slice(0, longestQuote) })
+  }
+
+  saveAnnotation(): Promise<void> {
+    const { api, record, file } = this.dependencies
+    const { pageIndex, quote, comment } = this.state
+    return this.save(async () => {
+      const fields = { file_id: file.id, page_idx: pageIndex, quote_text: quote, comment_text: comment }
+      const annotation = await api.annotate(record.id, fields)
+      this.set({ annotations: [...this.state.annotations, annotation], quote: '', comment: '' })
+    })
+  }
+
+  deleteAnnotation(annotationId: string): Promise<void> {
+    const { api, record } = this.dependencies
+    return this.showingFailure(async () => {
+      await api.deleteAnnotation(record.id, annotationId)
+      this.set({ annotations: this.state.annotations.filter(({ id }) => id !== annotationId) })
+    })
+  }
+
+  async saveNote(): Promise<void> {
+    const { api, record } = this.dependencies
+    const { note, savedNote } = this.state
+    if (!savedNote) return
+    await this.save(async () => {
+      this.set({ savedNote: await api.saveNote(record.id, { content_text: note, version: savedNote.version }) })
+    })
+  }
+
+  private move(place: Partial<Pick<ReaderState, 'pageIndex' | 'zoom'>>): void {
+    this.set(place)
+    if (this.state.pageCount === undefined) return
+    this.cancelPlaceSave?.()
+    this.cancelPlaceSave = this.timers.after(placeDelayMs, () => this.flushPlace())
+  }
+
+  private async save(write: () => Promise<void>): Promise<void> {
+    if (this.state.saving) return
+    this.set({ saving: true })
+    await this.showingFailure(write)
+    this.set({ saving: false })
+  }
+
+  private async showingFailure(work: () => Promise<void>): Promise<void> {
+    try {
+      await work()
+    } catch (error) {
+      this.set({ error: describeFailure(error) })
+    }
+  }
+}
+
+function describeFailure(error: unknown): string {
+  const { code } = refusalDetail(error instanceof DesktopRequestError ? error.response?.data : undefined)
+  return code === 'LITERATURE_NOTE_CONFLICT'
+    ? '其他窗口已经更新了笔记。请复制保留当前内容，再重新打开。'
+    : messageOf(error)
+}

@@ -1,0 +1,148 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { samplePdf } from '../../services/drive/sample-pdf.ts'
+import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journey.ts'
+import { makePdf } from '../support/make-pdf.ts'
+import { signIn } from '../support/person.ts'
+
+const title = 'Catalase protects dormant cells'
+const finding = 'Dormant cells survived four times as long.'
+
+/** No control leads there, so the window's own navigation is looked up among the scripts that it has loaded. */
+function navigate(page: Page, path: string): Promise<void> {
+  // As text, because the test runner would rewrite `import()`.
+  return page.evaluate(`(async () => {
+    const scripts = [...document.querySelectorAll('script[src], link[rel=modulepreload]')].map(tag => tag.src || tag.href)
+    const exported = (await Promise.all(scripts.map(url => import(url)))).flatMap(Object.values)
+    await exported.find(value => value?.router && value.navigate).navigate(${JSON.stringify(path)})
+  })()`)
+}
+
+async function aScientistWith(name: string, bytes: Buffer): Promise<Journey> {
+  const journey = await startJourney({ samples: ['drive', 'literature'] })
+  const { office, trial } = journey.services
+  office.drive.uploads.saveFile(trial.id, { name, bytes })
+  await signIn(journey.page, trial)
+  await navigate(journey.page, '/literature')
+  await journey.page.getByText('共 12 篇').waitFor()
+  return journey
+}
+
+async function link(journey: Journey, name: string): Promise<void> {
+  await journey.control('button', '＋ 关联云盘文件').click()
+  await journey.control('searchbox', '搜索云盘文件').fill(name.slice(0, 4))
+  await journey.control('button', name).click()
+  await journey.page.getByTitle(name).waitFor()
+}
+
+async function answer(journey: Journey, button: string, label: string): Promise<string> {
+  const clicking = journey.control('button', button).click()
+  const question = await journey.messageBox()
+  await question.press(label)
+  await clicking
+  return question.text
+}
+
+test('a paper is made, linked to its PDF, annotated from selected text, and opens again at its page', async () => {
+  const sections = ['Summary', 'Results', 'Methods'].map(heading => ({ heading, text: finding }))
+  const journey = await aScientistWith('Chen 2026.pdf', samplePdf(title, sections))
+  const press = (name: string | RegExp) => journey.control('button', name).click()
+  const field = (name: string) => journey.control('textbox', name)
+
+  await press('＋ 新建文献')
+  await field('标题').fill(title)
+  await field('作者（分号分隔）').fill('陈默； ; 许知; R. Haddad')
+  await journey.control('spinbutton', '年份').fill('2026')
+  await field('期刊').fill('Sample Methods')
+  await field('DOI').fill(' 10.5555/dormant ')
+  await field('摘要').fill('休眠细胞依靠过氧化氢酶抵御氧化损伤。')
+  await lookAt(journey, 'editor')
+
+  // A notification may bring up another page meanwhile, which the dialog mustn't block.
+  await navigate(journey.page, '/settings')
+  await journey.page.getByRole('dialog').waitFor({ state: 'hidden' })
+  expect(await journey.page.locator('dialog:modal').count()).toBe(0)
+  await navigate(journey.page, '/literature')
+  await press('保存题录')
+  const detail = journey.control('region', '文献详情')
+  await detail.getByText('陈默, 许知, R. Haddad', { exact: true }).waitFor()
+  await detail.getByText('DOI: 10.5555/dormant', { exact: true }).waitFor()
+
+  await press('＋ 关联云盘文件')
+  await journey.control('button', 'Chen 2026.pdf').waitFor()
+  await lookAt(journey, 'link')
+  await press('关闭')
+  await link(journey, 'Chen 2026.pdf')
+  await journey.control('checkbox', '氧化应激').click()
+  await press('收藏')
+  await journey.control('button', /^Catalase.*1 个原件 · 已收藏$/).waitFor()
+  await lookAt(journey, 'library')
+
+  await press('阅读 PDF')
+  await journey.page.getByText('1 / 3').waitFor()
+  await press('下一页')
+  await journey.control('figure', '第 2 页').getByText(finding).click({ clickCount: 3 })
+  expect((await field('引用原文').inputValue()).trim()).toBe(finding)
+  await field('批注').fill('与我们的结果一致')
+  await press('保存批注')
+  await journey.control('button', '第 2 页').waitFor()
+  await field('文献笔记').fill('值得重复')
+  await lookAt(journey, 'reader')
+  expect(await answer(journey, '← 返回文献库', '取消')).toContain('笔记尚未保存，确认关闭？')
+  await field('批注').fill('草稿')
+  await press('保存笔记')
+  // Both buttons rest until the note is saved.
+  await journey.control('button', '保存批注').click({ trial: true })
+
+  await press('下一页')
+  await press('← 返回文献库')
+  await journey.control('button', '阅读 PDF').waitFor()
+  const readPlace = () =>
+    journey.services.office.papers.page(journey.services.trial.id, { favorite_only: true, page: 1 })
+  await expect.poll(() => readPlace().items[0]?.reading_state.page_idx).toBe(2)
+  await journey.restart()
+  await navigate(journey.page, '/literature')
+  await press(/^Catalase protects/)
+  await press('阅读 PDF')
+  await journey.control('figure', '第 3 页').getByText('Methods').waitFor()
+  await journey.page.getByRole('blockquote').getByText(finding).waitFor()
+  expect(await field('文献笔记').inputValue()).toBe('值得重复')
+  await press('第 2 页')
+  await journey.control('figure', '第 2 页').getByText('Results').waitFor()
+  expect(journey.services.refusals).toEqual([])
+})
+
+test('papers are sorted under a new tag, a PDF’s links lead on, and a deleted paper is gone', async () => {
+  const links = [3, 'https://journal.example.org/', 'file:///etc/passwd']
+  const journey = await aScientistWith('综述全文.pdf', makePdf(['一', '二', '三'], { links }))
+  const { page } = journey
+  const press = (name: string | RegExp) => journey.control('button', name).click()
+
+  await press('新建标签')
+  await journey.control('textbox', '名称').fill('综述')
+  await press('保存')
+  await page.getByRole('dialog').getByText('此名称已存在。').waitFor()
+  await journey.control('textbox', '名称').fill('组会')
+  await press('保存')
+  await press(/^细菌氧化应激反应研究进展/)
+  await journey.control('checkbox', '组会').click()
+  await link(journey, '综述全文.pdf')
+
+  await press('阅读 PDF')
+  await journey.control('link', 'https://journal.example.org/').waitFor()
+  expect(await page.getByRole('figure').getByRole('link').count()).toBe(1)
+  await press('转到第 3 页')
+  await page.getByText('3 / 3').waitFor()
+  await press('← 返回文献库')
+
+  await page.setViewportSize(narrowWindow)
+  await press('展开文献分类')
+  await lookAt(journey, 'sidebar')
+  await page.setViewportSize(narrowWindow)
+  await press('组会')
+  await page.getByText('共 1 篇').waitFor()
+  await press(/^细菌氧化应激反应研究进展/)
+  await answer(journey, '删除', '确定')
+  await page.getByText('暂无文献。新建题录后，可关联云盘中的 PDF 原件。').waitFor()
+  await lookAt(journey, 'empty')
+})
