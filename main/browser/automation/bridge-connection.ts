@@ -16,7 +16,7 @@ export interface BridgeConnectionDependencies {
   researchBrowser: ResearchBrowser
   engine: Guests['engine']
   access(accountKey: string): Promise<BrowserAccess>
-  closed(connection: BridgeConnection): void
+  revoked(connection: BridgeConnection): void
 }
 
 export const connectionsFolder = (home: string) => join(home, 'browser-connections')
@@ -29,7 +29,7 @@ export class BridgeConnection implements BrowserMcpConnection {
   private readonly runningCalls = new Set<string>()
   private endpoint: CdpEndpoint | undefined
   private userCameLast = false
-  private isClosed = false
+  private isRevoked = false
   private closing: Promise<void> | undefined
 
   static async open(request: TaskBrowserRequest, bundle: Bundle, dependencies: BridgeConnectionDependencies) {
@@ -54,7 +54,7 @@ export class BridgeConnection implements BrowserMcpConnection {
   }
 
   valid(): boolean {
-    return !this.isClosed && this.request.valid()
+    return !this.isRevoked && this.request.valid()
   }
 
   serves(taskId: string): boolean {
@@ -90,7 +90,7 @@ export class BridgeConnection implements BrowserMcpConnection {
   }
 
   async addPage(page: McpPage): Promise<void> {
-    await this.endpoint?.addPage(page).catch(() => this.close())
+    await this.endpoint?.addPage(page).catch(() => this.revoke())
   }
 
   removePage(tabId: string): void {
@@ -116,6 +116,16 @@ export class BridgeConnection implements BrowserMcpConnection {
     return join(this.files.downloadFolder, guid)
   }
 
+  /** Ends all access. `mcp.json` stays until `close`: a server that is just starting would fail its session without it. */
+  revoke(): void {
+    if (this.isRevoked) return
+    const taskId = this.request.taskId()
+    this.isRevoked = true
+    this.dependencies.revoked(this)
+    this.endpoint?.close()
+    if (taskId && this.runningCalls.size > 0) this.dependencies.researchBrowser.mcpQuiesce(this.request.owner, taskId)
+  }
+
   close(): Promise<void> {
     this.closing ??= this.release()
     return this.closing
@@ -131,11 +141,7 @@ export class BridgeConnection implements BrowserMcpConnection {
   }
 
   private async release(): Promise<void> {
-    const taskId = this.request.taskId()
-    this.isClosed = true
-    this.dependencies.closed(this)
-    this.endpoint?.close()
-    if (taskId && this.runningCalls.size > 0) this.dependencies.researchBrowser.mcpQuiesce(this.request.owner, taskId)
+    this.revoke()
     await Promise.all([rm(this.privateFolder, { recursive: true, force: true }), this.files.removeEmptyOutputFolders()])
   }
 

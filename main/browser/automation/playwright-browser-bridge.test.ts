@@ -112,6 +112,7 @@ test.for([
   if (isRunning) connection.started('turn:call')
   browser.setAgentToolsEnabled(false)
   await client.closed
+  await stat(configPath)
   await connection.close()
 
   expect(page.isDestroyed()).toBe(isRunning)

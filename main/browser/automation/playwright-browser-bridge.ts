@@ -3,7 +3,7 @@ import type { BrowserMcpConnection, TaskBrowserRequest } from '../../agent/index
 import { BridgeConnection, type BridgeConnectionDependencies, connectionsFolder } from './bridge-connection.ts'
 import { type Bundle, verifyPlaywrightBundle } from './bundle/verify-bundle.ts'
 
-interface PlaywrightBrowserBridgeDependencies extends Omit<BridgeConnectionDependencies, 'closed'> {
+interface PlaywrightBrowserBridgeDependencies extends Omit<BridgeConnectionDependencies, 'revoked'> {
   bundleFolder: string
 }
 
@@ -19,7 +19,9 @@ export class PlaywrightBrowserBridge {
     const { researchBrowser } = dependencies
     const { events } = researchBrowser
     events.on('mcpPagesChanged', (taskId, page) => Promise.all(this.of(taskId).map(one => one.addPage(page))))
-    events.on('mcpRevoked', () => Promise.all([...this.connections].map(one => one.close())))
+    events.on('mcpRevoked', () => {
+      for (const connection of [...this.connections]) connection.revoke()
+    })
     events.on('tabRetired', (_accountKey, taskId, tabId) => {
       for (const connection of this.of(taskId)) connection.removePage(tabId)
     })
@@ -35,8 +37,8 @@ export class PlaywrightBrowserBridge {
   readonly connect = async (request: TaskBrowserRequest): Promise<BrowserMcpConnection> => {
     this.bundle ??= verifyPlaywrightBundle(this.dependencies.bundleFolder)
     const [bundle] = await Promise.all([this.bundle, this.sweep(request.home)])
-    const closed = (connection: BridgeConnection) => this.connections.delete(connection)
-    const connection = await BridgeConnection.open(request, bundle, { ...this.dependencies, closed })
+    const revoked = (connection: BridgeConnection) => this.connections.delete(connection)
+    const connection = await BridgeConnection.open(request, bundle, { ...this.dependencies, revoked })
     this.connections.add(connection)
     return connection
   }

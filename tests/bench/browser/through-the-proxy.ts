@@ -9,6 +9,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { installedChromium } from '../../support/driven-chromium.ts'
 import type { Installation } from '../../support/installation.ts'
 import { durationMs, type Figure, median } from '../figure.ts'
+import { inWindow } from '../runs.ts'
 import { startServer } from './automation-server.ts'
 import { inATask } from './task.ts'
 
@@ -27,6 +28,7 @@ export async function* throughTheProxy(): AsyncIterable<Figure> {
 
 async function* measure(installation: Installation, url: string): AsyncIterable<Figure> {
   const { folder, userData } = installation
+  await inWindow(installation, page => page.getByRole('button', { name: '网页', exact: true }).click())
   // The session's own server connects only at its first call, so its endpoint is free.
   const paths = await readdir(join(userData, 'divur-accounts'), { recursive: true })
   const configPath = join(userData, 'divur-accounts', paths.find(path => path.endsWith('mcp.json')) ?? '')

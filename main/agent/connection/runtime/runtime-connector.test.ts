@@ -20,6 +20,24 @@ test('a start that finds another account at the last moment gives back all that 
   expect([release.mock.calls.length, close.mock.calls.length, runtime.clients.length]).toEqual([1, 1, 0])
 })
 
+test('a browser that has closed is replaced for the next turn, and not under a running one', async () => {
+  const browsers: { valid(): boolean }[] = []
+  const { connection, runtime } = await aConnection({
+    playwrightFactory: async () => {
+      const browser = { config: 'browser=true', valid: () => true, close: async () => {} }
+      browsers.push(browser)
+      return browser as never
+    },
+  })
+  const { threadId } = await connection.start(aMessage())
+  for (const browser of browsers) browser.valid = () => false
+  await connection.connect()
+  expect(runtime.clients).toHaveLength(1)
+  runtime.endTurn(threadId ?? '')
+  await connection.start(aMessage())
+  expect([runtime.clients.length, browsers.length]).toEqual([2, 2])
+})
+
 test('the runtime never gets the key of the user’s own endpoint, nor its proxy’s token on the command line', async () => {
   const { connection, runtime, world } = await aConnection()
   world.settings = { transport: 'direct', url: 'https://lab.invalid/v1', apiKey: 'lab-secret', model: 'local' }

@@ -52,7 +52,8 @@ export class RuntimeConnector {
     await context.afterStop()
     fence.check()
     binding?.scope.check()
-    if (context.client && context.playwright?.valid() === false) {
+    // Only a new turn needs a new browser. A steer or a read must not end what is running in the old runtime.
+    if (binding && context.client && context.playwright?.valid() === false) {
       await this.stopClient(context.client)
       await this.closeTaskBrowser()
     }
