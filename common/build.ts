@@ -1,3 +1,5 @@
+import type { TrustedKeys } from './components/index.ts'
+
 export type Edition = 'standard' | 'enterprise'
 
 export interface ServiceEnvironment {
@@ -22,6 +24,10 @@ interface BuildVariant {
   serviceEnvironment?: ServiceEnvironment
   /** The origin of the update feed and the download page, where it isn't that of the services. */
   updateHost?: string
+  /** The keys whose signature makes an update or a component trusted. */
+  trustedUpdateKeys?: TrustedKeys
+  /** Where R looks for packages, in place of the address that the science environment was packed with. */
+  cranMirror?: string
   /** The web search engine of the browser's address bar. */
   searchHost?: string
   /** Under which the object storage has its buckets. */
@@ -39,6 +45,8 @@ export const buildEdition: Edition = variant.edition ?? 'standard'
 export const isEnterpriseEdition = buildEdition === 'enterprise'
 export const isPackaged = variant.packaged ?? false
 export const updateHost = variant.updateHost ?? null
+export const trustedUpdateKeys = variant.trustedUpdateKeys ?? {}
+export const cranMirror = variant.cranMirror ?? null
 export const searchHost = variant.searchHost ?? 'www.bing.com'
 export const storageDomain = variant.storageDomain ?? 'storage.localhost'
 export const qaBuildConfig = variant.qa ?? null

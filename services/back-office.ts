@@ -5,6 +5,8 @@ import { Avatars } from './avatars/avatars.ts'
 import { BillingNotices } from './billing/billing-notices.ts'
 import { ChangeLog } from './changes/change-log.ts'
 import { openMessenger } from './collaboration/messenger.ts'
+import { ReleaseKey } from './downloads/release-key.ts'
+import { Shelf } from './downloads/shelf.ts'
 import { openDrive } from './drive/drive.ts'
 import { Assets } from './library/assets.ts'
 import { Papers } from './literature/papers.ts'
@@ -33,6 +35,8 @@ interface BackOfficeDependencies extends RecordDependencies {
   origin: string
   passwordCost: number
   dataFolder: string
+  downloadFolder: string
+  releaseKeyFile: string
   companionFolder: string
   stickerFolder: string
   sendTextMessage(message: TextMessage): void
@@ -65,6 +69,8 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     memberships,
     ...openCommerce({ ...dependencies, accounts, memberships }),
     messenger: openMessenger({ ...dependencies, accounts, avatars, changes }),
+    shelf: new Shelf(dependencies.downloadFolder),
+    releaseKey: new ReleaseKey(dependencies.releaseKeyFile),
     announcements: new Announcements(dependencies),
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),

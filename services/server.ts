@@ -8,6 +8,7 @@ import { changeRoutes } from './changes/routes.ts'
 import { collaborationRoutes } from './collaboration/routes.ts'
 import { RecentActivity } from './developers/recent-activity.ts'
 import { developerRoutes } from './developers/routes.ts'
+import { downloadRoutes } from './downloads/routes.ts'
 import { driveRoutes } from './drive/routes.ts'
 import type { NoteEffect } from './effects.ts'
 import type { FaultSwitches } from './faults/fault-switches.ts'
@@ -43,6 +44,9 @@ interface ServerDependencies {
   /** 0 takes a free one. */
   port: number
   dataFolder: string
+  /** Where the packed components are kept. Several services may share it. */
+  downloadFolder: string
+  releaseKeyFile: string
   /** Where the drawings of the built-in avatars lie. */
   companionFolder: string
   /** Where the window's sticker pictures lie. */
@@ -105,6 +109,8 @@ function serve(
     origin,
     companionFolder,
     stickerFolder,
+    downloadFolder: dependencies.downloadFolder,
+    releaseKeyFile: dependencies.releaseKeyFile,
     sendTextMessage: watcher.textMessage,
   })
   const trial = ensureTrialAccount({ ...office, database, now }, dependencies.trialPassword, dependencies.samples)
@@ -128,6 +134,7 @@ function serve(
     ...libraryRoutes(office),
     ...literatureRoutes(office),
     ...collaborationRoutes({ ...office, ...office.messenger, now }),
+    ...downloadRoutes({ ...office, origin }),
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...billingRoutes(office),
@@ -148,6 +155,7 @@ function serve(
   const close = async () => {
     gateway.close()
     await http.close()
+    await office.shelf.close()
     database.close()
   }
   return { origin, office, trial, close: () => (closing ??= close()) }

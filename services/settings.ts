@@ -13,6 +13,8 @@ export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
     options: {
       port: { type: 'string', default: usualPort },
       data: { type: 'string', default: '.local/services' },
+      downloads: { type: 'string', default: '.local/downloads' },
+      'release-key': { type: 'string', default: '.local/signing/release-key.json' },
       companions: { type: 'string', default: 'renderer/art/companions' },
       stickers: { type: 'string', default: 'renderer/collaboration/stickers/pictures' },
     },
@@ -23,6 +25,8 @@ export function readSettings(args: string[], environment: NodeJS.ProcessEnv) {
   return {
     port: Number(values.port),
     dataFolder: resolve(values.data),
+    downloadFolder: resolve(values.downloads),
+    releaseKeyFile: resolve(values['release-key']),
     companionFolder: resolve(values.companions),
     stickerFolder: resolve(values.stickers),
     trialPassword: environment.VIRELO_TRIAL_PASSWORD || usualTrialPassword,

@@ -61,7 +61,7 @@ import type {
   ResearchGroupReceipt,
   ResearchGroupSendRequest,
 } from '../collaboration/index.ts'
-import type { ComponentAction, ComponentStatus } from '../components/index.ts'
+import type { BlenderAction, ComponentAction, ComponentStatus, ScienceAction } from '../components/index.ts'
 import type {
   ApprovalInput,
   ConversationSearchPage,
@@ -275,9 +275,9 @@ export const gatedRequests = {
 
   // Tools and components
   'vrd:research-directory': request('researchDirectory').takes<unknown>().answers<unknown>(),
-  'vrd:science': request('science').takes<unknown>().answers<unknown>(),
+  'vrd:science': request('science').takes<ScienceAction>().answers<ComponentStatus>(),
   'vrd:office-component': request('officeComponent').takes<ComponentAction>().answers<ComponentStatus>(),
-  'vrd:blender': request('blender').takes<unknown>().answers<unknown>(),
+  'vrd:blender': request('blender').takes<BlenderAction>().answers<ComponentStatus>(),
   'vrd:sandbox-query': request('sandboxQuery').takes<unknown>().answers<unknown>(),
   'vrd:sandbox-submit': request('sandboxSubmit').takes<unknown>().answers<unknown>(),
   'vrd:sandbox-cancel': request('sandboxCancel').takes<unknown>().answers<unknown>(),
@@ -354,7 +354,7 @@ export const pushes = {
 
   // Tools and components
   'vrd:office-component-state': push('onOfficeComponent').carries<[ComponentStatus]>(),
-  'vrd:blender-state': push('onBlender').carries<[unknown]>(),
+  'vrd:blender-state': push('onBlender').carries<[ComponentStatus]>(),
 
   // Updates, announcements and diagnostics
   'vrd:update-state': push('onUpdate').carries<[UpdateState]>(),

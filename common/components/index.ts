@@ -1,10 +1,9 @@
-/** Where an optional component stands, from missing to ready. */
-export interface ComponentStatus {
-  phase: 'missing' | 'checking' | 'downloading' | 'installing' | 'ready' | 'error'
-  message: string
-  /** The size of the whole download. */
-  bytes?: number
-  downloaded?: number
-}
-
-export type ComponentAction = 'status' | 'install' | 'retry' | 'verify' | 'remove'
+export {
+  type BlenderAction,
+  type ComponentAction,
+  type ComponentPhase,
+  type ComponentStatus,
+  isBusyPhase,
+  type ScienceAction,
+} from './component-status.ts'
+export type { SignedEnvelope, TrustedKeys } from './signed-envelope.ts'

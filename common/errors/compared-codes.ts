@@ -32,6 +32,8 @@ export type ComparedCode =
   | 'DRAG_DEFERRED'
   | 'ERR_CANCELED'
   | 'FILE_ACCESS_DENIED'
+  | 'OFFICE_BUSY'
+  | 'OFFICE_REQUIRED'
   | 'INVALID_THREAD'
   | 'LOGIN_REQUIRED'
   | 'MEMORY_PENDING'

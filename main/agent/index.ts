@@ -3,6 +3,7 @@ export type {
   AgentConnectionDependencies,
   AgentHost,
   BrowserMcpConnection,
+  ScienceLease,
   TaskBrowserRequest,
 } from './connection/dependencies.ts'
 export type { AgentErrorReport, AgentTelemetry } from './connection/events.ts'

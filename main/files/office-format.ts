@@ -1,5 +1,8 @@
 import { extname } from 'node:path'
 
+/** Returns the document as a PDF. */
+export type ConvertOffice = (name: string, bytes: Uint8Array) => Promise<Uint8Array>
+
 const officeExtensions = new Set([
   ...['.doc', '.docx', '.docm', '.dot', '.dotx', '.rtf', '.odt', '.ott'],
   ...['.ppt', '.pptx', '.pptm', '.pps', '.ppsx', '.odp', '.pot', '.potx'],

@@ -7,12 +7,14 @@ import type { AccountClient } from '../account/index.ts'
 import type { DesktopCore } from '../core/index.ts'
 import type { ProjectFileRequest } from './actions/file-actions.ts'
 import { observeRead } from './observe-read.ts'
+import type { ConvertOffice } from './office-format.ts'
 import { ProjectFiles, type ProjectFilesDependencies } from './project-files.ts'
 import type { SequencePreviewHost } from './sequences/sequence-preview-host.ts'
 
 interface StartDependencies extends Pick<DesktopCore, 'shell' | 'paths' | 'registerHandler'> {
   account: AccountClient
   sequencePreviews: SequencePreviewHost
+  convertOfficeForAccount: ConvertOffice
   sessionManager: {
     project: ProjectFilesDependencies['readProject']
     recovery(projectId: unknown, documents: unknown): Promise<EditRecoveryDocuments>
@@ -26,6 +28,7 @@ export function startProjectFiles(dependencies: StartDependencies) {
     generation: () => account.state().revision,
     sortWorkerPath: join(paths.code, 'workers/sort-folder.js'),
     previewSequence: sequencePreviews.grant,
+    office: dependencies.convertOfficeForAccount,
     reveal: path => shell.system.showInFolder(path),
     external: path => shell.system.openPath(path),
     async trash(path, check) {

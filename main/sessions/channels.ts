@@ -4,13 +4,14 @@ import { ViewSender, type WorkbenchRequest } from '../../common/workbench/index.
 import { fieldsOf } from '../../lib/pure/records.ts'
 import type { AccountClient } from '../account/index.ts'
 import type { RegisterHandler } from '../core/index.ts'
-import type { SequencePreviewHost } from '../files/index.ts'
+import type { ConvertOffice, SequencePreviewHost } from '../files/index.ts'
 import type { SessionManager } from './session-manager.ts'
 
 interface ChannelDependencies {
   registerHandler: RegisterHandler
   sessionManager: SessionManager
   sequencePreviews: SequencePreviewHost
+  convertOfficeForAccount: ConvertOffice
   account: Pick<AccountClient, 'findAccountKey'>
   chosenProjectFolders: ReadonlySet<unknown>
 }
@@ -36,7 +37,10 @@ export function registerSessionChannels(dependencies: ChannelDependencies): void
   registerHandler('vrd:conversation-search', request => manager.searchConversation(request))
   registerHandler('vrd:inspect-image', request => manager.inspectImage(request))
   registerHandler('vrd:preview-attachment', request =>
-    manager.previewAttachment(request, { previewSequence: sequencePreviews.grant }),
+    manager.previewAttachment(request, {
+      previewSequence: sequencePreviews.grant,
+      convertOffice: dependencies.convertOfficeForAccount,
+    }),
   )
   registerHandler('vrd:agent-attention', () => {
     if (!account.findAccountKey()) throw standardError('LOGIN_REQUIRED')

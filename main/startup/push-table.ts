@@ -2,6 +2,7 @@ import type { PushChannel, PushValues } from '../../common/bridge/index.ts'
 import { atMostEvery } from '../../lib/at-most-every.ts'
 import type { AgentConnection, EnterpriseModelStore } from '../agent/index.ts'
 import type { AvatarSync } from '../collaboration/index.ts'
+import type { BlenderInstaller, OfficeComponent } from '../components/index.ts'
 import type { AppSettings, DesktopCore } from '../core/index.ts'
 import type { CloudTransferRunner } from '../drive/index.ts'
 import type { DraftStore, SessionManager } from '../sessions/index.ts'
@@ -16,6 +17,8 @@ interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shut
   sessionManager: SessionManager
   singleTaskConnection: AgentConnection
   avatarSync: AvatarSync
+  officeComponent: OfficeComponent
+  blenderInstaller: BlenderInstaller
   cloudTransfers: CloudTransferRunner
 }
 
@@ -35,6 +38,8 @@ function pushTable(dependencies: PushDependencies): PushTable {
     'vrd:task-state': tell => singleTask.events.on('change', () => tell(singleTask.state)),
     'vrd:skills-changed': tell => sessionManager.skills.events.on('change', tell),
     'vrd:cloud-transfers-changed': tell => dependencies.cloudTransfers.events.on('change', tell),
+    'vrd:office-component-state': tell => dependencies.officeComponent.events.on('change', tell),
+    'vrd:blender-state': tell => dependencies.blenderInstaller.events.on('change', tell),
     'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
     'vrd:local-plan-changed': tell =>
       shutdown.add(

@@ -3,6 +3,7 @@ import * as account from '../account/index.ts'
 import * as agent from '../agent/index.ts'
 import * as browser from '../browser/index.ts'
 import * as collaboration from '../collaboration/index.ts'
+import * as components from '../components/index.ts'
 import * as core from '../core/index.ts'
 import * as drive from '../drive/index.ts'
 import * as files from '../files/index.ts'
@@ -40,9 +41,11 @@ export const startup = new StepList<core.DesktopCore>()
   .step('memory-channel', agent.registerMemoryChannel)
   .step('mcp-config', agent.registerMcpConfigChannels)
   .step('mcp-channels', core.registerMcpPathChannels)
+  .step('science-environment', components.startScienceEnvironment)
   .step('suspend-and-resume', account.followResume)
   .step('clipboard-channel', core.registerClipboardChannel)
   .step('image-channels', files.registerImageChannels)
+  .step('components', components.startComponents)
   .step('project-files', files.startProjectFiles)
   .step('project-channels', core.registerProjectPathChannels)
   .step('workbench-channels', sessions.registerSessionChannels)

@@ -49,8 +49,9 @@ export function FileWorkbench(props: FileWorkbenchProps) {
   const layout = useStore(files.tree, state => state.layout)
   const documentShown = useStore(
     files.documents,
-    ({ previewCollapsed, tabs, phase, openError }) =>
-      !previewCollapsed && (!docked || tabs.length > 0 || phase === 'loading' || openError !== ''),
+    ({ previewCollapsed, tabs, phase, openError, officePrompt }) =>
+      !previewCollapsed &&
+      (!docked || tabs.length > 0 || phase === 'loading' || openError !== '' || Boolean(officePrompt)),
   )
   const preference = split && !docked ? 'splitCollapsed' : 'singleCollapsed'
   const fit = fitExplorer({

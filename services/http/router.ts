@@ -12,6 +12,12 @@ interface Entry {
 
 const loopbackNames = ['127.0.0.1', 'localhost']
 
+/** `:name` stands for an id, `*name` for a file name, which may hold dots. */
+function patternOf(path: string): RegExp {
+  const literal = path.replaceAll('.', '\\.')
+  return new RegExp(`^${literal.replaceAll(/:(\w+)/g, '(?<$1>[\\w-]+)').replaceAll(/\*(\w+)/g, '(?<$1>\\w[\\w.-]*)')}$`)
+}
+
 /** Matches paths letter by letter: no trailing slash is forgiven, nothing is decoded, nothing is redirected. */
 export class Router {
   private readonly entries: Entry[]
@@ -22,7 +28,7 @@ export class Router {
   ) {
     this.entries = routes.map(route => {
       const [method = '', path = ''] = route.address.split(' ')
-      return { method, route, pattern: new RegExp(`^${path.replaceAll(/:(\w+)/g, '(?<$1>[\\w-]+)')}$`) }
+      return { method, route, pattern: patternOf(path) }
     })
   }
 

@@ -1,12 +1,13 @@
 import { spawnSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readTrustedKeys } from '../signing-key.mjs'
 import { bundleForNode, bundleForPage } from './bundle.mjs'
 
 /** The main process with what must lie beside it: the workers, the bridge scripts and `build-info.json`. */
 export async function buildMain(outDir, variant = {}) {
-  await bundleForNode('main/main.ts', outDir, { variant })
-  for (const entry of ['workers/sort-folder.ts', 'workers/sequence-preview-worker.ts'])
+  await bundleForNode('main/main.ts', outDir, { variant: { trustedUpdateKeys: readTrustedKeys(), ...variant } })
+  for (const entry of ['workers/sort-folder.ts', 'workers/sequence-preview-worker.ts', 'workers/pixi-unpack.ts'])
     await bundleForNode(entry, join(outDir, 'workers'), { emptyOutDir: false })
   for (const entry of ['bridge/window.ts', 'bridge/guest.ts']) await bundleForPage(entry, join(outDir, 'bridge'))
   writeFileSync(join(outDir, 'build-info.json'), `${JSON.stringify(buildInfo(variant), null, 2)}\n`)

@@ -1,3 +1,4 @@
+import { ensureSigningKey, trustedKeysFile } from '../signing-key.mjs'
 import { unlessDone } from '../stamp.mjs'
 import { buildMain } from './application.mjs'
 import { buildBrowserAutomation, lockFile } from './browser-automation.mjs'
@@ -6,7 +7,7 @@ import { writeComponentNotices } from './licences.mjs'
 import { buildGallery, buildRenderer } from './renderer.mjs'
 import { buildRuntime } from './runtime/folder.mjs'
 
-const everyTarget = ['package.json', 'package-lock.json', 'tools/build']
+const everyTarget = ['package.json', 'package-lock.json', 'tools/build', trustedKeysFile]
 const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge', 'workers']
 const application = [...mainProcess, 'renderer']
 const localQa = { environment: 'qa', origin: 'http://127.0.0.1:47820' }
@@ -28,6 +29,7 @@ const targets = {
 
 /** Builds the named targets, or all of them, unless their inputs are as they were the last time. */
 export async function buildWhatChanged(names = Object.keys(targets)) {
+  ensureSigningKey()
   await Promise.all(
     names.map(name => {
       const { inputs, build } = targets[name]

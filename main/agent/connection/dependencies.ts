@@ -55,7 +55,7 @@ export interface AgentHost extends LaunchHost, ToolPorts {
   request: HttpRequest
   imageReferences?: ImageReferenceCache
   playwrightFactory?(request: TaskBrowserRequest): Promise<BrowserMcpConnection>
-  scienceAcquire?(): Promise<ScienceLease>
+  scienceAcquire?(): Promise<ScienceLease | undefined>
   validateWorkspace?(path: string): Promise<void>
   grantSequencePreview?: GrantSequencePreview
 }

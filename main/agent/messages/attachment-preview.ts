@@ -1,12 +1,17 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { MessageAttachment, VersionedPreviewFile } from '../../../common/files/index.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import { buildPreviewFile, type GrantSequencePreview, officeFormatOf, readFileBounded } from '../../files/index.ts'
+import {
+  buildPreviewFile,
+  type ConvertOffice,
+  type GrantSequencePreview,
+  officeFormatOf,
+  readFileBounded,
+} from '../../files/index.ts'
 import { attachmentCopyPath, usableSize } from './attachment-copies.ts'
 
 export interface AttachmentPreviewOptions {
-  /** Returns a PDF. Absent while the Office component isn't installed. */
-  convertOffice?(name: string, bytes: Uint8Array): Promise<Uint8Array>
+  convertOffice?: ConvertOffice
   previewSequence?: GrantSequencePreview
 }
 

@@ -26,6 +26,8 @@ export function startSingleTask(dependencies: StartDependencies) {
   const connection = new AgentConnection({
     ...agentHost,
     browserAdapter: undefined,
+    // The environment is started after this connection is made.
+    scienceAcquire: async () => agentHost.scienceAcquire?.(),
     async authorize() {
       await account.requireLocalSession()
       if (!state.runtimeStatus.verified) throw new DesktopError('RUNTIME_UNAVAILABLE', 'Virelo 运行时校验未通过。')

@@ -6,13 +6,14 @@ import { Timers } from '../../../lib/timers.ts'
 import type { Dialogs } from '../../../shell/index.ts'
 import type { AccountServices } from '../../account/index.ts'
 import type { DesktopCore } from '../../core/index.ts'
+import type { ConvertOffice } from '../../files/index.ts'
 import { LibraryBrowser } from './library-browser.ts'
-import { LibraryTransfers, type LibraryTransfersDependencies } from './library-transfers.ts'
+import { LibraryTransfers } from './library-transfers.ts'
 
 interface LibraryDependencies
   extends Pick<DesktopCore, 'shell' | 'paths' | 'shutdown' | 'runningWork' | 'registerHandler'>,
-    Pick<AccountServices, 'account' | 'businessRequests' | 'libraryRequests'>,
-    Partial<Pick<LibraryTransfersDependencies, 'office'>> {
+    Pick<AccountServices, 'account' | 'businessRequests' | 'libraryRequests'> {
+  convertOfficeForAccount: ConvertOffice
   buildInfo: { libraryAvailable: boolean }
 }
 
@@ -24,13 +25,13 @@ export async function startLibrary(dependencies: LibraryDependencies): Promise<v
 }
 
 async function startTransfers(dependencies: LibraryDependencies): Promise<void> {
-  const { shell, paths, shutdown, runningWork, registerHandler, office = refuseOffice } = dependencies
+  const { shell, paths, shutdown, runningWork, registerHandler } = dependencies
   const stagingRoot = join(paths.userData, 'resource-transfers')
   await rm(stagingRoot, { recursive: true, force: true })
   const transfers = new LibraryTransfers({
     ...dependencies,
     stagingRoot,
-    office,
+    office: dependencies.convertOfficeForAccount,
     save: name => shell.dialogs.showSaveDialog({ title: '保存资源', defaultPath: name }),
     confirm: (name, sizeBytes) => confirmLargePreview(shell.dialogs, name, sizeBytes),
   })
@@ -69,8 +70,4 @@ async function confirmLargePreview(dialogs: Dialogs, name: string, sizeBytes: nu
     cancelId: 0,
   })
   return pressed === 1
-}
-
-function refuseOffice(): never {
-  throw new DesktopError('OFFICE_UNAVAILABLE', '本地 Office 预览组件尚未就绪。')
 }

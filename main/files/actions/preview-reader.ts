@@ -8,7 +8,7 @@ import { openWithoutFollowing } from '../../../lib/read-bounded.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { buildPreviewFile, hasUtf16Mark, strictTextLimitBytes } from '../build-preview-file.ts'
 import { type GuardedPath, notRegularFileError, withEntry } from '../guarded-path.ts'
-import { officeFormatOf } from '../office-format.ts'
+import { type ConvertOffice, officeFormatOf } from '../office-format.ts'
 import { previewLimitBytes, readFileBounded } from '../read-file-bounded.ts'
 import type { GrantSequencePreview } from '../sequences/sequence-preview-host.ts'
 import { diskStampOf, isUnchanged } from './disk-stamp.ts'
@@ -17,7 +17,7 @@ export interface PreviewReaderDependencies {
   /** Another value means another account, or another sign-in. */
   generation?(): unknown
   /** Returns a PDF. */
-  office?(name: string, bytes: Uint8Array): Promise<Uint8Array>
+  office?: ConvertOffice
   /** Without it, a sequence file is read like any other, but can't be edited. */
   previewSequence?: GrantSequencePreview
 }

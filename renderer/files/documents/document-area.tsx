@@ -1,5 +1,6 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { fileWorkspaceClasses, OpenFileTabs, useStore, useWheelToHorizontalScroll } from '../../base/index.ts'
+import { OfficeComponentPrompt } from '../../components/index.ts'
 import { Button, EmptyState, type OpenWebLink } from '../../ui/index.ts'
 import { menuPoint } from '../commands/menu-point.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
@@ -23,6 +24,7 @@ export function DocumentArea(props: DocumentAreaProps) {
   const { documents, editing, commands } = files
   const state = useStore(documents)
   const tab = selectActiveTab(state)
+  const { officePrompt } = state
   const area = useRef<HTMLElement>(null)
   const strip = useWheelToHorizontalScroll()
   useScrollMemory(documents, area, props.visible && !hidden)
@@ -51,7 +53,16 @@ export function DocumentArea(props: DocumentAreaProps) {
         onCollapse={() => documents.collapsePreview()}
       />
       <LoadStatus documents={documents} />
-      {tab ? (
+      {officePrompt ? (
+        <OfficeComponentPrompt
+          name={officePrompt.name}
+          onOpen={() => documents.retryLoad()}
+          onDismiss={() => documents.cancelLoad()}
+          onExternal={
+            officePrompt.isAttachment ? undefined : () => commands.handToSystem('external', officePrompt.path)
+          }
+        />
+      ) : tab ? (
         <DocumentView
           key={tab.path}
           files={files}

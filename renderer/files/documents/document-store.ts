@@ -1,6 +1,7 @@
 import { hasCode } from '../../../common/errors/index.ts'
 import type { ProjectPreviewFile } from '../../../common/files/index.ts'
 import { resolveMessageFileLink } from '../../../common/links/index.ts'
+import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { failureText } from '../../../lib/pure/message-of.ts'
 import { askDesktop, Store, withReadTimeout } from '../../base/index.ts'
 import { type FileAccess, slowReadTimeoutMs, valueOrThrow } from '../file-access.ts'
@@ -15,6 +16,8 @@ export interface DocumentState {
   /** Of the newest wish to see a file. A read that left under another is dropped. */
   serial: number
   openError: string
+  /** The document that waits for the Office component. */
+  officePrompt?: { path: string; name: string; isAttachment: boolean }
   previewCollapsed: boolean
 }
 
@@ -66,6 +69,14 @@ export class DocumentStore extends Store<DocumentState> {
       if (!attachment) this.dependencies.onProjectFileOpened(path)
     } catch (error) {
       if (serial !== this.state.serial) return
+      if (hasCode(error, 'OFFICE_REQUIRED') || hasCode(error, 'OFFICE_BUSY')) {
+        const officePrompt = {
+          path,
+          name: (!attachment && lastSegment(path)) || 'Office 文件',
+          isAttachment: Boolean(attachment),
+        }
+        return this.set({ phase: 'idle', officePrompt })
+      }
       const phase = hasCode(error, 'READ_TIMEOUT') ? 'timedOut' : 'error'
       this.set({ phase, openError: failureText(error, '文件打开失败。') })
     }
@@ -82,7 +93,7 @@ export class DocumentStore extends Store<DocumentState> {
   }
 
   cancelLoad(): void {
-    this.set({ serial: this.state.serial + 1, phase: 'idle', openError: '' })
+    this.set({ serial: this.state.serial + 1, phase: 'idle', openError: '', officePrompt: undefined })
   }
 
   async followPreviewLink(link: string, root: string): Promise<void> {
@@ -136,7 +147,7 @@ export class DocumentStore extends Store<DocumentState> {
 
   private begin(phase: DocumentState['phase']): number {
     this.dependencies.access.clearError()
-    this.set({ phase, serial: this.state.serial + 1, openError: '', previewCollapsed: false })
+    this.set({ phase, serial: this.state.serial + 1, openError: '', officePrompt: undefined, previewCollapsed: false })
     return this.state.serial
   }
 

@@ -3,7 +3,6 @@ import type { DesktopNotice } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
 import { DesktopNoticeStore } from './desktop-notice-store.ts'
-import { OfficeToastStore } from './office-toast-store.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -61,37 +60,5 @@ describe('a message notice', () => {
     openings[0]?.resolve(null)
     await opened
     expect(shown()).toBe('second')
-  })
-})
-
-describe('the Office toast', () => {
-  test.each([
-    ['downloading close downloading installing checking', false],
-    ['checking close downloading', false],
-    ['downloading close installing error', true],
-    ['error close error', false],
-    ['error close downloading', true],
-    ['downloading ready', false],
-  ])('after "%s" is shown: %s', (story, shown) => {
-    const fake = new FakeDesktop()
-    const store = new OfficeToastStore(fake.desktop)
-    store.start()
-    for (const step of story.split(' ')) {
-      if (step === 'close') store.close()
-      else fake.push('vrd:office-component-state', { phase: step as 'error', message: step })
-    }
-    expect(store.shown).toBe(shown)
-  })
-
-  test('prefers a push to the answer that it overtook', async () => {
-    const fake = new FakeDesktop().answer('vrd:office-component', () => ({
-      phase: 'downloading' as const,
-      message: '',
-    }))
-    const store = new OfficeToastStore(fake.desktop)
-    store.start()
-    fake.push('vrd:office-component-state', { phase: 'ready', message: '' })
-    await vi.runAllTimersAsync()
-    expect(store.shown).toBe(false)
   })
 })

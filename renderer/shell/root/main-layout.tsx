@@ -7,10 +7,10 @@ import {
   useLocation,
   useStore,
 } from '../../base/index.ts'
+import { OfficeComponentToast } from '../../components/index.ts'
 import { loadHomePage, loadQuickSidebar } from '../../workspace/index.ts'
 import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
 import { LocalDataMigrationProgress } from '../notices/local-data-migration-progress.tsx'
-import { OfficeComponentToast } from '../notices/office-component-toast.tsx'
 import { NavigationRail } from '../rail/navigation-rail.tsx'
 import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
 import { CloudDriveHost } from './cloud-drive-host.tsx'

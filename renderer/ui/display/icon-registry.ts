@@ -12,6 +12,7 @@ export const iconRegistry = {
   Ban: lucide.Ban,
   BookOpen: lucide.BookOpen,
   Bot: lucide.Bot,
+  Box: lucide.Box,
   CalendarCheck: lucide.CalendarCheck,
   ChartLine: lucide.ChartLine,
   Check: lucide.Check,

@@ -1,6 +1,7 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import type { ComponentStatus } from '../../../common/components/index.ts'
-import { askDesktop, LatestRun, Store } from '../../base/index.ts'
+import { type ComponentStatus, isBusyPhase } from '../../../common/components/index.ts'
+import { askDesktop, Store } from '../../base/index.ts'
+import { followOfficeStatus } from './office-status.ts'
 
 interface OfficeToastState {
   status?: ComponentStatus
@@ -8,34 +9,19 @@ interface OfficeToastState {
   retryError: string
 }
 
-function isAtWork(status: ComponentStatus | undefined): boolean {
-  return status?.phase === 'downloading' || status?.phase === 'installing' || status?.phase === 'checking'
-}
-
 /** Follows the Office component. Closed during its work, the toast stays closed until that fails or begins anew. */
 export class OfficeToastStore extends Store<OfficeToastState> {
-  private readonly reads = new LatestRun(this.signal)
-
   constructor(private readonly desktop: DesktopApi) {
     super({ closed: false, retryError: '' })
   }
 
   get shown(): boolean {
     const { status, closed } = this.state
-    return !closed && (isAtWork(status) || status?.phase === 'error')
+    return !closed && (isBusyPhase(status) || status?.phase === 'error')
   }
 
   protected override onStart(): void {
-    void this.reads.run(
-      () => askDesktop(() => this.desktop.officeComponent('status')),
-      answer => answer.ok && this.follow(answer.value),
-    )
-    this.endWithView(
-      this.desktop.onOfficeComponent(status => {
-        this.reads.abort()
-        this.follow(status)
-      }),
-    )
+    this.endWithView(followOfficeStatus(this.desktop, status => this.follow(status)))
   }
 
   async retry(): Promise<void> {
@@ -49,8 +35,8 @@ export class OfficeToastStore extends Store<OfficeToastState> {
 
   private follow(status: ComponentStatus): void {
     const before = this.state.status
-    const downloadBegan = status.phase === 'downloading' && !isAtWork(before)
-    const workEnded = status.phase !== before?.phase && !isAtWork(status)
+    const downloadBegan = status.phase === 'downloading' && !isBusyPhase(before)
+    const workEnded = status.phase !== before?.phase && !isBusyPhase(status)
     this.set(downloadBegan || workEnded ? { status, closed: false, retryError: '' } : { status })
   }
 }

@@ -1,0 +1,32 @@
+import { spawnSync } from 'node:child_process'
+import { readdir, utimes, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { takeLock } from './component-lock.ts'
+
+test.each([
+  ['a process that has ended', JSON.stringify({ pid: spawnSync('true').pid }), 0, true],
+  ['a living process, however long ago', JSON.stringify({ pid: process.ppid }), 3600, false],
+  ['nobody, a moment ago', '', 0, false],
+  ['nobody, long ago', '', 3600, true],
+])('a lock that names %s', async (_, text, ageSeconds, isTaken) => {
+  const path = join(await temporaryFolder(), 'install.lock')
+  const writtenAt = Date.now() / 1000 - ageSeconds
+  await writeFile(path, text)
+  await utimes(path, writtenAt, writtenAt)
+  expect(Boolean(await takeLock(path))).toBe(isTaken)
+})
+
+test('the next one waits for the release, and a second release does not take its lock away', async () => {
+  const folder = await temporaryFolder()
+  const path = join(folder, 'install.lock')
+  const releaseFirst = await takeLock(path)
+  const second = takeLock(path, { waitMs: 60_000 })
+  await releaseFirst?.()
+  const releaseSecond = await second
+  await releaseFirst?.()
+  expect(await takeLock(path)).toBeUndefined()
+  await releaseSecond?.()
+  expect(await readdir(folder)).toEqual([])
+})

@@ -1,0 +1,84 @@
+import { link, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { newId } from '../../lib/pure/clock.ts'
+import { fieldsOf, isIntegerBetween, parseJson } from '../../lib/pure/records.ts'
+import { readFileBounded } from '../../lib/read-bounded.ts'
+import { hasErrorCode } from '../../lib/system-error.ts'
+
+export type ReleaseLock = () => Promise<void>
+
+interface LockOptions {
+  /** Without it the lock is tried once. */
+  waitMs?: number
+  signal?: AbortSignal
+}
+
+const pollMs = 100
+const unreadableStaleAfterMs = 60_000
+const lockLimitBytes = 4096
+
+/** A lock between processes. Returns nothing while a living process holds it. */
+export async function takeLock(
+  path: string,
+  { waitMs = 0, signal }: LockOptions = {},
+): Promise<ReleaseLock | undefined> {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+  const text = JSON.stringify({ pid: process.pid, token: newId() })
+  const deadline = performance.now() + waitMs
+  while (true) {
+    signal?.throwIfAborted()
+    if (await create(path, text)) return () => removeIfStill(path, text)
+    if (await removeStaleLock(path)) continue
+    if (performance.now() >= deadline) return undefined
+    await sleep(pollMs, undefined, { signal })
+  }
+}
+
+/** Returns whether it removed one. */
+export async function removeStaleLock(path: string): Promise<boolean> {
+  try {
+    const { ino, mtimeMs } = await lstat(path)
+    const text = await readLock(path)
+    const { pid } = fieldsOf(parseJson(text))
+    const isStale = isIntegerBetween(pid, 1) ? !isAlive(pid) : Date.now() - mtimeMs > unreadableStaleAfterMs
+    if (!isStale || (await lstat(path)).ino !== ino || (await readLock(path)) !== text) return false
+    await rm(path)
+    return true
+  } catch {
+    // A lock that can't be examined counts as held, and one that has gone is found free at the next try.
+    return false
+  }
+}
+
+/** The lock appears together with its content, so that no crash leaves one that names nobody. */
+async function create(path: string, text: string): Promise<boolean> {
+  const draft = `${path}.${newId()}`
+  try {
+    await writeFile(draft, text, { mode: 0o600 })
+    await link(draft, path)
+    return true
+  } catch (error) {
+    if (hasErrorCode(error, 'EEXIST')) return false
+    throw error
+  } finally {
+    await rm(draft, { force: true })
+  }
+}
+
+async function removeIfStill(path: string, text: string): Promise<void> {
+  // A lock that stays behind is stale once this process has ended.
+  if ((await readLock(path)) === text) await rm(path).catch(() => {})
+}
+
+function readLock(path: string): Promise<string> {
+  return readFileBounded(path, lockLimitBytes).then(String, () => '')
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return !hasErrorCode(error, 'ESRCH')
+  }
+}

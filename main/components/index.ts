@@ -1,0 +1,5 @@
+export type { BlenderInstaller } from './blender/blender-installer.ts'
+export type { OfficeComponent } from './office/office-component.ts'
+export { startScienceEnvironment } from './science/start.ts'
+export { type EnvelopeUse, refusalFor, verifyEnvelope } from './signed-envelope.ts'
+export { startComponents } from './start-components.ts'

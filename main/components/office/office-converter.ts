@@ -1,0 +1,83 @@
+import { access, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { extname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { readFileBounded } from '../../../lib/read-bounded.ts'
+import { runProgram } from '../../../lib/run-program.ts'
+import { officeFormatOf } from '../../files/index.ts'
+import { conversionCommand } from './office-commands.ts'
+
+/** The entry program, held for one conversion. */
+export interface OfficeLease {
+  path: string
+  signal: AbortSignal
+  release(): Promise<void>
+}
+
+interface ConverterDependencies {
+  acquire(): Promise<OfficeLease>
+  timeoutMs?: number
+}
+
+/** No macro runs, and no linked content is updated. */
+const lockedDownSettings = `<?xml version="1.0" encoding="UTF-8"?>
+<oor:items xmlns:oor="http://openoffice.org/2001/registry">
+<item oor:path="/org.openoffice.Office.Common/Security/Scripting"><prop oor:name="MacroSecurityLevel" oor:op="fuse"><value>3</value></prop></item>
+<item oor:path="/org.openoffice.Office.Common/Load"><prop oor:name="UpdateMode" oor:op="fuse"><value>0</value></prop></item>
+</oor:items>
+`
+
+/** Turns Office documents into PDFs, one after the other, each in a profile that is thrown away. */
+export class OfficeConverter {
+  private readonly queue = new SerialQueue()
+
+  constructor(private readonly dependencies: ConverterDependencies) {}
+
+  /** @param check Throws when the result is no longer wanted. */
+  convert(name: string, bytes: Uint8Array, check: () => void = () => {}): Promise<Buffer> {
+    return this.queue.run(async () => {
+      check()
+      if (!officeFormatOf(name)) throw new DesktopError('FORMAT', '不支持的 Office 格式。')
+      const lease = await this.dependencies.acquire()
+      try {
+        check()
+        await access(lease.path).catch(throwUnavailable)
+        const pdf = await this.run(lease, extname(name).toLowerCase(), bytes).catch(throwFailed)
+        check()
+        return pdf
+      } finally {
+        await lease.release()
+      }
+    })
+  }
+
+  private async run({ path: program, signal }: OfficeLease, extension: string, bytes: Uint8Array): Promise<Buffer> {
+    const { timeoutMs = 120_000 } = this.dependencies
+    const folder = await mkdtemp(join(tmpdir(), 'vrd-office-preview-'))
+    try {
+      const [profile, document] = [join(folder, 'profile'), join(folder, `document${extension}`)]
+      await mkdir(join(profile, 'user'), { recursive: true })
+      await writeFile(join(profile, 'user/registrymodifications.xcu'), lockedDownSettings, { mode: 0o600 })
+      await writeFile(document, bytes, { mode: 0o600 })
+      const conversion = { program, folder, document, profileUrl: pathToFileURL(profile).href }
+      const own = { HOME: folder, TMPDIR: folder, TEMP: folder, TMP: folder, PYTHONDONTWRITEBYTECODE: '1' }
+      const env = { ...process.env, ...own }
+      await runProgram(...conversionCommand(process.platform, conversion), { env, timeoutMs, signal })
+      // For a damaged document too the converter reports success, and writes nothing.
+      return await readFileBounded(join(folder, 'document.pdf'), Number.POSITIVE_INFINITY)
+    } finally {
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 })
+    }
+  }
+}
+
+function throwUnavailable(): never {
+  throw new DesktopError('OFFICE_UNAVAILABLE', 'Office 预览组件不可用，请在应用中的插件页面重新校验或安装。')
+}
+
+function throwFailed(cause: unknown): never {
+  const message = 'Office 预览转换未完成：文件可能损坏、加密或过于复杂。可以使用默认应用打开原文件。'
+  throw new DesktopError('OFFICE_PREVIEW_FAILED', message, undefined, { cause })
+}

@@ -1,0 +1,3 @@
+export { OfficeComponentPrompt } from './office/office-component-prompt.tsx'
+export { OfficeComponentToast } from './office/office-component-toast.tsx'
+export { PluginMarketplace } from './plugins/plugin-marketplace.tsx'

@@ -1,0 +1,16 @@
+import { buffer } from 'node:stream/consumers'
+import { type Header, pack } from 'tar-stream'
+
+export type TarEntry = Partial<Header> & { name: string; text?: string | Buffer }
+
+/** Writes whatever it is told to, also what no honest packer would. */
+export function makeTar(entries: TarEntry[]): Promise<Buffer> {
+  const archive = pack()
+  for (const { text = '', ...header } of entries) {
+    const type =
+      header.type ?? (header.linkname === undefined ? (header.name.endsWith('/') ? 'directory' : 'file') : 'symlink')
+    archive.entry({ mode: 0o755, ...header, type }, text)
+  }
+  archive.finalize()
+  return buffer(archive as AsyncIterable<Buffer>)
+}
