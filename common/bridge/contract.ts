@@ -104,6 +104,7 @@ import type {
   VersionedPreviewFile,
 } from '../files/index.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
+import type { LocalPlanRequest, LocalPlanResults, PlanMigrationRequest, PlanMigrationStatus } from '../plans/index.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
 import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
@@ -267,8 +268,10 @@ export const gatedRequests = {
   'vrd:answer-feedback': request('answerFeedback').takes<unknown>().answers<unknown>(),
 
   // Plans
-  'vrd:cloud-plan-migration': request('cloudPlanMigration').takes<unknown>().answers<unknown>(),
-  'vrd:local-plan': request('localPlan').takes<unknown>().answers<unknown>(),
+  'vrd:cloud-plan-migration': request('cloudPlanMigration')
+    .takes<PlanMigrationRequest>()
+    .answers<PlanMigrationStatus>(),
+  'vrd:local-plan': request('localPlan').takes<LocalPlanRequest>().answersByKind<LocalPlanResults>(),
 
   // Cloud computers and remote control
   'vrd:device': request('device').takes<unknown>().answers<unknown>(),

@@ -1,0 +1,38 @@
+import type { CloudPlan } from './cloud-records.ts'
+import { localInstant, planDayKey, repeatsOnDay } from './plan-values.ts'
+
+export type CalendarView = 'day' | 'week' | 'month'
+
+const dayCounts: Record<CalendarView, number> = { day: 1, week: 7, month: 42 }
+
+// Making a format costs far more than using it, and a month shows a label for every plan on every day.
+let timeFormat: Intl.DateTimeFormat | undefined
+
+export function planTimeLabel(seconds: number | null | undefined): string {
+  const date = new Date((seconds || Number.NaN) * 1000)
+  if (Number.isNaN(date.getTime())) return '未安排'
+  timeFormat ??= new Intl.DateTimeFormat('zh-CN', {
+    month: 'short',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
+  })
+  return timeFormat.format(date)
+}
+
+/** The days of the view that holds `day`. Weeks begin on Monday. */
+export function calendarDays(day: string, view: CalendarView): string[] {
+  const first = localInstant(day)
+  if (view === 'month') first.setDate(1)
+  if (view !== 'day') first.setDate(first.getDate() - ((first.getDay() + 6) % 7))
+  return Array.from({ length: dayCounts[view] }, (_, index) =>
+    planDayKey(new Date(first.getFullYear(), first.getMonth(), first.getDate() + index, 12)),
+  )
+}
+
+/** The plan's dates are taken as local ones, whatever its zone. */
+export function planFallsOnDay({ config: { schedule } }: Pick<CloudPlan, 'config'>, day: string): boolean {
+  if (!schedule.start_date || schedule.trigger === 'event' || day < schedule.start_date) return false
+  if (schedule.mode === 'window') return day <= (schedule.end_date ?? '')
+  return repeatsOnDay(schedule.repeat, schedule.start_date, day)
+}

@@ -1,0 +1,27 @@
+import type { LocalPlan } from './local-plan.ts'
+import { localInstant, planDayKey, repeatsOnDay } from './plan-values.ts'
+
+export const pointPlanGrace = 900_000
+
+export interface PlanOccurrence {
+  date: string
+  key: string
+  scheduledAt: number
+  /** Of a window. */
+  endAt?: number
+}
+
+/**
+ * Only today is examined, so what was missed on an earlier day is never made up. A window yields its occurrence
+ * for the rest of the day, which is how the scheduler sees that it has ended.
+ */
+export function planOccurrence(plan: LocalPlan, now: number): PlanOccurrence | null {
+  if (plan.trigger === 'event' || !plan.date || !plan.time) return null
+  const date = planDayKey(now)
+  if (date < plan.date || !repeatsOnDay(plan.repeat, plan.date, date)) return null
+  const scheduledAt = localInstant(date, plan.time).getTime()
+  if (now < scheduledAt) return null
+  const occurrence = { date, key: `${plan.id}:${date}:${plan.time}`, scheduledAt }
+  if (plan.scheduleMode === 'window') return { ...occurrence, endAt: scheduledAt + Math.max(1, plan.duration) * 60_000 }
+  return now - scheduledAt > pointPlanGrace ? null : occurrence
+}
