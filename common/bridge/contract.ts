@@ -109,6 +109,7 @@ import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '..
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
 import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
 import type { AppSettingsResult, AppSettingsUpdate } from '../settings/index.ts'
+import type { AnswerFeedbackAnswers, AnswerFeedbackRequest, ShareAnswers, ShareRequest } from '../sharing/index.ts'
 import type { NoticeState, UpdateState } from '../updates/index.ts'
 import type {
   AppsLayout,
@@ -264,8 +265,10 @@ export const gatedRequests = {
     .answers<ResearchGroupReceipt>(),
 
   // Sharing
-  'vrd:share': request('share').takes<unknown>().answers<unknown>(),
-  'vrd:answer-feedback': request('answerFeedback').takes<unknown>().answers<unknown>(),
+  'vrd:share': request('share').takes<ShareRequest>().answersByKind<ShareAnswers>(),
+  'vrd:answer-feedback': request('answerFeedback')
+    .takes<AnswerFeedbackRequest>()
+    .answersByKind<AnswerFeedbackAnswers>(),
 
   // Plans
   'vrd:cloud-plan-migration': request('cloudPlanMigration')
