@@ -20,6 +20,7 @@ import { Invoices } from './payments/invoices.ts'
 import { Orders } from './payments/orders.ts'
 import { QaBindings } from './qa/qa-bindings.ts'
 import { QaRuns } from './qa/qa-runs.ts'
+import { openRelay } from './relay/relay.ts'
 import { Reports } from './reports/reports.ts'
 import { ActivityCodes } from './rewards/activity-codes.ts'
 import { Points } from './rewards/points.ts'
@@ -74,6 +75,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     announcements: new Announcements(dependencies),
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),
+    relay: openRelay(dependencies),
     billingNotices: new BillingNotices(dependencies),
     methodNotes: new MethodNotes(dependencies),
   }

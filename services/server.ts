@@ -28,6 +28,8 @@ import { paymentPageRoutes, paymentSections } from './payments/pages.ts'
 import { paymentRoutes } from './payments/routes.ts'
 import { qaPageRoutes, qaSection } from './qa/pages.ts'
 import { qaRoutes } from './qa/routes.ts'
+import { hostSection } from './relay/pages.ts'
+import { relayRoutes } from './relay/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { activityCodeSection } from './rewards/pages.ts'
 import { rewardRoutes } from './rewards/routes.ts'
@@ -118,7 +120,7 @@ function serve(
   const gateway = new Gateway({ ...records, ...office, model, watcher })
   gateway.failInterrupted()
   const runId = drawRunId(dataFolder)
-  const sections = () => [paymentSections(office), activityCodeSection(office), qaSection(office)]
+  const sections = () => [paymentSections(office), activityCodeSection(office), qaSection(office), hostSection(office)]
   const routes = [
     ...accountRoutes({ ...office, noteEffect }),
     ...legalRoutes(),
@@ -137,6 +139,7 @@ function serve(
     ...downloadRoutes({ ...office, origin }),
     ...noticeRoutes(office),
     ...reportRoutes(office),
+    ...relayRoutes(office),
     ...billingRoutes(office),
     ...modelRoutes({ ...office, gateway }),
     ...webRoutes({ ...office, model, noteEffect }),

@@ -20,6 +20,7 @@ import { invoiceTables } from './payments/invoices.ts'
 import { orderTables } from './payments/orders.ts'
 import { qaBindingTables } from './qa/qa-bindings.ts'
 import { qaRunTables } from './qa/qa-runs.ts'
+import { relayTables } from './relay/relay.ts'
 import { reportTables } from './reports/reports.ts'
 import { activityCodeTables } from './rewards/activity-codes.ts'
 import { pointTables } from './rewards/points.ts'
@@ -57,6 +58,7 @@ export const tables = [
   announcementTables,
   releasePolicyTables,
   reportTables,
+  relayTables,
   billingNoticeTables,
   modelRequestTables,
   methodNoteTables,

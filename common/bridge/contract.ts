@@ -107,6 +107,7 @@ import type { LocalStorageProgress } from '../local-storage-progress.ts'
 import type { LocalPlanRequest, LocalPlanResults, PlanMigrationRequest, PlanMigrationStatus } from '../plans/index.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
+import type { DeviceRequest, DeviceState } from '../remote/index.ts'
 import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
 import type { AppSettingsResult, AppSettingsUpdate } from '../settings/index.ts'
 import type { AnswerFeedbackAnswers, AnswerFeedbackRequest, ShareAnswers, ShareRequest } from '../sharing/index.ts'
@@ -277,7 +278,7 @@ export const gatedRequests = {
   'vrd:local-plan': request('localPlan').takes<LocalPlanRequest>().answersByKind<LocalPlanResults>(),
 
   // Cloud computers and remote control
-  'vrd:device': request('device').takes<unknown>().answers<unknown>(),
+  'vrd:device': request('device').takes<DeviceRequest | undefined>().answers<DeviceState>(),
 
   // Tools and components
   'vrd:research-directory': request('researchDirectory').takes<unknown>().answers<unknown>(),
@@ -356,7 +357,7 @@ export const pushes = {
   'vrd:local-plan-changed': push('onLocalPlanChanged').carries<[]>(),
 
   // Cloud computers and remote control
-  'vrd:device-state': push('onDeviceState').carries<[unknown]>(),
+  'vrd:device-state': push('onDeviceState').carries<[DeviceState]>(),
 
   // Tools and components
   'vrd:office-component-state': push('onOfficeComponent').carries<[ComponentStatus]>(),

@@ -1,5 +1,6 @@
+export { diskStampOf } from './actions/disk-stamp.ts'
 export { AttachmentStaging, attachmentCopyName, type StagedEntry } from './attachment-staging.ts'
-export { buildPreviewFile, buildStrictPreviewFile, strictTextLimitBytes } from './build-preview-file.ts'
+export { buildPreviewFile, buildStrictPreviewFile, hasUtf16Mark, strictTextLimitBytes } from './build-preview-file.ts'
 export { registerImageChannels } from './channels.ts'
 export { dataUrlOf } from './data-url.ts'
 export { type GuardedPath, withEntry, withFolder } from './guarded-path.ts'

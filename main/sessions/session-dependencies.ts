@@ -2,7 +2,7 @@ import type { FinalStatus } from '../../common/conversation/index.ts'
 import type { AppSettingsResult } from '../../common/settings/index.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
 import type { BulkSealer } from '../../lib/sealed-store.ts'
-import type { AgentErrorReport, AgentHost, AgentTelemetry } from '../agent/index.ts'
+import type { AgentConnection, AgentErrorReport, AgentHost, AgentTelemetry } from '../agent/index.ts'
 
 export interface SessionManagerDependencies {
   /** Handed on to every connection, as it is when that is opened. */
@@ -35,6 +35,8 @@ type SessionTelemetry = { name: 'conversation_created' | 'message_sent'; convers
 export interface SessionEvents {
   /** Something that the window shows. */
   change: []
+  /** The state of a session that is open and loaded. */
+  'connection-change': [connection: AgentConnection]
   /** A failure that no user sees. */
   diagnostic: [failure: unknown]
   telemetry: [event: AgentTelemetry | SessionTelemetry, deduplicationKey?: string]

@@ -26,7 +26,8 @@ export class SessionManager {
   readonly events: EventSource<SessionEvents>
   readonly memory: MemoryControl
   readonly skills: SkillsCatalog
-  private readonly context: SessionContext
+  /** For remote access, which is one more part of the manager on the floor above it. */
+  readonly context: SessionContext
 
   constructor(dependencies: SessionManagerDependencies) {
     this.context = new SessionContext(dependencies)

@@ -7,6 +7,7 @@ import * as components from '../components/index.ts'
 import * as core from '../core/index.ts'
 import * as drive from '../drive/index.ts'
 import * as files from '../files/index.ts'
+import * as remote from '../remote/index.ts'
 import * as sessions from '../sessions/index.ts'
 import { wirePushes } from './push-table.ts'
 import { StepList } from './step-list.ts'
@@ -35,6 +36,7 @@ export const startup = new StepList<core.DesktopCore>()
   .step('agent-host', agent.startAgentHost)
   .step('single-task-connection', agent.startSingleTask)
   .step('session-manager', sessions.startSessionManager)
+  .step('device', remote.startDevice)
   .step('skill-identity', agent.registerSkillsChannel)
   .step('diagnostics', core.observeStart)
   .step('settings-channels', core.registerSettingsChannel)

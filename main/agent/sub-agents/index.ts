@@ -1,5 +1,6 @@
 export { AgentSymbolTable, symbolOwnerChanged } from './agent-symbol-table.ts'
 export { childBrowserAdapter } from './child-browser-adapter.ts'
+export { childAgentMetadata } from './child-metadata.ts'
 export type { RootLink } from './root-link.ts'
 export { SubAgentSummaries } from './summary/sub-agent-summaries.ts'
 export { AgentTree, notInTree } from './tree/agent-tree.ts'

@@ -13,6 +13,7 @@ const recordsBySession = [
   'interactions',
   'pending',
   'pins',
+  'remoteContextUsage',
   'remoteSessionOptions',
   'sessionExecutions',
   'taskDirectory',

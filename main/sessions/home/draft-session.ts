@@ -8,14 +8,14 @@ interface DraftSession {
   policy: AgentPolicy
   queue: ComposerQueue
   text?: string
+  id?: string
 }
 
 /** Adds a session that exists only here until its first message starts a thread. Returns its id. */
 export function addDraftSession(
   { data, clock, newId }: Pick<QueueHost, 'data' | 'clock' | 'newId'>,
-  { projectId, policy, queue, text = '' }: DraftSession,
+  { projectId, policy, queue, text = '', id = `draft:${newId()}` }: DraftSession,
 ): string {
-  const id = `draft:${newId()}`
   const updatedAt = Math.floor(clock.now() / 1000)
   const row = { id, projectId, name: newSessionName, preview: '', updatedAt, archived: false, status: 'idle' }
   data.locals.unshift({ ...row, draft: true })

@@ -4,14 +4,16 @@ import { reconcileExecutionReceipt } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { setReceipt } from '../state/desktop-state.ts'
 
-const maxEntries = 512
 const requestsAtOnce = 6
 
 /** A thread's `updatedAt` also moves when it is renamed or opened. The lists go by its last turn instead. */
 export class SessionActivity {
   private readonly cache = new Map<string, { stamp: number; time: number }>()
 
-  constructor(private readonly context: SessionContext) {}
+  constructor(
+    private readonly context: SessionContext,
+    private readonly maxEntries = 512,
+  ) {}
 
   /** The same threads in the same order, with the time of their last activity as `updatedAt`. */
   async rows(threads: RuntimeThread[]): Promise<RuntimeThread[]> {
@@ -37,7 +39,7 @@ export class SessionActivity {
       const turn = await this.readLastTurn(thread)
       const time = Math.max(turn?.startedAt ?? 0, (turn?.status === 'completed' && turn.completedAt) || 0)
       this.cache.set(key, { stamp, time: time || thread.createdAt })
-      if (this.cache.size > maxEntries) this.cache.delete(this.cache.keys().next().value ?? '')
+      if (this.cache.size > this.maxEntries) this.cache.delete(this.cache.keys().next().value ?? '')
       return time || thread.createdAt
     } catch {
       // A list in a slightly older order is better than none.

@@ -67,6 +67,7 @@ export class ConnectionFollower {
       const hasEnded = isFinalStatus(seen) && seen !== lastStatus
       lastStatus = seen ?? lastStatus
       if (isFinalStatus(seen) && abandonSteers(connection.userMessages, seen)) context.saveSoon()
+      context.events.emit('connection-change', connection)
       if (hasEnded) this.turnEnded(seen)
       else context.events.emit('change')
     })

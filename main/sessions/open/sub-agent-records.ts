@@ -39,7 +39,7 @@ export function lendSubAgentRecords(
   }
 }
 
-function symbolTableOf(
+export function symbolTableOf(
   context: SessionContext,
   sessionId: string,
   active: () => boolean,

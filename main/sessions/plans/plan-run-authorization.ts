@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../common/errors/index.ts'
+import type { PlanRunContext } from '../../../common/remote/index.ts'
 
 const hexId = v.pipe(v.string(), v.regex(/^[0-9a-f]{32}$/))
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
@@ -20,10 +21,8 @@ const authorization = v.object({
   permission: v.picklist(['read_only', 'workspace', 'workspace_auto']),
 })
 
-export type PlanContext = v.InferOutput<typeof authorization>['plan_context']
-
 /** For a run that the cloud or the phone asks for. */
-export function checkPlanRunAuthorization(request: unknown, nowSeconds: number): PlanContext {
+export function checkPlanRunAuthorization(request: unknown, nowSeconds: number): PlanRunContext {
   if (!v.is(authorization, request) || request.plan_context.expires_at <= nowSeconds) {
     throw new DesktopError('PLAN_INVALID_AUTHORIZATION', '计划授权已过期或执行配置无效。')
   }

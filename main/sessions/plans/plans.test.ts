@@ -78,8 +78,11 @@ test('a project with an active agent plan is not archived, on whichever page tha
   await expect(check({ items: [], next_cursor: '50' })).rejects.toThrow('计划列表分页异常。')
 })
 
+const times = { started_at: 0, updated_at: 0, max_run_minutes: 1 }
+const cloudRun = { id: 'run', plan_id: 'plan', operation_id: 'op', binding_revision: 1, ...times }
+
 test('nor is one with an unfinished cloud run, a busy thread or a listing that never ends', async () => {
-  const run = { id: 'run', operation_id: 'op', session_id: 's', state: 'reconciling', updated_at: 0 } as const
+  const run = { ...cloudRun, session_id: 's', state: 'reconciling' } as const
   const { manager, runtime, projectId } = await aManager({
     state: id => ({ planRuns: { run: { ...run, project_id: id } } }),
   })
@@ -95,7 +98,7 @@ test.each([
   ["the cloud plan's turn takes its recommended option", 'mobile-send_op', 'submitting'],
   ["a turn of the user's in the same session waits", 'by-the-user', 'waiting'],
 ])('a question in %s', async (_, clientId, status) => {
-  const run = { id: 'run', operation_id: 'op', project_id: 'p', session_id: 'draft:old', updated_at: 0 }
+  const run = { ...cloudRun, project_id: 'p', session_id: 'draft:old' }
   const { runtime, act, write, projectId, folder } = await aManager({
     state: () => ({ planRuns: { run: { ...run, state: 'running' } }, remoteAliases: { 'draft:old': 'thread' } }),
   })

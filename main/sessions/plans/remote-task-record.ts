@@ -35,6 +35,10 @@ export interface RemoteTaskRecord {
 }
 
 export interface PlanRunRecord extends RemoteTaskRecord {
+  plan_id: string
+  binding_revision: number
+  started_at: number
+  max_run_minutes: number
   project_id: string
   /** A draft's id at first. */
   session_id: string

@@ -1,7 +1,8 @@
 import type { BrowserTaskRecord } from '../../../common/browser/index.ts'
-import type { AgentReadState, AgentSymbol } from '../../../common/conversation/index.ts'
+import type { AgentReadState, AgentSymbol, ContextUsage } from '../../../common/conversation/index.ts'
 import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
 import type { SidebarPreferences } from '../../../common/projects/index.ts'
+import type { PlanTurnEvent, RemoteAttachment } from '../../../common/remote/index.ts'
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import type {
   AppsLayout,
@@ -43,6 +44,11 @@ export interface DesktopState extends SendingState, ForkState {
   browserRecents: unknown[]
   /** Those that the cloud started, by execution id. */
   planRuns?: Record<string, PlanRunRecord>
+  planEvents?: Record<string, PlanTurnEvent>
+  /** By document id. */
+  remoteMessageAttachments?: Record<string, RemoteAttachment[]>
+  /** Only a cloud computer keeps it, for a session that is read while it isn't open. */
+  remoteContextUsage?: BySession<ContextUsage & { turnId: string | null }>
   /** By project id. */
   fileViews: Record<string, FileTreeView>
   /** The editor's unsaved documents, by project id. */

@@ -13,6 +13,7 @@ const cachedFields: ReadonlySet<string> = new Set<keyof DesktopState>([
   'taskDirectory',
   'fileViews',
   'recovery',
+  'planEvents',
 ])
 
 const comma = Buffer.from(',')

@@ -8,6 +8,14 @@ import type { SessionContext } from '../session-context.ts'
 
 /** An archived project is in no list, so nothing of it may be left running or waiting. */
 export async function assertProjectArchivable(context: SessionContext, projectId: string): Promise<void> {
+  await assertProjectAtRest(context, projectId)
+  if (await hasActiveAgentPlan(context, projectId)) {
+    throw new DesktopError('PROJECT_ACTIVE_PLAN', '请先暂停关联的智能体计划。')
+  }
+}
+
+/** As much of it as can be told without the list of plans. */
+export async function assertProjectAtRest(context: SessionContext, projectId: string): Promise<void> {
   const open = [...context.runtimes].flatMap(([id, connection]) => (connection.projectId === projectId ? id : []))
   if (open.some(id => isAtWork(context, id))) throw projectBusy('请先处理项目中的执行或等待输入。')
 
@@ -22,9 +30,6 @@ export async function assertProjectArchivable(context: SessionContext, projectId
 
   const runs = Object.values(context.data.planRuns ?? {})
   if (runs.some(run => run.project_id === projectId && !isFinishedRecord(run))) throw projectBusy('项目计划仍在执行。')
-  if (await hasActiveAgentPlan(context, projectId)) {
-    throw new DesktopError('PROJECT_ACTIVE_PLAN', '请先暂停关联的智能体计划。')
-  }
 }
 
 function isAtWork(context: SessionContext, sessionId: string): boolean {

@@ -1,0 +1,7 @@
+export * from './catalog.ts'
+export * from './device.ts'
+export * from './operations.ts'
+export * from './project-name.ts'
+export * from './queries.ts'
+export * from './scope.ts'
+export * from './snapshot.ts'

@@ -1,0 +1,7 @@
+export type { RelayRequest } from './bridge/receipt-outbox.ts'
+export { RemoteWorkspaceBridge, type WorkspaceClaim } from './bridge/workspace-bridge.ts'
+export type { DeviceIdentity } from './device/device-identity.ts'
+export type { ReadAttachment } from './operations/operation-step.ts'
+export { cloudPlanResultAdapter } from './plans/result-adapter.ts'
+export { startDevice } from './start.ts'
+export { RemoteWorkspace } from './workspace/remote-workspace.ts'

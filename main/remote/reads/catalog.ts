@@ -1,0 +1,152 @@
+import { isFinalStatus } from '../../../common/conversation/index.ts'
+import { isProjectArchived, projectRevisionOf } from '../../../common/projects/index.ts'
+import {
+  opensAllProjects,
+  type PlanTurnEvent,
+  type RemoteProject,
+  type RemoteSession,
+} from '../../../common/remote/index.ts'
+import type { ProjectRecord, RuntimeThread } from '../../../common/runtime/index.ts'
+import { cutText } from '../../../lib/pure/cut-text.ts'
+import { lastVisibleUserText } from '../../agent/index.ts'
+import {
+  isHiddenThread,
+  listPlans,
+  type PlanRunRecord,
+  type SessionActivity,
+  type SessionContext,
+  threadPages,
+} from '../../sessions/index.ts'
+import type { RemoteAccess } from '../workspace/remote-access.ts'
+import { childOf, isChildWaiting } from './child-threads.ts'
+
+export interface RemoteWorkspaceCatalog {
+  projects: RemoteProject[]
+  sessions: RemoteSession[]
+  plans: object[]
+  plan_runs: PlanRunRecord[]
+  plan_events: PlanTurnEvent[]
+}
+
+interface CatalogDependencies {
+  activity: SessionActivity
+  planRuns: { reconcile(access: RemoteAccess): Promise<void> }
+}
+
+export const maxTitleLength = 200
+
+export async function buildCatalog(
+  access: RemoteAccess,
+  { activity, planRuns }: CatalogDependencies,
+): Promise<RemoteWorkspaceCatalog> {
+  const projects = (await access.after(access.projects())).map(({ project }) => project)
+  const projectIds = new Set<unknown>(projects.map(({ id }) => id))
+  const sessions = await listSessions(access, activity, projectIds)
+  const plans = await listRemotePlans(access, projectIds)
+  await access.after(planRuns.reconcile(access))
+
+  const { data } = access.context
+  const isListed = ({ project_id }: { project_id: unknown }) => projectIds.has(project_id)
+  const counts = new Map<string, number>()
+  for (const { project_id, archived } of sessions) {
+    if (!archived) counts.set(project_id, (counts.get(project_id) ?? 0) + 1)
+  }
+  return {
+    projects: projects.map(project => projectItem(project, counts.get(project.id) ?? 0)),
+    sessions,
+    plans,
+    // Copied, since a run goes on changing while its pages are sent.
+    plan_runs: structuredClone(Object.values(data.planRuns ?? {}).filter(isListed)),
+    plan_events: Object.values(data.planEvents ?? {}).filter(isListed),
+  }
+}
+
+export function catalogStamp({ owner, projects, data, runtimes }: SessionContext): string {
+  return JSON.stringify([
+    owner,
+    projects.map(({ id, name, updatedAt, metadata, roots }) => [id, name, updatedAt, metadata, roots]),
+    data.locals.map(({ id, name, archived, updatedAt }) => [id, name, archived, updatedAt]),
+    [...runtimes].map(([id, { state, waitingHitl, agentTree }]) => [
+      [id, state.status, state.turnId, state.approvals.length, waitingHitl],
+      agentTree?.summaries().map(({ threadId, status, waitingInput }) => [threadId, status, waitingInput]),
+    ]),
+    data.attention,
+  ])
+}
+
+function sessionStatus({ runtimes, data }: SessionContext, { id, status }: RuntimeThread): string {
+  const connection = runtimes.get(id)
+  if (connection) return connection.agentTreeView()?.treeStatus ?? connection.state.status
+  const ended = data.attention[id]?.kind
+  if (isFinalStatus(ended)) return ended
+  return status.type === 'active' ? 'running' : 'idle'
+}
+
+function projectItem(project: ProjectRecord, sessionCount: number): RemoteProject {
+  return {
+    id: project.id,
+    name: project.name,
+    archived: isProjectArchived(project),
+    updated_at: project.updatedAt,
+    description: project.metadata['vrd.description'] ?? '',
+    revision: projectRevisionOf(project),
+    session_count: sessionCount,
+  }
+}
+
+async function listSessions(access: RemoteAccess, activity: SessionActivity, projectIds: Set<unknown>) {
+  const { context, scope } = access
+  const { data } = context
+  const threads = await listAllThreads(access)
+  const isListed = (it: RuntimeThread) =>
+    !it.parentThreadId && projectIds.has(it.projectId) && !isHiddenThread(data, it)
+  const activeChildren = scope.cloud ? threads.filter(it => it.parentThreadId && it.status.type === 'active') : []
+  const sessions: RemoteSession[] = []
+  for (const thread of await access.after(activity.rows(threads.filter(isListed)))) {
+    const { id, name, preview, archived, updatedAt } = thread
+    const title = cutText(name || lastVisibleUserText(data.userMessages[id]) || preview || '未命名会话', maxTitleLength)
+    const status = context.waitingAttention(id)
+      ? 'waiting_input'
+      : ((await statusByChildren(context, thread, activeChildren)) ?? sessionStatus(context, thread))
+    sessions.push({ id, project_id: thread.projectId ?? '', title, updated_at: updatedAt, archived, status })
+  }
+  for (const { id, draft, projectId, name: title, updatedAt: updated_at, archived } of data.locals) {
+    if (!draft || !projectId || !projectIds.has(projectId)) continue
+    sessions.push({ id, project_id: projectId, title, updated_at, archived, status: 'idle' })
+  }
+  return sessions.map(it => (data.topicFiles?.[it.id] ? { ...it, topicFiles: data.topicFiles[it.id] } : it))
+}
+
+async function listAllThreads(access: RemoteAccess): Promise<RuntimeThread[]> {
+  // A thread that moves between two pages is met twice.
+  const threads = new Map<string, RuntimeThread>()
+  for (const archived of [false, true]) {
+    for await (const page of threadPages(access.context, { archived, sortKey: 'updated_at' })) {
+      access.check()
+      for (const thread of page) threads.set(thread.id, { ...thread, archived })
+    }
+  }
+  return [...threads.values()]
+}
+
+async function statusByChildren({ runtimes }: SessionContext, root: RuntimeThread, activeChildren: RuntimeThread[]) {
+  if (runtimes.has(root.id)) return undefined
+  for (const child of activeChildren) {
+    if (await childOf(root, child)) return isChildWaiting(child) ? 'waiting_input' : 'children_running'
+  }
+  return undefined
+}
+
+/** A cloud computer has no way to the plans service, which knows its plans anyway. */
+async function listRemotePlans(access: RemoteAccess, projectIds: Set<unknown>): Promise<object[]> {
+  const { context, scope } = access
+  if (scope.cloud) return []
+  const fence = context.fence('SESSION_CHANGED', '账号已变更。', () => [access.isLive()])
+  const plans: object[] = []
+  for await (const plan of listPlans(context, 'remote-list', fence)) {
+    const projectId = plan.projectId || undefined
+    const isOpen = projectId ? projectIds.has(projectId) : opensAllProjects(scope)
+    if (isOpen) plans.push({ ...plan, project_id: projectId, updated_at: 0 })
+  }
+  return plans
+}
