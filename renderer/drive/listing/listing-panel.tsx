@@ -28,7 +28,8 @@ export function ListingPanel({ page, hidden }: { page: DrivePageStore; hidden: b
   const listingKey = useStore(listing, selectListingKey)
   const panel = useRef<HTMLDivElement>(null)
   const isWide = useMeasuredWidth(panel, 0) >= wideFromPx
-  useSelectedRowInView(listing)
+  const scroller = useRef<HTMLDivElement>(null)
+  useSelectedRowInView(listing, scroller)
 
   function openFolderMenu(event: MouseEvent) {
     const isOnRow = event.target instanceof Element && event.target.closest('tr')
@@ -47,8 +48,8 @@ export function ListingPanel({ page, hidden }: { page: DrivePageStore; hidden: b
       {busyKind && busyKind !== 'download' && <Waiting>正在处理，请稍候…</Waiting>}
       {/* Each folder gets a new scroller: emptying the old one would be remembered as a scroll to the top. */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the empty room stands for the folder. */}
-      <div key={listingKey} className="vrd-table-scroll vrd-drive-rows" onContextMenu={openFolderMenu}>
-        <ListingTable page={page} isWide={isWide} />
+      <div key={listingKey} ref={scroller} className="vrd-table-scroll vrd-drive-rows" onContextMenu={openFolderMenu}>
+        <ListingTable page={page} isWide={isWide} scroller={scroller} />
         {loading && <Waiting>正在加载文件…</Waiting>}
         {!loading && count === 0 && !error && <EmptyListing page={page} />}
       </div>

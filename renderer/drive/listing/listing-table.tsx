@@ -1,6 +1,6 @@
-import { memo } from 'react'
+import { type CSSProperties, memo, type RefObject } from 'react'
 import type { DriveNode } from '../../../common/drive/index.ts'
-import { useStore } from '../../base/index.ts'
+import { useScrollView, useStore } from '../../base/index.ts'
 import { Checkbox } from '../../ui/index.ts'
 import { pathInto } from '../nodes/drive-path.ts'
 import { NodeIcon } from '../nodes/node-icon.tsx'
@@ -13,14 +13,17 @@ import { type PageStatus, usePageStatus } from '../page/use-page-status.ts'
 import { DriveActionsMenu } from './drive-actions-menu.tsx'
 import { mostTicked, selectPath } from './listing-store.ts'
 import { rowElementId } from './row-element.ts'
+import { rowHeightPx, rowsNear, stepPx } from './row-window.ts'
 
 interface ListingTableProps {
   page: DrivePageStore
   isWide: boolean
+  scroller: RefObject<HTMLElement | null>
 }
 
-interface RowProps extends ListingTableProps {
+interface RowProps extends Omit<ListingTableProps, 'scroller'> {
   node: DriveNode
+  index: number
   status: PageStatus
   selected: boolean
   ticked: boolean
@@ -28,13 +31,20 @@ interface RowProps extends ListingTableProps {
   isFull: boolean
 }
 
-export function ListingTable({ page, isWide }: ListingTableProps) {
+/** Only the rows near the view are drawn. The body keeps the room of the others. */
+export function ListingTable({ page, isWide, scroller }: ListingTableProps) {
   const { items, selectedFile, ticked } = useStore(page.listing)
   const status = usePageStatus(page)
+  const [start, end] = rowsNear(useScrollView(scroller, stepPx), items.length)
+  const room = {
+    '--vrd-size-row': `${rowHeightPx}px`,
+    '--room-above': `${start * rowHeightPx}px`,
+    '--room-below': `${(items.length - end) * rowHeightPx}px`,
+  }
   return (
-    <table className="vrd-table">
+    <table className="vrd-table" style={room as CSSProperties} aria-rowcount={items.length + 1}>
       <thead>
-        <tr>
+        <tr aria-rowindex={1}>
           <th data-fit>
             <span className="vrd-visually-hidden">选择</span>
           </th>
@@ -47,12 +57,13 @@ export function ListingTable({ page, isWide }: ListingTableProps) {
         </tr>
       </thead>
       <tbody>
-        {items.map(node => (
+        {items.slice(start, end).map((node, at) => (
           <Row
             key={node.id}
             page={page}
             isWide={isWide}
             node={node}
+            index={start + at}
             status={status}
             selected={node.id === selectedFile}
             ticked={ticked.includes(node.id)}
@@ -64,7 +75,7 @@ export function ListingTable({ page, isWide }: ListingTableProps) {
   )
 }
 
-const Row = memo(function Row({ page, node, status, selected, ticked, isFull, isWide }: RowProps) {
+const Row = memo(function Row({ page, node, index, status, selected, ticked, isFull, isWide }: RowProps) {
   const { scope, recycled, busy } = status
   const isFolder = node.kind === 'folder'
   const ownPath = () => (isFolder ? pathInto(selectPath(page.listing.state), node) : selectPath(page.listing.state))
@@ -77,6 +88,7 @@ const Row = memo(function Row({ page, node, status, selected, ticked, isFull, is
   return (
     <tr
       id={rowElementId(node.id)}
+      aria-rowindex={index + 2}
       aria-selected={selected || ticked}
       onContextMenu={event => openContextMenu(page, event, { node, path: ownPath() })}
     >

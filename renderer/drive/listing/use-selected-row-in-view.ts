@@ -1,14 +1,15 @@
-import { useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useRef } from 'react'
 import { useStore } from '../../base/index.ts'
 import type { ListingStore } from './listing-store.ts'
-import { rowElement } from './row-element.ts'
+import { scrollTopShowing } from './row-window.ts'
 
 /** The page's first rows are left alone: with those, the remembered scroll position counts. */
-export function useSelectedRowInView(listing: ListingStore): void {
+export function useSelectedRowInView(listing: ListingStore, scroller: RefObject<HTMLElement | null>): void {
   const { items, selectedFile } = useStore(listing)
   const hasHadRows = useRef(false)
   useEffect(() => {
-    if (hasHadRows.current) rowElement(selectedFile)?.scrollIntoView({ block: 'nearest' })
+    const index = items.findIndex(({ id }) => id === selectedFile)
+    if (hasHadRows.current && index >= 0) scroller.current?.scrollTo({ top: scrollTopShowing(index, scroller.current) })
     hasHadRows.current ||= items.length > 0
-  }, [items, selectedFile])
+  }, [items, selectedFile, scroller])
 }

@@ -1,7 +1,7 @@
-import { type CSSProperties, type RefObject, useEffect, useMemo, useState } from 'react'
-import { keepUnchanged } from '../../base/index.ts'
+import { type CSSProperties, type RefObject, useMemo } from 'react'
+import { useScrollView } from '../../base/index.ts'
 import { DataTable } from './data-table.tsx'
-import { columnEdgesOf, columnsNear, rowHeightPx, rowsNear, type ScrollView, stepPx } from './table-window.ts'
+import { columnEdgesOf, columnsNear, rowHeightPx, rowsNear, stepPx } from './table-window.ts'
 
 interface LargeTableProps {
   /** The header first. */
@@ -12,7 +12,7 @@ interface LargeTableProps {
 /** A box of the whole table's size, with only the cells near the view in it. */
 export function LargeTable({ table, scroller }: LargeTableProps) {
   const edges = useMemo(() => columnEdgesOf(table), [table])
-  const view = useScrollView(scroller)
+  const view = useScrollView(scroller, stepPx)
   const [firstRow, endRow] = rowsNear(view)
   const [firstColumn, endColumn] = columnsNear(view, edges)
   const [header = [], ...rows] = table.map(row => row.slice(firstColumn, endColumn))
@@ -29,27 +29,4 @@ export function LargeTable({ table, scroller }: LargeTableProps) {
       <DataTable header={header} rows={rows.slice(firstRow, endRow)} widths={widths} />
     </div>
   )
-}
-
-function useScrollView(scroller: RefObject<HTMLElement | null>): ScrollView {
-  const [view, setView] = useState({ left: 0, top: 0, width: 0, height: 0 })
-
-  useEffect(() => {
-    const element = scroller.current
-    if (!element) return
-    const inSteps = (pixels: number) => pixels - (pixels % stepPx)
-    const measure = () => {
-      const { scrollLeft, scrollTop, clientWidth: width, clientHeight: height } = element
-      setView(before => keepUnchanged(before, { left: inSteps(scrollLeft), top: inSteps(scrollTop), width, height }))
-    }
-    const observer = new ResizeObserver(measure)
-    observer.observe(element)
-    element.addEventListener('scroll', measure)
-    return () => {
-      observer.disconnect()
-      element.removeEventListener('scroll', measure)
-    }
-  }, [scroller])
-
-  return view
 }

@@ -1,9 +1,4 @@
-export interface ScrollView {
-  left: number
-  top: number
-  width: number
-  height: number
-}
+import type { ScrollView } from '../../base/index.ts'
 
 /** The end is exclusive. */
 export type Span = [start: number, end: number]

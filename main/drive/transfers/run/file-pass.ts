@@ -3,7 +3,7 @@ import { forEachConcurrently } from '../../../../lib/pure/for-each-concurrently.
 import { fieldsOf } from '../../../../lib/pure/records.ts'
 import type { UploadSourceLease } from '../../cache/cloud-file-cache.ts'
 import { isUuid, multipartKey, olderPartSize } from '../older-journals.ts'
-import { type CloudTransferEntry, type EntryPatch, entrySourcePath, openPhases } from '../tasks/task-records.ts'
+import { type CloudTransferEntry, entrySourcePath, openPhases } from '../tasks/task-records.ts'
 import { choosePartSize, multipartFromBytes } from '../upload/capabilities.ts'
 import { EntryUpload, type ReadyFile } from '../upload/entry-upload.ts'
 import { isActive, preparedTicket, prepareItem, resumeInvalid, subjectOf } from '../upload/upload-protocol.ts'
@@ -77,9 +77,9 @@ export class FilePass {
     const chosen = choosePartSize(entry.size, capabilities)
     const partSize = entry.partSize ?? (entry.size >= multipartFromBytes ? chosen : undefined)
     const protocol = partSize && (entry.protocol ?? 2)
-    const hashing = task.save(entry.seq, { phase: 'hashing', partSize, protocol, message: undefined })
+    const hashing = task.saveProgress(entry.seq, { phase: 'hashing', partSize, protocol, message: undefined })
     const digests = await hashUploadSource(path, hashing, session.check)
-    return { digests, entry: task.save(entry.seq, { digest: digests.digest }) }
+    return { digests, entry: task.saveProgress(entry.seq, { digest: digests.digest }) }
   }
 
   private async adoptOlderUpload(file: ReadyFile): Promise<ReadyFile> {
@@ -114,8 +114,7 @@ export class FilePass {
 
   private async upload(file: ReadyFile): Promise<void> {
     const { task, session, clock } = this.context
-    const save = (patch: EntryPatch) => task.save(file.entry.seq, patch)
-    const receipt = subjectOf(await new EntryUpload(file, { session, clock, save }).run(), file.entry)
+    const receipt = subjectOf(await new EntryUpload(file, { task, session, clock }).run(), file.entry)
     if (!isActive(receipt)) throw new DesktopError('CLOUD_RECEIPT_INVALID', '完成回执尚未确认。')
     completeEntry(this.context, file.entry, receipt)
   }

@@ -23,7 +23,8 @@ const stale = (message: string) => new DesktopError('CLOUD_OPERATION_STALE', mes
 
 /** Records that the drive holds the entry, as the node or version that the service has named. */
 export function completeEntry({ task }: RunContext, entry: CloudTransferEntry, subject: Answer): CloudTransferEntry {
-  return task.save(entry.seq, { ...idsOf(subject, entry), ...withoutFailure, phase: 'completed', sent: entry.size })
+  const ids = idsOf(subject, entry)
+  return task.saveProgress(entry.seq, { ...ids, ...withoutFailure, phase: 'completed', sent: entry.size })
 }
 
 /** Makes an entry that was attempted agree with the service, before anything is sent again. */

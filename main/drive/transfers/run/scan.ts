@@ -22,6 +22,8 @@ type Found = Pick<CloudTransferEntry, 'root' | 'relative' | 'parent' | 'name' | 
 
 const batchSize = 200
 
+const invalidName = () => new DesktopError('CLOUD_NAME_INVALID', '文件名不符合云盘名称要求。')
+
 /** Makes a task's entries anew: first its roots, then the content of each folder in turn. */
 export class Scan {
   private nextSeq = 0
@@ -79,12 +81,15 @@ export class Scan {
 }
 
 async function examine(path: string, name: string): Promise<EntryPatch> {
-  const status = await lstat(path)
+  const status = await lstat(path).catch(error => {
+    // A name that isn't UTF-8, as from an old archive, is listed with U+FFFD for its bytes and can't be found by that.
+    throw codeOf(error) === 'ENOENT' && name.includes('\uFFFD') ? invalidName() : error
+  })
   if (status.isSymbolicLink()) throw new DesktopError('CLOUD_SYMLINK', '符号链接或 junction 不会被跟随上传。')
   if (!status.isFile() && !status.isDirectory()) {
     throw new DesktopError('CLOUD_SPECIAL_FILE', '设备、管道等特殊项目不支持上传。')
   }
-  if (!isValidDriveName(name)) throw new DesktopError('CLOUD_NAME_INVALID', '文件名不符合云盘名称要求。')
+  if (!isValidDriveName(name)) throw invalidName()
   const stamp = sourceStamp(status)
   return status.isFile() ? { kind: 'file', size: status.size, stamp } : { kind: 'folder', stamp }
 }

@@ -25,7 +25,7 @@ const schema = `
   CREATE INDEX IF NOT EXISTS entry_scan ON entries(task, kind, scanned, seq);
   CREATE INDEX IF NOT EXISTS entry_parent ON entries(task, parent, seq);`
 
-/** One account's `tasks.sqlite`. What a call has written is on the disk when it returns. */
+/** One account's `tasks.sqlite`. What a call has written is on the disk when it returns, except in `withoutSync`. */
 export class TaskDatabase {
   private readonly statements = new Map<string, StatementSyncInstance>()
 
@@ -68,6 +68,16 @@ export class TaskDatabase {
       this.run('COMMIT')
     } finally {
       if (this.sqlite.isTransaction) this.run('ROLLBACK')
+    }
+  }
+
+  /** These writes outlast the process, but a power cut only once a later write has synced the log. */
+  withoutSync<Result>(work: () => Result): Result {
+    this.sqlite.exec('PRAGMA synchronous = NORMAL')
+    try {
+      return work()
+    } finally {
+      this.sqlite.exec('PRAGMA synchronous = FULL')
     }
   }
 

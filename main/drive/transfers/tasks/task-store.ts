@@ -118,6 +118,10 @@ export class TransferTaskStore {
     return entry
   }
 
+  updateWithoutSync(taskId: string, seq: number, patch: EntryPatch): CloudTransferEntry {
+    return this.database.withoutSync(() => this.update(taskId, seq, patch))
+  }
+
   /** In one commit, since each commit holds the main thread until the disk has answered. */
   updateAll(taskId: string, seqs: number[], patch: EntryPatch): void {
     try {

@@ -32,6 +32,13 @@ export class TransferTask {
     return entry
   }
 
+  /** For what a later run can learn again from the source or the service. It doesn't wait for the disk. */
+  saveProgress(seq: number, patch: EntryPatch): CloudTransferEntry {
+    const entry = this.store.updateWithoutSync(this.id, seq, patch)
+    this.publish()
+    return entry
+  }
+
   /** The event loop gets a turn after each page, so that a long task never holds up the window. */
   async *pages(options: PageOptions = {}): AsyncGenerator<CloudTransferEntry[]> {
     let page = this.store.page(this.id, options)

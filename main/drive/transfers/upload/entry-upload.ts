@@ -3,6 +3,7 @@ import { DesktopError } from '../../../../common/errors/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
 import type { Answer, DriveSession } from '../drive-session.ts'
 import type { CloudTransferEntry, EntryPatch } from '../tasks/task-records.ts'
+import type { TransferTask } from '../tasks/transfer-task.ts'
 import { type ByteRange, type FileDigests, partsOf, readChunks } from './file-chunks.ts'
 import {
   completionPath,
@@ -32,9 +33,9 @@ export interface ReadyFile {
 }
 
 interface EntryUploadDependencies {
+  task: Pick<TransferTask, 'save' | 'saveProgress'>
   session: DriveSession
   clock: Clock
-  save(patch: EntryPatch): void
 }
 
 const hourMs = 3_600_000
@@ -53,13 +54,13 @@ export class EntryUpload {
   /** Returns the service's receipt, or its ticket when it holds the file already. */
   async run(): Promise<Answer> {
     const { entry, path } = this.source
-    const { session, clock, save } = this.dependencies
+    const { session, clock } = this.dependencies
     await checkUploadSource(path, entry)
     session.check()
     const ticket = await this.obtainTicket()
     const subject = subjectOf(ticket, entry)
     const ids = idsOf(subject, entry)
-    save(ids)
+    this.saveProgress(ids)
     if (isActive(subject)) return ticket
 
     this.renewedAt = clock.now()
@@ -69,20 +70,24 @@ export class EntryUpload {
       entry.partSize ? this.sendParts(file, ticket, ids, entry.partSize) : this.sendWhole(file, ticket),
     )
     session.check()
-    save({ phase: 'confirming', sent: entry.size })
+    this.saveProgress({ phase: 'confirming', sent: entry.size })
     return session.post(completionPath(ids, entry))
   }
 
   private async obtainTicket(): Promise<Answer> {
     const { entry, parentId, prepared } = this.source
-    const { session, clock, save } = this.dependencies
+    const { task, session, clock } = this.dependencies
     if (!prepared) {
-      save({ attempted: true })
+      task.save(entry.seq, { attempted: true })
       return session.post(...creationOf(this.source))
     }
     if (clock.now() - prepared.receivedAt <= ticketFreshMs) return prepared.ticket
     const answer = await session.post('/v1/drive/transfers/prepare', { items: [prepareItem(entry, parentId)] })
     return preparedTicket(answer, entry.operationId)
+  }
+
+  private saveProgress(patch: EntryPatch): void {
+    this.dependencies.task.saveProgress(this.source.entry.seq, patch)
   }
 
   private async renew(ids: UploadIds): Promise<void> {
@@ -92,24 +97,24 @@ export class EntryUpload {
 
   private sendWhole(file: FileHandle, ticket: Answer): Promise<void> {
     const { entry, digests } = this.source
-    this.dependencies.save({ phase: 'uploading', sent: 0 })
+    this.saveProgress({ phase: 'uploading', sent: 0 })
     return this.send(file, ticket.upload_url, { start: 0, sizeBytes: entry.size, md5: digests.digest }, 0)
   }
 
   private async sendParts(file: FileHandle, ticket: Answer, ids: UploadIds, partSize: number): Promise<void> {
     const { entry, digests } = this.source
-    const { session, clock, save } = this.dependencies
+    const { session, clock } = this.dependencies
     const missing = findMissingParts(ticket, partsOf(digests, entry.size, partSize), partSize)
     if (!missing) throw resumeInvalid('服务端分片布局与本地记录不一致。')
     let sent = missing.reduce((rest, { sizeBytes }) => rest - sizeBytes, entry.size)
-    save({ phase: 'uploading', sent })
+    this.saveProgress({ phase: 'uploading', sent })
     for (const part of missing) {
       if (clock.now() - this.renewedAt > ticketFreshMs) await this.renew(ids)
       const signed = await session.post(partPath(ids, part))
       if (!isSignedFor(signed, part)) throw resumeInvalid('分片签名参数无效。')
       await this.send(file, signed.upload_url, part, sent)
       sent += part.sizeBytes
-      save({ sent })
+      this.saveProgress({ sent })
     }
   }
 
@@ -128,14 +133,14 @@ export class EntryUpload {
   }
 
   private async *reportingProgress(chunks: AsyncIterable<Buffer>, sentBefore: number): AsyncGenerator<Buffer> {
-    const { clock, save } = this.dependencies
+    const { clock } = this.dependencies
     let sent = sentBefore
     let reportedAt = clock.now()
     for await (const chunk of chunks) {
       sent += chunk.length
       if (clock.now() - reportedAt > progressIntervalMs) {
         reportedAt = clock.now()
-        save({ sent })
+        this.saveProgress({ sent })
       }
       yield chunk
     }
