@@ -106,7 +106,7 @@ test('the keyboard walks the tree and the menu, and the view outlasts another pa
 
   await journey.control('button', '加载更多').click()
   await page.getByText('70 个项目', { exact: true }).waitFor()
-  await rowOf(journey, 'well-169.txt').scrollIntoViewIfNeeded()
+  await page.locator('.vrd-drive-rows').evaluate(rows => rows.scrollTo({ top: rows.scrollHeight }))
   await openRow(journey, 'well-160.txt')
   await untilPreviewed(journey)
   await journey.control('button', '文件目录').click()

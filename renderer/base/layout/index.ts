@@ -1,6 +1,6 @@
 export { boundsInWindow, followSurface } from './follow-surface.ts'
 export { ResizablePanel } from './resizable-panel.tsx'
 export { useMeasuredWidth } from './use-measured-width.ts'
+export { type ScrollView, useScrollView } from './use-scroll-view.ts'
 export { useStoredNumber } from './use-stored-number.ts'
 export { useWheelToHorizontalScroll } from './use-wheel-to-horizontal-scroll.ts'
-export { type ScrollView, useScrollView } from './use-scroll-view.ts'

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { rm, symlink, truncate } from 'node:fs/promises'
+import { rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { describe, expect, test } from 'vitest'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { capabilities } from '../../../../services/drive/upload-schemas.ts'
@@ -26,6 +26,7 @@ describe('a tree', () => {
     })
     await symlink(local('secret.txt'), local('数据/link'))
     execFileSync('mkfifo', [local('数据/pipe')])
+    await writeFile(Buffer.concat([Buffer.from(local('数据/gbk-')), Buffer.from([0xd6, 0xd0])]), 'x')
 
     const task = await upload(['数据', '数据/raw'])
     expect(inDrive()).toEqual({
@@ -41,10 +42,10 @@ describe('a tree', () => {
     ])
     expect(reservedBytes()).toBe(0)
     const refused = (await task.items()).filter(({ phase }) => phase === 'failed').map(({ code }) => code)
-    expect(refused.sort()).toEqual(['CLOUD_NAME_INVALID', 'CLOUD_SPECIAL_FILE', 'CLOUD_SYMLINK'])
+    expect(refused.sort()).toEqual(['CLOUD_NAME_INVALID', 'CLOUD_NAME_INVALID', 'CLOUD_SPECIAL_FILE', 'CLOUD_SYMLINK'])
 
     await task.press('retry')
-    const totals = { total: 9, files: 4, folders: 2, done: 6, failed: 3, bytes: 16 * MiB, sent: 16 * MiB }
+    const totals = { total: 10, files: 4, folders: 2, done: 6, failed: 4, bytes: 16 * MiB, sent: 16 * MiB }
     expect(await task.summary()).toMatchObject({
       name: '数据',
       destinationName: '我的云盘',
