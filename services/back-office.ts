@@ -18,6 +18,7 @@ import { ReleasePolicy } from './notices/release-policy.ts'
 import { ObjectStore } from './objects/object-store.ts'
 import { Invoices } from './payments/invoices.ts'
 import { Orders } from './payments/orders.ts'
+import { openPlanner } from './plans/planner.ts'
 import { QaBindings } from './qa/qa-bindings.ts'
 import { QaRuns } from './qa/qa-runs.ts'
 import { openRelay } from './relay/relay.ts'
@@ -55,6 +56,8 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
   const avatars = new Avatars(dependencies)
   const objects = new ObjectStore(dependencies)
   const drive = openDrive({ ...dependencies, accounts, memberships, changes, objects })
+  const commerce = openCommerce({ ...dependencies, accounts, memberships })
+  const relay = openRelay(dependencies)
   return {
     accounts,
     changes,
@@ -68,14 +71,15 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     phoneCodes: new PhoneCodes(dependencies),
     avatars,
     memberships,
-    ...openCommerce({ ...dependencies, accounts, memberships }),
+    ...commerce,
     messenger: openMessenger({ ...dependencies, accounts, avatars, changes }),
     shelf: new Shelf(dependencies.downloadFolder),
     releaseKey: new ReleaseKey(dependencies.releaseKeyFile),
     announcements: new Announcements(dependencies),
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),
-    relay: openRelay(dependencies),
+    relay,
+    planner: openPlanner({ ...dependencies, relay, switches: commerce.switches }),
     billingNotices: new BillingNotices(dependencies),
     methodNotes: new MethodNotes(dependencies),
   }

@@ -31,6 +31,13 @@ export type EffectName =
   | 'drive-upload.completed'
   | 'drive-right.changed'
   | 'object-part.received'
+  | 'plan.created'
+  | 'plan.changed'
+  | 'plan-condition.confirmed'
+  | 'plan-proposal.decided'
+  | 'plan-run.requested'
+  | 'plan-run.cancelled'
+  | 'plan-result.corrected'
   | 'web.searched'
   | 'web.fetched'
 

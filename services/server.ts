@@ -26,6 +26,7 @@ import { modelRoutes } from './model/routes.ts'
 import { noticeRoutes } from './notices/routes.ts'
 import { paymentPageRoutes, paymentSections } from './payments/pages.ts'
 import { paymentRoutes } from './payments/routes.ts'
+import { planRoutes } from './plans/routes.ts'
 import { qaPageRoutes, qaSection } from './qa/pages.ts'
 import { qaRoutes } from './qa/routes.ts'
 import { hostSection } from './relay/pages.ts'
@@ -121,6 +122,7 @@ function serve(
   gateway.failInterrupted()
   const runId = drawRunId(dataFolder)
   const sections = () => [paymentSections(office), activityCodeSection(office), qaSection(office), hostSection(office)]
+  const operations = new Operations(database)
   const routes = [
     ...accountRoutes({ ...office, noteEffect }),
     ...legalRoutes(),
@@ -140,6 +142,7 @@ function serve(
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...relayRoutes(office),
+    ...planRoutes({ ...office, operations }),
     ...billingRoutes(office),
     ...modelRoutes({ ...office, gateway }),
     ...webRoutes({ ...office, model, noteEffect }),
@@ -148,15 +151,17 @@ function serve(
   ]
   const http = new HttpServer({
     listener,
-    router: new Router(routes, new Operations(database)),
+    router: new Router(routes, operations),
     store: office.objects,
     clock,
     watcher,
     faults,
   })
+  void office.planner.scheduler.run(watcher.failed)
   let closing: Promise<void> | undefined
   const close = async () => {
     gateway.close()
+    office.planner.scheduler.close()
     await http.close()
     await office.shelf.close()
     database.close()

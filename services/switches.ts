@@ -9,6 +9,10 @@ export type SwitchName =
   | 'redemptions-paused'
   | 'activity-rewards-off'
   | 'activity-codes-paused'
+  | 'plans-off'
+  | 'plans-read-only'
+  | 'plan-dispatch-off'
+  | 'plan-migration-off'
 
 export const switchTables = 'CREATE TABLE switches (name TEXT PRIMARY KEY)'
 

@@ -18,6 +18,7 @@ import { releasePolicyTables } from './notices/release-policy.ts'
 import { objectTables } from './objects/object-store.ts'
 import { invoiceTables } from './payments/invoices.ts'
 import { orderTables } from './payments/orders.ts'
+import { planTables } from './plans/records/tables.ts'
 import { qaBindingTables } from './qa/qa-bindings.ts'
 import { qaRunTables } from './qa/qa-runs.ts'
 import { relayTables } from './relay/relay.ts'
@@ -62,5 +63,6 @@ export const tables = [
   billingNoticeTables,
   modelRequestTables,
   methodNoteTables,
+  planTables,
   operationTables,
 ]

@@ -7,6 +7,7 @@ import { addLiteratureSamples } from './literature/samples.ts'
 import { addMembershipSamples } from './membership/samples.ts'
 import { addNoticeSamples } from './notices/samples.ts'
 import { addPaymentSamples } from './payments/samples.ts'
+import { addPlanSamples } from './plans/samples.ts'
 import { addRewardSamples } from './rewards/samples.ts'
 import type { Database } from './store/database.ts'
 import { addWebSamples } from './web/samples.ts'
@@ -23,6 +24,7 @@ const samples = {
   drive: addDriveSamples,
   literature: addLiteratureSamples,
   notices: addNoticeSamples,
+  plans: addPlanSamples,
   web: addWebSamples,
 }
 

@@ -47,16 +47,23 @@ export class Operations {
     return outcome
   }
 
+  /** For a client that has lost the answer and asks before it sends again. */
+  findReply(accountId: number, key: string): WholeReply | undefined {
+    const stored = this.find(accountId, key)
+    return stored && replyOf(stored)
+  }
+
+  private find(accountId: number, key: string): StoredOperation | undefined {
+    const sql = 'SELECT fingerprint, status, headers, body FROM operations WHERE account_id = ? AND key_hash = ?'
+    return this.database.find(sql, accountId, sha256(key))
+  }
+
   private replayOrRun({ caller, body, request }: WritingCall, work: Work): WholeReply {
     // An operation id comes first: under a new key it is still the same operation.
     const key = v.is(withOperationId, body) ? body.operation_id : request.headers['idempotency-key']
     if (!caller || typeof key !== 'string') return work.run()
     const fingerprint = fingerprintOf(key, request)
-    const stored = this.database.find<StoredOperation>(
-      'SELECT fingerprint, status, headers, body FROM operations WHERE account_id = ? AND key_hash = ?',
-      caller.accountId,
-      sha256(key),
-    )
+    const stored = this.find(caller.accountId, key)
     if (stored) return replay(stored, fingerprint, work)
     const reply = work.run()
     const row = [caller.accountId, sha256(key), fingerprint, reply.status, JSON.stringify(reply.headers), reply.body]
@@ -67,7 +74,11 @@ export class Operations {
 
 function replay(stored: StoredOperation, fingerprint: string, { repeat, conflictCode }: Work): WholeReply {
   if (stored.fingerprint !== fingerprint) throw keyReused(conflictCode)
-  return repeat({ status: stored.status, headers: JSON.parse(stored.headers), body: Buffer.from(stored.body) })
+  return repeat(replyOf(stored))
+}
+
+function replyOf({ status, headers, body }: StoredOperation): WholeReply {
+  return { status, headers: JSON.parse(headers), body: Buffer.from(body) }
 }
 
 export function keyReused(code = 'IDEMPOTENCY_KEY_REUSED'): HttpRefusal {

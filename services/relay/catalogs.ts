@@ -14,7 +14,8 @@ interface Assembly {
 
 export const catalogTables = `
   CREATE TABLE relay_catalogs (
-    host_id TEXT NOT NULL REFERENCES relay_hosts, kind TEXT NOT NULL, items TEXT NOT NULL, PRIMARY KEY (host_id, kind))`
+    host_id TEXT NOT NULL REFERENCES relay_hosts, kind TEXT NOT NULL, version INTEGER NOT NULL, items TEXT NOT NULL,
+    PRIMARY KEY (host_id, kind))`
 
 /** What each host last said that it has. A generation is shown once its last page is here, and outlasts the host. */
 export class Catalogs {
@@ -28,6 +29,12 @@ export class Catalogs {
     const sql = 'SELECT items FROM relay_catalogs WHERE host_id = ? AND kind = ?'
     const row = this.dependencies.database.find<{ items: string }>(sql, hostId, kind)
     return row && JSON.parse(row.items)
+  }
+
+  /** Rises with each complete generation, whichever instance sent it. 0 before the first. */
+  versionOf(hostId: string, kind: CatalogKind): number {
+    const sql = 'SELECT version FROM relay_catalogs WHERE host_id = ? AND kind = ?'
+    return this.dependencies.database.figure(sql, hostId, kind)
   }
 
   receive({ id, instance }: Host, kind: CatalogKind, { generation, page, complete, items }: Omit<CatalogPage, 'kind'>) {
@@ -44,7 +51,8 @@ export class Catalogs {
     if (!complete) return
 
     const whole = JSON.stringify(assembly.pages.flat())
-    this.dependencies.database.run('INSERT OR REPLACE INTO relay_catalogs VALUES (?, ?, ?)', id, kind, whole)
+    const sql = 'INSERT OR REPLACE INTO relay_catalogs VALUES (?, ?, ?, ?)'
+    this.dependencies.database.run(sql, id, kind, this.versionOf(id, kind) + 1, whole)
     this.dependencies.wakeups.wakeAll()
   }
 }

@@ -14,12 +14,13 @@ export class Wakeups {
     const deadline = this.elapsedMs() + (waitMs ?? Number.POSITIVE_INFINITY)
     signal.throwIfAborted()
     while (!ready() && this.elapsedMs() < deadline) {
-      await this.sleep(deadline - this.elapsedMs(), signal)
+      await this.next({ signal, waitMs: deadline - this.elapsedMs() })
       signal.throwIfAborted()
     }
   }
 
-  private sleep(ms: number, signal: AbortSignal): Promise<void> {
+  /** Ends at the next wakeup, when the time is over or when the signal fires. */
+  next({ signal, waitMs }: { signal: AbortSignal; waitMs: number }): Promise<void> {
     return new Promise(resolve => {
       const wake = () => {
         clearTimeout(timer)
@@ -27,7 +28,7 @@ export class Wakeups {
         signal.removeEventListener('abort', wake)
         resolve()
       }
-      const timer = Number.isFinite(ms) ? setTimeout(wake, ms).unref() : undefined
+      const timer = Number.isFinite(waitMs) ? setTimeout(wake, Math.max(0, waitMs)).unref() : undefined
       this.sleepers.add(wake)
       signal.addEventListener('abort', wake)
     })
