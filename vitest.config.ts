@@ -3,6 +3,9 @@ import { pageScripts } from './tools/build/page-scripts.mjs'
 
 const browserTests = '**/*.browser.test.ts'
 
+// These install the real Python, R and LibreOffice, which takes minutes.
+const longJourneys = process.env.VIRELO_TOUR ? ['tests/journeys/**/*.tour.ts'] : []
+
 // Each of these files runs a Chromium, most on a display of their own: they come after the plain tests, a few at a time.
 const inBrowser = { maxWorkers: 4, sequence: { groupOrder: 1 } }
 
@@ -26,7 +29,12 @@ export default defineConfig({
       { extends: true, test: { name: 'browser', include: [browserTests], ...inBrowser } },
       {
         extends: true,
-        test: { name: 'journeys', include: ['tests/journeys/**/*.test.ts'], testTimeout: 120_000, ...inBrowser },
+        test: {
+          name: 'journeys',
+          include: ['tests/journeys/**/*.test.ts', ...longJourneys],
+          testTimeout: 120_000,
+          ...inBrowser,
+        },
       },
     ],
   },

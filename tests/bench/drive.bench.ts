@@ -1,7 +1,7 @@
-import { inATask } from './browser/task.ts'
 import { timeLargeFolder } from './drive/large-folder.ts'
 import { timeBridgeCalls, timeLargeFiles, timeSmallFiles, uploadManyUnderFaults } from './drive/uploads.ts'
 import type { Figure } from './figure.ts'
+import { inATask } from './in-a-task.ts'
 
 export default async function* (): AsyncIterable<Figure> {
   yield* inATask(timeLargeFiles)

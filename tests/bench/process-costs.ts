@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Installation } from '../support/installation.ts'
+import type { ApplicationProcess, Installation } from '../support/installation.ts'
 
 const clockTickMs = 10
 
@@ -12,6 +12,19 @@ export async function sharedMemoryMb(installation: Installation): Promise<number
     kilobytes += Number(rollup.match(/^Pss:\s+(\d+)/m)?.[1] ?? 0)
   }
   return (kilobytes * 1024) / 1e6
+}
+
+/** How far the main process's memory rises during the work, at its peak. */
+export async function peakGrowthMb({ child }: ApplicationProcess, work: () => Promise<unknown>): Promise<number> {
+  const peakMb = async () => {
+    const [, kilobytes] = /VmHWM:\s*(\d+)/.exec(await readFile(`/proc/${child.pid}/status`, 'utf8')) ?? []
+    return (Number(kilobytes) * 1024) / 1e6
+  }
+  // Makes the kernel forget the peak so far.
+  await writeFile(`/proc/${child.pid}/clear_refs`, '5')
+  const before = await peakMb()
+  await work()
+  return (await peakMb()) - before
 }
 
 /** What all of the application's processes use during the coming time, in percent of one core. */

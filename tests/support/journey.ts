@@ -21,7 +21,7 @@ export interface MessageBox {
 
 /** Without its extension. */
 export function picturePath(name: string): string {
-  return join('out/tour', basename(expect.getState().testPath ?? '', '.test.ts'), name)
+  return join('out/tour', basename(expect.getState().testPath ?? '').replace(/\..*/, ''), name)
 }
 
 /** A fresh installation with services of its own, not yet started: for a test that prepares its data first. */

@@ -23,18 +23,8 @@ export function conversionCommand(platform: string, { program, folder, profileUr
   if (platform !== 'linux') return [program, args]
   const installation = posix.dirname(posix.dirname(program))
   const confinement = [
-    ...[
-      '--unshare-all',
-      '--die-with-parent',
-      '--cap-drop',
-      'ALL',
-      '--dev',
-      '/dev',
-      '--proc',
-      '/proc',
-      '--tmpfs',
-      '/tmp',
-    ],
+    ...['--unshare-all', '--die-with-parent', '--cap-drop', 'ALL'],
+    ...['--dev', '/dev', '--proc', '/proc', '--tmpfs', '/tmp'],
     ...[...systemFolders, installation].flatMap(path => ['--ro-bind-try', path, path]),
     ...['--bind', folder, folder, '--chdir', folder],
   ]

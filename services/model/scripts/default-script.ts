@@ -7,6 +7,7 @@ import { folderOverview } from './folder-overview.ts'
 import { type Answer, type Script, say, type Task, type Work } from './language.ts'
 import { searchWeb } from './search-web.ts'
 import { showFile } from './show-file.ts'
+import { pythonAndR } from './table-report/python-and-r.ts'
 import { tableReport } from './table-report/table-report.ts'
 import { ToolRefused } from './tools.ts'
 
@@ -27,6 +28,12 @@ const skills: Skill[] = [
     key: /分析|统计|[画作绘](一?张)?图|analy[sz]e|plot/,
     words: /[\w./-]+\.[ct]sv|表格|示例|数据|写|生?成|份|报告|\b(table|data|write|report)\b/,
     script: tableReport,
+  },
+  {
+    example: '用 Python 和 R 分析表格',
+    key: /python/,
+    words: /[\w./-]+\.[ct]sv|用|\br\b|分析|统计|[画作绘](一?张)?图|表格|数据/,
+    script: pythonAndR,
   },
   { example: '这个文件夹里有什么？', key: /有什么|有哪些|列出/, words: /文件夹?|目录/, script: folderOverview },
   {

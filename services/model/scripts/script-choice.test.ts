@@ -25,5 +25,6 @@ test.each([
 
 test('each sentence that the introduction offers starts a script of its own', () => {
   const offered = Array.from(introduction.matchAll(/“(.+?)”/g), ([, sentence = '']) => firstAnswerTo(sentence))
-  expect(new Set([introduction, ...offered]).size).toBe(10)
+  expect(offered.length).toBeGreaterThan(1)
+  expect(new Set([introduction, ...offered]).size).toBe(offered.length + 1)
 })

@@ -2,9 +2,7 @@
 
 import { mkdtemp, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import type { WorkbenchRequest, WorkbenchView } from '../../../common/workbench/index.ts'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { emptyDesktopState } from '../../../main/sessions/state/desktop-state.ts'
 import { Installation } from '../../support/installation.ts'
@@ -13,6 +11,7 @@ import { steps, TestServices } from '../../support/services.ts'
 import { type Figure, median } from '../figure.ts'
 import { inspectable, longestStretchMs } from '../main-thread.ts'
 import { duringRun, inWindow } from '../runs.ts'
+import { act, untilAllEnded } from '../workbench-calls.ts'
 import { storeSessions } from './stored-sessions.ts'
 
 const messages = 15
@@ -52,14 +51,6 @@ export async function* inRunningApplication(): AsyncIterable<Figure> {
     await installation.remove()
     await services.close()
   }
-}
-
-function act(page: Page, request: WorkbenchRequest): Promise<WorkbenchView> {
-  return page.evaluate(async request => {
-    const result = await window.desktop.workbench(request)
-    if (!result.ok) throw new Error(result.message)
-    return result.value as WorkbenchView
-  }, request)
 }
 
 /** A first task, which starts the session's runtime. */
@@ -108,15 +99,6 @@ async function streamAtOnce(page: Page, { model }: TestServices): Promise<void> 
   const { sessions: rows, state } = await act(page, { kind: 'snapshot' })
   const isWhole = state?.items.at(-1)?.text?.endsWith(sentence) && rows.every(({ status }) => status === 'completed')
   if (!isWhole) throw new Error('Not every session has streamed to its end')
-}
-
-async function untilAllEnded(page: Page): Promise<void> {
-  const isRunning = async () => {
-    const view = await window.desktop.workbench({ kind: 'snapshot' })
-    return view.ok && view.value.sessions.some(({ status }) => status === 'starting' || status === 'running')
-  }
-  do await sleep(200)
-  while (await page.evaluate(isRunning))
 }
 
 /** Runs in the page, so it can use nothing else of this file. */

@@ -5,9 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { Installation } from '../../support/installation.ts'
 import { type Figure, median } from '../figure.ts'
+import { inATask } from '../in-a-task.ts'
 import { cpuPercentDuring, sharedMemoryMb } from '../process-costs.ts'
 import { inWindow } from '../runs.ts'
-import { inATask } from './task.ts'
 
 const tabCount = 24
 /** Chromium keeps the process of a closed page for a while, and tidies up after a new one. */

@@ -9,9 +9,9 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { installedChromium } from '../../support/driven-chromium.ts'
 import type { Installation } from '../../support/installation.ts'
 import { durationMs, type Figure, median } from '../figure.ts'
+import { inATask } from '../in-a-task.ts'
 import { inWindow } from '../runs.ts'
 import { startServer } from './automation-server.ts'
-import { inATask } from './task.ts'
 
 const rounds = 21
 const links = Array.from({ length: 500 }, (_, index) => `<li><a href="/${index}">Article ${index}</a>`).join('')

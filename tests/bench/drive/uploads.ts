@@ -1,5 +1,5 @@
 import { writeFileSync } from 'node:fs'
-import { mkdir, mkdtemp, readFile, realpath, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
@@ -8,26 +8,31 @@ import { GiB } from '../../../lib/pure/sizes.ts'
 import { writeSparseFile } from '../../drive-kills/sample-tree.ts'
 import { uploadUnderFaults } from '../../drive-kills/upload-under-faults.ts'
 import { KillableProgram } from '../../queue-kills/killable-program.ts'
-import type { Installation } from '../../support/installation.ts'
+import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 import { bundleProgram } from '../../support/programs.ts'
 import type { TestServices } from '../../support/services.ts'
 import { durationMs, type Figure } from '../figure.ts'
+import { peakGrowthMb } from '../process-costs.ts'
 import { inWindow } from '../runs.ts'
 import type { BareJob } from './bare-upload.ts'
 
 const inProject = ({ folder }: Installation, name: string) => join(folder, 'project', name)
 
-export async function* timeLargeFiles(installation: Installation, services: TestServices): AsyncIterable<Figure> {
+export async function* timeLargeFiles(
+  installation: Installation,
+  services: TestServices,
+  run: ApplicationProcess,
+): AsyncIterable<Figure> {
   await writeSparseFile(inProject(installation, 'one.bin'), GiB)
   await writeSparseFile(inProject(installation, 'five.bin'), 5 * GiB)
-  const pid = await mainProcessOf(installation)
-  // Makes the kernel forget the peak so far. The two uploads are measured together, since the first leaves room behind.
-  writeFileSync(`/proc/${pid}/clear_refs`, '5')
-  const before = await peakMegabytes(pid)
-  const ratio = (await uploadMs(installation, 'one.bin')) / (await bareMs(services, inProject(installation, 'one.bin')))
+  let oneMs = 0
+  // The two uploads are measured together, since the first leaves room behind.
+  const growth = await peakGrowthMb(run, async () => {
+    oneMs = await uploadMs(installation, 'one.bin')
+    await uploadMs(installation, 'five.bin')
+  })
+  const ratio = oneMs / (await bareMs(services, inProject(installation, 'one.bin')))
   yield { name: '1 GiB, against a bare script', value: ratio, unit: 'times', goal: { atMost: 1.2 } }
-  await uploadMs(installation, 'five.bin')
-  const growth = (await peakMegabytes(pid)) - before
   yield { name: 'growth of the main process with 5 GiB', value: growth, unit: 'MB', goal: { atMost: 100 } }
 }
 
@@ -117,17 +122,6 @@ async function longestCallMs(page: Page, meanwhile: () => Promise<unknown>): Pro
     clearInterval(timer)
     return longestMs
   })
-}
-
-async function mainProcessOf(installation: Installation): Promise<number> {
-  const main = (await installation.processes()).find(({ command }) => command.includes('out/main/main.js'))
-  if (!main) throw new Error('The application is not running')
-  return main.pid
-}
-
-async function peakMegabytes(pid: number): Promise<number> {
-  const [, kilobytes] = /VmHWM:\s*(\d+)/.exec(await readFile(`/proc/${pid}/status`, 'utf8')) ?? []
-  return (Number(kilobytes) * 1024) / 1e6
 }
 
 /** Runs in the page. */

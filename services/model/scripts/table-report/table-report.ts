@@ -1,13 +1,12 @@
 import { type Answer, type Step, say, type Task, think, type Work } from '../language.ts'
 import { markdownTable, plain } from '../markdown.ts'
-import { addFiles, callIfOffered, linesOf, planAt, quoted, run } from '../tools.ts'
+import { addFiles, callIfOffered, planAt, quoted, run } from '../tools.ts'
 import { figureOf } from './figure.ts'
-import { samplePath, sampleTable } from './sample-table.ts'
+import { findTable, freeFolder } from './places.ts'
+import { samplePath } from './sample-table.ts'
 import { asNumbers, type NumberColumn, parseTable, shown, summaryOf } from './table.ts'
 
 const plan = ['找到表格', '读取并统计', '画图并写报告']
-const findTables = `find . -maxdepth 3 -name '.?*' -prune -o -type f -iname '*.[ct]sv' -print | sort | head -n 40`
-const resultsFolder = '演示结果'
 const caveat = '演示模型按脚本工作，只做描述性统计，不做检验。'
 
 /** The runtime cuts what a tool answers at 10,000 bytes. */
@@ -16,7 +15,11 @@ const mostColumnsShown = 12
 
 /** Finds a table in the project folder, sums it up, draws it and writes a report. No file is ever changed. */
 export function* tableReport(task: Task): Work<Answer> {
-  const path = yield* findTable(task)
+  const path = yield* findTable(task, [
+    think('先看看文件夹里有哪些表格。'),
+    say('我先找表格，再统计、画图、写报告。'),
+    ...planAt(task, plan, 0),
+  ])
   const { text, isCut } = yield* readStart(`./${path}`, [...planAt(task, plan, 1), say(`读取 ${plain(path)}。`)])
   if (text.includes('\uFFFD')) return [say(`${plain(path)} 不是 UTF-8 编码，请另存为 UTF-8 后再试。`)]
   const table = parseTable(text, { isCut })
@@ -50,36 +53,11 @@ export function* summariseTable(path: string, name: string): Work<string> {
   return [scopeOf(name, table.rowCount, isCut), statisticsOf(columns), caveat].join('\n\n')
 }
 
-/** The table that the task names, else the first one, else a sample. */
-function* findTable(task: Task): Work<string> {
-  const opening = [
-    think('先看看文件夹里有哪些表格。'),
-    say('我先找表格，再统计、画图、写报告。'),
-    ...planAt(task, plan, 0),
-  ]
-  const paths = linesOf(yield* run(findTables, opening)).map(path => path.replace(/^\.\//, ''))
-  const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
-  const named = paths.filter(path => task.text.includes(nameOf(path)))
-  // Of `counts.csv` and `raw_counts.csv`, a task that names the second contains both.
-  const path = named.toSorted((one, other) => nameOf(other).length - nameOf(one).length)[0] ?? paths[0]
-  if (path) return path
-  yield* addFiles({ [samplePath]: sampleTable }, [say('这里没有 CSV 或 TSV 表格，我造一份虚构的生长曲线来演示。')])
-  return samplePath
-}
-
 function* readStart(path: string, before: Step[]): Work<{ text: string; isCut: boolean }> {
   const file = quoted(path)
   const [size, ...lines] = (yield* run(`wc -c < ${file} && head -c ${readBytes} ${file}`, before)).split('\n')
   // The cut may fall inside a character.
   return { text: lines.join('\n').replace(/\uFFFD$/, ''), isCut: Number(size) > readBytes }
-}
-
-function* freeFolder(): Work<string> {
-  const taken = linesOf(yield* run(`find . -maxdepth 1 -name ${quoted(`${resultsFolder}*`)}`))
-  for (let count = 1; ; count++) {
-    const name = count === 1 ? resultsFolder : `${resultsFolder}-${count}`
-    if (!taken.includes(`./${name}`)) return name
-  }
 }
 
 function scopeOf(path: string, rowCount: number, isCut: boolean): string {

@@ -1,0 +1,15 @@
+import type { Figure } from './figure.ts'
+import { inATask } from './in-a-task.ts'
+import { timeOfficePreview } from './tools/office-preview.ts'
+import { timeScienceInstallation } from './tools/science-installation.ts'
+import { timeStarts } from './tools/starts.ts'
+
+export default async function* (): AsyncIterable<Figure> {
+  yield* inATask(async function* (installation, services, run) {
+    yield* timeScienceInstallation(installation, services, run)
+    yield* timeOfficePreview(installation)
+    run.child.kill()
+    await run.exited
+    yield* timeStarts(installation, services)
+  })
+}
