@@ -1,3 +1,5 @@
+import { fieldsOf } from '../../lib/pure/records.ts'
+
 /** Changes some of the `expanded` flags of a session's draft. */
 export interface ViewStatePatch {
   sessionId: string
@@ -16,6 +18,19 @@ export type AppsLayoutApp = (typeof appsLayoutApps)[number]
 export interface AppsLayout {
   version: 1
   apps: AppsLayoutApp[]
+}
+
+export function normalizeAppsLayout(layout: unknown): AppsLayout {
+  return {
+    version: 1,
+    apps: [...new Set(appsOfLayout(layout))].flatMap(id => appsLayoutApps.filter(app => app === id)),
+  }
+}
+
+/** The list as it came, or nothing for what is no layout. */
+export function appsOfLayout(layout: unknown): unknown[] | undefined {
+  const { version, apps } = fieldsOf(layout)
+  return version === 1 && Array.isArray(apps) && apps.length <= 32 ? apps : undefined
 }
 
 export interface AppsLayoutRequest {

@@ -13,6 +13,7 @@ import { FileDrag } from './file-drag.tsx'
 import { FileWorkspace } from './file-workspace.tsx'
 import { Foundations } from './foundations.tsx'
 import { ItemsPage } from './items/items-page.tsx'
+import { LocalMcp, serveLocalMcp } from './local-mcp.tsx'
 import { MessageComposerPage } from './message-composer-page.tsx'
 import { Dialogs, Menus } from './overlays.tsx'
 import { Patterns } from './patterns.tsx'
@@ -38,6 +39,7 @@ const fake = new MemoryDrafts()
   .answer('vrd:snapshot', () => ({ account: { status: 'signed-in', revision: 1 } }) as AppSnapshot)
 
 if (location.search === '?research-groups') serveResearchGroups(fake)
+if (location.search === '?local-mcp') serveLocalMcp(fake)
 
 // A test brings a desktop of its own.
 if (!('desktop' in window)) Object.assign(window, { desktop: fake.desktop })
@@ -69,6 +71,7 @@ const pages = [
   { search: '?message-composer', title: '消息输入框', content: <MessageComposerPage /> },
   { search: '?research-groups', title: '研究群', content: <ResearchGroupsPage /> },
   { search: '?sequences', title: '序列图谱', content: <SequenceMaps /> },
+  { search: '?local-mcp', title: '本地 MCP', content: <LocalMcp /> },
   { search: '?website', title: '网站预览', content: <WebsitePreview /> },
 ]
 const page = pages.find(({ search }) => search === location.search) ?? pages[0]

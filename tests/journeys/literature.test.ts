@@ -1,29 +1,20 @@
-import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { samplePdf } from '../../services/drive/sample-pdf.ts'
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journey.ts'
 import { makePdf } from '../support/make-pdf.ts'
-import { signIn } from '../support/person.ts'
+import { openApp, signIn } from '../support/person.ts'
+import { enterNewProject } from '../support/task-journey.ts'
 
 const title = 'Catalase protects dormant cells'
 const finding = 'Dormant cells survived four times as long.'
-
-/** No control leads there, so the window's own navigation is looked up among the scripts that it has loaded. */
-function navigate(page: Page, path: string): Promise<void> {
-  // As text, because the test runner would rewrite `import()`.
-  return page.evaluate(`(async () => {
-    const scripts = [...document.querySelectorAll('script[src], link[rel=modulepreload]')].map(tag => tag.src || tag.href)
-    const exported = (await Promise.all(scripts.map(url => import(url)))).flatMap(Object.values)
-    await exported.find(value => value?.router && value.navigate).navigate(${JSON.stringify(path)})
-  })()`)
-}
 
 async function aScientistWith(name: string, bytes: Buffer): Promise<Journey> {
   const journey = await startJourney({ samples: ['drive', 'literature'] })
   const { office, trial } = journey.services
   office.drive.uploads.saveFile(trial.id, { name, bytes })
   await signIn(journey.page, trial)
-  await navigate(journey.page, '/literature')
+  await enterNewProject(journey, '休眠细胞')
+  await openApp(journey.page, '文献库')
   await journey.page.getByText('共 12 篇').waitFor()
   return journey
 }
@@ -58,11 +49,11 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
   await field('摘要').fill('休眠细胞依靠过氧化氢酶抵御氧化损伤。')
   await lookAt(journey, 'editor')
 
-  // A notification may bring up another page meanwhile, which the dialog mustn't block.
-  await navigate(journey.page, '/settings')
+  // A notification may bring up the conversation meanwhile, which the dialog mustn't block.
+  await journey.control('button', '对话').dispatchEvent('click')
   await journey.page.getByRole('dialog').waitFor({ state: 'hidden' })
   expect(await journey.page.locator('dialog:modal').count()).toBe(0)
-  await navigate(journey.page, '/literature')
+  await press('应用')
   await press('保存题录')
   const detail = journey.control('region', '文献详情')
   await detail.getByText('陈默, 许知, R. Haddad', { exact: true }).waitFor()
@@ -101,7 +92,8 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
     journey.services.office.papers.page(journey.services.trial.id, { favorite_only: true, page: 1 })
   await expect.poll(() => readPlace().items[0]?.reading_state.page_idx).toBe(2)
   await journey.restart()
-  await navigate(journey.page, '/literature')
+  await enterNewProject(journey, '重复实验')
+  await openApp(journey.page, '文献库')
   await press(/^Catalase protects/)
   await press('阅读 PDF')
   await journey.control('figure', '第 3 页').getByText('Methods').waitFor()

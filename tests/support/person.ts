@@ -18,6 +18,13 @@ export async function chooseFromAccountMenu(page: Page, label: string): Promise<
   await page.getByRole('menu').waitFor({ state: 'detached' })
 }
 
+/** From the workspace, through its applications tab. */
+export async function openApp(page: Page, title: string): Promise<void> {
+  await page.getByRole('button', { name: '应用', exact: true }).click()
+  await page.getByRole('tab', { name: '导航' }).click()
+  await page.getByRole('group', { name: title }).getByRole('button', { name: '打开' }).click()
+}
+
 /** Answers the shell's own folder dialog, which `open` brings up. */
 export async function chooseFolder(page: Page, path: string, open: () => Promise<unknown>): Promise<void> {
   const [dialog] = await Promise.all([page.context().waitForEvent('page'), open()])

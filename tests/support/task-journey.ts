@@ -17,6 +17,18 @@ export async function aScientist(
   return { journey, folder }
 }
 
+/** Makes a project of a new folder, which brings up its workspace. Returns the folder. */
+export async function enterNewProject(journey: Journey, name: string): Promise<string> {
+  const folder = join(journey.installation.folder, name)
+  await mkdir(folder)
+  await journey.control('complementary', '项目与会话').getByRole('button', { name: '新建项目' }).click()
+  await journey.chooseFolder(folder, () => journey.control('button', '选择本地文件夹…').click())
+  await journey.page.getByPlaceholder(name).waitFor()
+  await journey.control('button', '创建项目').click()
+  await journey.page.getByRole('dialog').waitFor({ state: 'detached' })
+  return folder
+}
+
 /** From the home page. */
 export async function startTask(journey: Journey, folder: string, task: string): Promise<void> {
   await journey.control('textbox', '描述你的科研任务').fill(task)

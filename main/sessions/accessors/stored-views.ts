@@ -3,8 +3,9 @@ import { Fence } from '../../../common/fence.ts'
 import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
 import {
   type AppsLayout,
-  appsLayoutApps,
+  appsOfLayout,
   type FileTreeView,
+  normalizeAppsLayout,
   type ViewStatePatch,
 } from '../../../common/workbench/index.ts'
 import { fieldsOf, isRecord, isTextBetween } from '../../../lib/pure/records.ts'
@@ -51,20 +52,11 @@ export async function appsLayout(context: SessionContext, request: unknown): Pro
   const { data } = context
   const key = projectId ? `project:${projectId}` : 'no-project'
   if (layout === undefined) return normalizeAppsLayout(data.appsLayouts?.[key])
-  if (!appsOf(layout)) throw invalidInput('应用布局格式无效。')
+  if (!appsOfLayout(layout)) throw invalidInput('应用布局格式无效。')
   const normalized = normalizeAppsLayout(layout)
   data.appsLayouts = { ...(isRecord(data.appsLayouts) && data.appsLayouts), [key]: normalized }
   await context.fence('SESSION_CHANGED', changedText).after(context.persist())
   return normalized
-}
-
-function normalizeAppsLayout(layout: unknown): AppsLayout {
-  return { version: 1, apps: [...new Set(appsOf(layout))].flatMap(id => appsLayoutApps.filter(app => app === id)) }
-}
-
-function appsOf(layout: unknown): unknown[] | undefined {
-  const { version, apps } = fieldsOf(layout)
-  return version === 1 && Array.isArray(apps) && apps.length <= 32 ? apps : undefined
 }
 
 export async function fileTreeView(context: SessionContext, request: unknown): Promise<FileTreeView> {

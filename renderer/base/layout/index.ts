@@ -1,4 +1,5 @@
 export { boundsInWindow, followSurface } from './follow-surface.ts'
+export { menuPointOf, type Point, PointMenu, PointMenuItem } from './point-menu.tsx'
 export { ResizablePanel } from './resizable-panel.tsx'
 export { useMeasuredWidth } from './use-measured-width.ts'
 export { type ScrollView, useScrollView } from './use-scroll-view.ts'

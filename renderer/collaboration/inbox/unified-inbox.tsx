@@ -1,7 +1,7 @@
 import { Bell, BellOff } from 'lucide-react'
 import { type MouseEvent, memo, useRef, useState } from 'react'
 import type { CollaborationFriend } from '../../../common/collaboration/index.ts'
-import { useStableCallback } from '../../base/index.ts'
+import { menuPointOf, type Point, PointMenu, PointMenuItem, useStableCallback } from '../../base/index.ts'
 import {
   Button,
   DropdownMenu,
@@ -17,7 +17,6 @@ import {
 } from '../../ui/index.ts'
 import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
-import { menuPointOf, type Point, PointMenu, PointMenuItem } from '../parts/point-menu.tsx'
 import { useMinuteClock } from '../parts/use-minute-clock.ts'
 import { formatUnreadBadge } from '../sync/unread-total.ts'
 import { type InboxEntry, type InboxSources, inboxEntries } from './inbox-entries.ts'

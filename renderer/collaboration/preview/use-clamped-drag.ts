@@ -1,5 +1,5 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
-import type { Point } from '../parts/point-menu.tsx'
+import type { Point } from '../../base/index.ts'
 
 export const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
 

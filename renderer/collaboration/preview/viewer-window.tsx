@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import type { Point } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { CloseButton, Dialog, DialogContent, DialogTitle } from '../../ui/index.ts'
-import type { Point } from '../parts/point-menu.tsx'
 import { isPlainKey } from './preview-props.ts'
 import { clamp, useClampedDrag } from './use-clamped-drag.ts'
 import './preview.css'

@@ -1,10 +1,10 @@
 import type { CollaborationBootstrap, CollaborationMessage } from '../../../common/collaboration/index.ts'
+import type { Point } from '../../base/index.ts'
 import type { MessageMenuTarget } from '../content/message-menu-target.ts'
 import type { ActionFeedback } from '../conversation/action-feedback.ts'
 import type { RecallTextMemory } from '../conversation/recall-text-memory.ts'
 import type { CollaborationFileEntry } from '../history/file-entries.ts'
 import type { ReplyDraft } from '../history/quotes.ts'
-import type { Point } from '../parts/point-menu.tsx'
 
 /** What the rows of a conversation and their menu need of the pane around them. */
 export interface MessageHost {

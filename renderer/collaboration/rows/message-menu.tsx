@@ -1,11 +1,11 @@
 import { Undo2 } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { MessageMetadata } from '../../../common/collaboration/index.ts'
+import { PointMenu, PointMenuItem } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { canSaveToDrive } from '../content/file-transfers.ts'
 import { messageFileEntries } from '../history/file-entries.ts'
 import { useRecallWindow } from '../history/recall-window.ts'
-import { PointMenu, PointMenuItem } from '../parts/point-menu.tsx'
 import { type MessageActionDependencies, messageActions, messagePreviewText, recallOffText } from './message-actions.ts'
 import type { MenuRequest } from './message-host.ts'
 

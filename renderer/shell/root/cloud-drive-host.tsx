@@ -1,5 +1,5 @@
+import { useWasActive } from '../../base/index.ts'
 import { lazyPage } from './lazy-page.tsx'
-import { useWasActive } from './use-was-active.ts'
 
 const CloudDrivePage = lazyPage(async () => (await import('../../drive/index.ts')).loadCloudDrivePage())
 

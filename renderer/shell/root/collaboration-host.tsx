@@ -1,6 +1,6 @@
+import { useWasActive } from '../../base/index.ts'
 import { loadDirectMessagesPage } from '../../collaboration/index.ts'
 import { lazyPage } from './lazy-page.tsx'
-import { useWasActive } from './use-was-active.ts'
 
 const DirectMessagesPage = lazyPage(loadDirectMessagesPage)
 

@@ -59,7 +59,7 @@ function Panel({ page, ...props }: PanelProps) {
       onAction={request => page.workbench.sessionAction(request)}
       onInspectImage={(threadId, itemId) => page.inspectImage(props.sessionId, itemId, threadId)}
       onFile={path => page.openFile(path)}
-      onWebLink={(url, external) => page.openLink(url, external)}
+      onWebLink={(url, external) => page.openMessageLink(url, external)}
     />
   )
 }

@@ -22,7 +22,7 @@ export function SessionItem({ page, sessionId, archived, ...shown }: OfSession &
       <StableTimelineItem
         {...shown}
         onFile={path => page.openFile(path)}
-        onWebLink={(url, external) => page.openLink(url, external)}
+        onWebLink={(url, external) => page.openMessageLink(url, external)}
         onAttachment={attachmentId => page.openAttachment({ sessionId, itemId, attachmentId })}
         onInspectImage={() => page.inspectImage(sessionId, itemId)}
       />

@@ -26,6 +26,7 @@ export function useReferenceFocus(page: WorkspaceStore): void {
       const record = readFileDraftNavigation(accountRevision, sessionId)
       if (!record) return
       page.selectTab('chat')
+      page.setShowConversation(true)
       await workbench.refresh()
       await new Promise(requestAnimationFrame)
       if (!page.ended && workbench.selectedSession === sessionId && focusComposer()) clearFileDraftNavigation(record)

@@ -7,7 +7,7 @@ import type { WorkspaceStore } from './workspace-store.ts'
 export function useWorkspaceShow(page: WorkspaceStore): void {
   const workspace: ShownWorkspace = {
     taskId: () => page.workbench.selectedSession,
-    view: () => page.state.tab,
+    view: () => page.shownView,
     show: (view, path) => page.show(view, path),
     fileReady: path => isPreviewed(relativeToRoot(path, selectProjectRoot(page.workbench.state))),
   }

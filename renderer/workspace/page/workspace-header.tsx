@@ -1,11 +1,11 @@
 import { ConversationHeader, useStore, WorkspaceTabStrip } from '../../base/index.ts'
 import { ConversationSearch } from '../../remote/index.ts'
 import type { TimelineScroll } from '../../timeline/index.ts'
-import { Button } from '../../ui/index.ts'
+import { Button, Icon } from '../../ui/index.ts'
 import { jumpToMessage } from '../conversation/use-conversation-scroll.ts'
 import { selectProject, selectRunning, selectSession } from '../workbench/selectors.ts'
 import type { WorkbenchState } from '../workbench/workbench-store.ts'
-import { isConversationVisible } from './workspace-layout.ts'
+import { isConversationVisible, isWide } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
 export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll: TimelineScroll }) {
@@ -22,6 +22,7 @@ export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll
       {sessionId && onlyChildrenRun && (
         <Button onClick={() => workbench.execute({ kind: 'stop', sessionId })}>停止全部</Button>
       )}
+      {tab === 'apps' && <ConversationToggle page={page} />}
       <WorkspaceTabStrip>
         <button
           type="button"
@@ -51,8 +52,32 @@ export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll
         >
           网页
         </button>
+        <button
+          type="button"
+          className={tab === 'apps' ? 'active' : undefined}
+          aria-current={tab === 'apps' || undefined}
+          onClick={() => page.selectTab('apps')}
+        >
+          应用
+        </button>
       </WorkspaceTabStrip>
     </ConversationHeader>
+  )
+}
+
+function ConversationToggle({ page }: { page: WorkspaceStore }) {
+  const { shown, wide } = useStore(page, state => ({ shown: state.showConversation, wide: isWide(state) }))
+  return (
+    <Button
+      variant="ghost"
+      aria-pressed={shown}
+      aria-controls="vrd-task-conversation"
+      title={wide ? undefined : '窗口加宽后自动恢复双栏；当前可通过“对话”切换阅读'}
+      onClick={() => page.setShowConversation(!shown)}
+    >
+      <Icon name="MessageCircle" size={14} />
+      {shown ? '隐藏对话' : '显示对话'}
+    </Button>
   )
 }
 

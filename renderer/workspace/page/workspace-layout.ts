@@ -1,7 +1,9 @@
-export type WorkspaceTab = 'chat' | 'files' | 'web'
+export type WorkspaceTab = 'chat' | 'files' | 'web' | 'apps'
 
 export interface WorkspaceLayout {
   tab: WorkspaceTab
+  /** Beside the apps. Files and the browser always have it there. */
+  showConversation: boolean
   /** Of the page's body. */
   availableWidth: number
   /** The project manager stands in the conversation's place: with one project, or with the list. */
@@ -10,8 +12,13 @@ export interface WorkspaceLayout {
 
 const splitFromPx = 720
 
-export function isSplit({ tab, availableWidth }: WorkspaceLayout): boolean {
-  return tab !== 'chat' && availableWidth >= splitFromPx
+export function isWide({ availableWidth }: WorkspaceLayout): boolean {
+  return availableWidth >= splitFromPx
+}
+
+export function isSplit(layout: WorkspaceLayout): boolean {
+  const { tab, showConversation } = layout
+  return tab !== 'chat' && (tab !== 'apps' || showConversation) && isWide(layout)
 }
 
 export function isConversationVisible(layout: WorkspaceLayout): boolean {

@@ -6,6 +6,7 @@ import { useConversationScroll } from '../conversation/use-conversation-scroll.t
 import { ProjectManager } from '../manager/project-manager.tsx'
 import { ProjectDialogs } from '../projects/project-dialogs.tsx'
 import { ProjectSessionColumn } from '../sidebar/project-session-column.tsx'
+import { AppsHost } from './apps-host.tsx'
 import { FilesHost } from './files-host.tsx'
 import { SeenStatusTracker } from './seen-status-tracker.ts'
 import { useReferenceFocus } from './use-reference-focus.ts'
@@ -56,7 +57,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
       <WorkspaceHeader page={page} scroll={scroll} />
       <WorkspaceNotice page={page} />
       <SplitConversationLayout
-        mode={tab === 'chat' ? 'default' : tab}
+        mode={tab === 'chat' || tab === 'apps' ? 'default' : tab}
         split={split}
         previewOpen={previewOpen}
         contentVisible={tab !== 'chat'}
@@ -68,6 +69,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
       >
         <FilesHost page={page} onPreviewChange={setPreviewOpen} />
         <WebHost page={page} />
+        <AppsHost page={page} />
       </SplitConversationLayout>
     </section>
   )

@@ -3,10 +3,12 @@ import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { InspectedImage } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { projectPathOf } from '../../../common/files/index.ts'
+import { isProjectArchived } from '../../../common/projects/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { askDesktop, type Navigation, Store } from '../../base/index.ts'
 import type { BrowserOpenRequest } from '../../browser/index.ts'
+import type { AppOpenRequest, AppTabId } from '../../components/index.ts'
 import type { FileOpenRequest } from '../../files/index.ts'
 import { TimelineViewState } from '../../timeline/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
@@ -14,14 +16,16 @@ import { HistoryPaging } from '../conversation/history-paging.ts'
 import { TypedAnswers } from '../conversation/typed-answers.ts'
 import { ProjectDialogsStore } from '../projects/project-dialogs-store.ts'
 import { ProjectList } from '../projects/project-list.ts'
-import { selectProjectRoot } from '../workbench/selectors.ts'
+import { selectProject, selectProjectRoot } from '../workbench/selectors.ts'
 import { WorkbenchStore } from '../workbench/workbench-store.ts'
-import type { WorkspaceLayout, WorkspaceTab } from './workspace-layout.ts'
+import { isConversationVisible, type WorkspaceLayout, type WorkspaceTab } from './workspace-layout.ts'
 import { WorkspaceMoves } from './workspace-moves.ts'
 
 interface WorkspaceState extends WorkspaceLayout {
   fileRequest: FileOpenRequest | null
   linkRequest: BrowserOpenRequest | null
+  appsRequest: AppOpenRequest | null
+  activeApp: AppTabId
   /** Whose first open question or approval should come into view. */
   focusSessionId: string | null
   /** By session id. */
@@ -56,10 +60,13 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   constructor({ desktop, navigation, accountRevision }: WorkspaceDependencies) {
     super({
       tab: 'chat',
+      showConversation: false,
       availableWidth: 1000,
       manager: null,
       fileRequest: null,
       linkRequest: null,
+      appsRequest: null,
+      activeApp: 'navigation',
       focusSessionId: null,
       agentPanelOpen: {},
     })
@@ -110,6 +117,22 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.set({ availableWidth })
   }
 
+  setShowConversation(showConversation: boolean): void {
+    if (showConversation === this.state.showConversation) return
+    if (this.state.tab === 'apps') this.notices.emit('layoutChange')
+    this.set({ showConversation })
+  }
+
+  setActiveApp(activeApp: AppTabId): void {
+    this.set({ activeApp })
+  }
+
+  /** Adds an app's result to the draft, where the user can see it. */
+  continueInConversation(text: string): void {
+    if (!isConversationVisible(this.state)) this.selectTab('chat')
+    this.workbench.edit([this.workbench.state.text, text].filter(Boolean).join('\n'))
+  }
+
   showManager(projectKey: string | null): void {
     this.set({ manager: { projectKey } })
   }
@@ -143,11 +166,27 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     if (!result.ok) this.workbench.setError(result.message)
   }
 
+  /** A link that the conversation names. */
+  openMessageLink(url: string, external: boolean): Promise<void> {
+    if (!external) this.setShowConversation(true)
+    return this.openLink(url, external)
+  }
+
+  /** As the agent names it. */
+  get shownView(): WorkspaceView {
+    const { tab, activeApp } = this.state
+    const project = selectProject(this.workbench.state)
+    return tab === 'apps' && activeApp === 'sandbox' && !(project && isProjectArchived(project)) ? 'sandbox' : tab
+  }
+
   /** For the agent. Returns false for what the page can't show. */
   show(view: WorkspaceView, path?: string): boolean {
     if (view === 'files' && path) return this.openFile(path)
-    if (view !== 'chat' && view !== 'files') return false
-    this.selectTab(view)
+    if (view === 'web') return false
+    const serial = (this.state.appsRequest?.serial ?? 0) + 1
+    if (view === 'apps') this.set({ appsRequest: { appId: 'navigation', serial } })
+    if (view === 'sandbox') this.set({ appsRequest: { appId: 'sandbox', section: 'apps', serial } })
+    this.selectTab(view === 'sandbox' ? 'apps' : view)
     return true
   }
 
@@ -201,6 +240,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     sessionStorage.removeItem(openTaskKey)
     sessionStorage.removeItem(openTargetKey)
     this.set({ focusSessionId: null, manager: null })
+    if (target !== 'chat') this.setShowConversation(true)
     this.selectTab(target === 'chat' ? 'chat' : 'web')
     const result = await this.workbench.refresh()
     if (target === 'chat' && result?.ok && result.value.sessionId === taskId) this.set({ focusSessionId: taskId })

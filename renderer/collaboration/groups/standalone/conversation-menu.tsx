@@ -1,5 +1,5 @@
+import { type Point, PointMenu, PointMenuItem } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
-import { type Point, PointMenu, PointMenuItem } from '../../parts/point-menu.tsx'
 
 export interface ConversationMenuRequest extends Point {
   id: string

@@ -1,7 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { onWindowEvent, raiseWindowEvent } from '../../base/index.ts'
 import { Icon, type IconSource, moveInMenu } from '../../ui/index.ts'
-import './parts.css'
+import { onWindowEvent, raiseWindowEvent } from '../window-events.ts'
 
 const marginPx = 8
 
@@ -19,7 +18,7 @@ interface PointMenuProps {
   children: ReactNode
 }
 
-/** A context menu of the messenger. It is open while it is drawn, and a click on an item closes it. */
+/** A context menu. It is open while it is drawn, and a click on an item closes it. */
 export function PointMenu({ label, at: { x, y }, anchor, onClose, children }: PointMenuProps) {
   const menu = useRef<HTMLDivElement>(null)
   const close = useEffectEvent(onClose)
@@ -46,7 +45,7 @@ export function PointMenu({ label, at: { x, y }, anchor, onClose, children }: Po
       ref={menu}
       role="menu"
       popover="manual"
-      className="vrd-floating-menu collaboration-menu"
+      className="vrd-floating-menu vrd-point-menu"
       aria-label={label}
       onKeyDown={menuKeyNavigation}
       onContextMenu={event => event.preventDefault()}
