@@ -15,6 +15,8 @@ interface WindowEvents {
   'vrd:business-changes': [detail: BusinessChangesEvent]
   'vrd:native-window-change': []
   'vrd:collaboration-retry': []
+  /** An operation for a cloud computer has been stored. */
+  'vrd:cloud-pending-changed': [detail: { revision: number; operationId: string }]
   /** A context menu of the messenger opens, so any other closes. */
   'vrd:image-menu-open': []
   /** Without a path, every picture of the messenger. */

@@ -1,5 +1,6 @@
 export { keepUnchanged } from './keep-unchanged.ts'
 export { LatestRun } from './latest-run.ts'
+export { pause } from './pause.ts'
 export { perRevision } from './per-revision.ts'
 export { SaveLoop } from './save-loop.ts'
 export { endAll, Store } from './store.ts'

@@ -1,0 +1,6 @@
+export * from './cloud-computer-client.ts'
+export * from './error-texts.ts'
+export * from './failures.ts'
+export * from './polling-reads.ts'
+export type * from './records.ts'
+export * from './rules.ts'
