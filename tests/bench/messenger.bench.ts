@@ -188,14 +188,30 @@ async function scrollBackTo(stream: HTMLElement, lastText: string) {
     counts.stretches += tasks.getEntries().length
   }).observe({ type: 'longtask' })
   const texts = () => [...stream.querySelectorAll('.collaboration-text')]
-  const afterFrame = () => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
+  const topOf = (element: Element | undefined) => element?.getBoundingClientRect().top ?? Number.NaN
+  // Between two frames a picture may have grown that the list makes up for before anything is painted. The newest
+  // observer of sizes is called last in a frame, so it sees what the reader will.
+  const asPainted = <Seen>(look: () => Seen) =>
+    new Promise<Seen>(resolve => {
+      const observer = new ResizeObserver(() => {
+        observer.disconnect()
+        setTimeout(resolve, 0, look())
+      })
+      observer.observe(stream)
+    })
+  const reading = () => {
+    const text = texts().find(text => topOf(text) > topOf(stream))
+    return { text, place: topOf(text) }
+  }
+  let read = await asPainted(reading)
   while (!texts().some(text => text.textContent === lastText)) {
-    const read = texts().find(text => text.getBoundingClientRect().top > stream.getBoundingClientRect().top)
-    const [place, top] = [read?.getBoundingClientRect().top ?? 0, stream.scrollTop]
+    const top = stream.scrollTop
     stream.scrollTop -= 150
-    const step = top - stream.scrollTop
-    await afterFrame()
-    if (!read?.isConnected || Math.abs(read.getBoundingClientRect().top - place - step) > 2) counts.jumps++
+    const expected = read.place + top - stream.scrollTop
+    read = await asPainted(() => {
+      if (!read.text?.isConnected || Math.abs(topOf(read.text) - expected) > 2) counts.jumps++
+      return reading()
+    })
   }
   return counts
 }

@@ -1,8 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import type { Journey } from '../support/journey.ts'
+import { type Journey, narrowWindow } from '../support/journey.ts'
 import { sampleFiles } from '../support/messenger.ts'
 import {
   aSecondWindow,
@@ -16,6 +16,7 @@ import {
   streamOf,
   write,
 } from '../support/messenger-journey.ts'
+import { anotherProgram, dragUntil, screenPointOf } from '../support/other-program.ts'
 import {
   chooseFromAccountMenu,
   dropFiles,
@@ -91,6 +92,10 @@ test('two colleagues write in a group: mention, picture, file, sticker, quote, r
   await page.keyboard.press('Enter')
   await rowOf(other, '周四交稿，改周五').waitFor()
   expect(messenger.texts(group)).toHaveLength(6)
+
+  await other.page.setViewportSize(narrowWindow)
+  const overhangOf = (bubble: Element) => bubble.scrollWidth - bubble.clientWidth
+  expect(await composed.locator('.collaboration-bubble').evaluate(overhangOf)).toBe(0)
 }, 180_000)
 
 test('pictures are paged, zoomed and copied; each kind of file is previewed, and saved to disk and drive', async () => {
@@ -150,6 +155,25 @@ test('pictures are paged, zoomed and copied; each kind of file is previewed, and
   messenger.recall(chat, friend, gelId)
   await journey.page.getByText('图片已撤回或不可访问。').waitFor()
   expect(await journey.page.getByRole('img', { name: '凝胶.png' }).count()).toBe(0)
+}, 180_000)
+
+test('a friend’s file and a group’s picture are dragged into another program, under their own names', async () => {
+  const { journey, messenger, friend, chat } = await prepareMessenger()
+  const [paper, gel] = [sampleFiles.pdf(), sampleFiles.gelPicture()]
+  messenger.send(chat, friend, paper)
+  messenger.send(messenger.group('成像群', friend, journey.services.trial), friend, gel)
+  await enterMessenger(journey)
+  const program = await anotherProgram(journey)
+
+  for (const [title, file] of Object.entries({ 苏禾: paper, 成像群: gel })) {
+    await entryOf(journey, title).click()
+    const source = streamOf(journey).locator('[data-drag-state=ready]', {
+      has: journey.page.getByRole('button', { name: file.name }),
+    })
+    const hasArrived = async () => basename((await program.droppedPath()) ?? '') === file.name
+    await dragUntil(journey, await screenPointOf(source), program.point, hasArrived)
+    expect(await readFile((await program.droppedPath()) ?? '')).toEqual(Buffer.from(file.bytes))
+  }
 }, 180_000)
 
 test('a restart returns to the same place and draft, without what was withdrawn meanwhile; an outage loses nothing', async () => {
@@ -224,6 +248,7 @@ test('with the keyboard alone: a first message to a friend, its menu, a mark as 
   await typeChinese(page, 'nihao', '你好')
   await page.keyboard.press('Enter')
   await rowOf(journey, '你好').waitFor()
+  await editorOf(journey).and(page.locator(':focus')).waitFor()
   await tabTo(rowOf(journey, '你好'), 'Shift+Tab')
   await page.keyboard.press('Shift+F10')
   await pressByKeyboard(journey.control('menuitem', 'Pin 消息'))

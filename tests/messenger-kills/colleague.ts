@@ -113,7 +113,8 @@ export class Colleague {
   private async start(): Promise<void> {
     await this.context?.browser()?.close()
     this.run = this.installation.launch()
-    const context = await until('a browser', () => attachToChromium(this.installation.userData).catch(() => undefined))
+    const attach = () => attachToChromium(this.installation.userData, { watchNetwork: false })
+    const context = await until('a browser', () => attach().catch(() => undefined))
     context.setDefaultTimeout(patienceMs)
     this.context = context
     this.page = await until('a window', async () => context.pages().find(page => page.url().endsWith('/index.html')))

@@ -22,13 +22,19 @@ export async function writeChromiumWithPort(folder: string): Promise<string> {
   return path
 }
 
-/** The main window and each dialog are pages of the answer. Fails while that Chromium isn't up. */
-export async function attachToChromium(userDataFolder: string): Promise<BrowserContext> {
+/**
+ * The main window and each dialog are pages of the answer. Fails while that Chromium isn't up. While the network is
+ * watched, Chromium repeats every byte of a bridge call to the driver, which a large attachment chokes.
+ */
+export async function attachToChromium(userDataFolder: string, { watchNetwork = true } = {}): Promise<BrowserContext> {
   const [port, path] = (await readFile(join(userDataFolder, 'chromium/DevToolsActivePort'), 'utf8')).split('\n')
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false })
   await once(socket, 'open')
   const transport: ConnectOverCDPTransport = {
-    send: message => socket.send(JSON.stringify(message)),
+    send(message) {
+      const isUnwanted = !watchNetwork && 'method' in message && message.method === 'Network.enable'
+      socket.send(JSON.stringify(isUnwanted ? { ...message, method: 'Network.disable' } : message))
+    },
     close: () => socket.close(),
   }
   socket.on('error', () => socket.terminate())

@@ -9,6 +9,8 @@ import './content.css'
 
 const unknownGeometry = { width: 360, height: 240 }
 const largest = { width: 360, height: 320 }
+/** A strip, such as one band of a blot, must stay thick enough to be clicked. */
+const thinnestPx = 24
 
 interface ProtectedImageProps {
   previewPath: string
@@ -116,5 +118,6 @@ interface OpenMenu {
 
 function slotSize({ width, height }: ImageGeometry): CSSProperties {
   const scale = Math.min(1, largest.width / width, largest.height / height)
-  return { width: width * scale, aspectRatio: `${width} / ${height}` }
+  const [across, down] = [width, height].map(side => Math.max(thinnestPx, side * scale))
+  return { width: across, aspectRatio: `${across} / ${down}` }
 }

@@ -33,7 +33,7 @@ export function messageFileEntries(message: CollaborationMessage): Collaboration
   })
 }
 
-export function objectRefFileEntry(
+function objectRefFileEntry(
   message: CollaborationMessage,
   reference: ObjectRef,
   action: ObjectRefAction,

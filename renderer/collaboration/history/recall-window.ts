@@ -2,9 +2,9 @@ import { useEffect, useReducer } from 'react'
 import { type CollaborationMessage, isRecalled } from '../../../common/collaboration/index.ts'
 import { onWindowWatchedChange } from '../../base/index.ts'
 
-export const recallWindowMs = 10 * 60_000
+const recallWindowMs = 10 * 60_000
 
-export function recallDeadline({ created_at }: CollaborationMessage): number {
+function recallDeadline({ created_at }: CollaborationMessage): number {
   return Date.parse(created_at) + recallWindowMs || 0
 }
 

@@ -6,7 +6,7 @@ const storageKey = 'vrd:collaboration-list-width'
 const usualPx = 330
 const [narrowestPx, widestPx] = [112, 520]
 
-export function listWidthBounds(availablePx: number) {
+function listWidthBounds(availablePx: number) {
   const min = availablePx >= 630 ? 270 : Math.min(narrowestPx, availablePx / 3)
   return { min, max: Math.max(min, Math.min(widestPx, availablePx - 360)) }
 }

@@ -1,13 +1,7 @@
-import {
-  bareMediaType,
-  type CollaborationImage,
-  type ImageGeometry,
-  isMessageImageType,
-} from '../../../common/collaboration/index.ts'
+import { type CollaborationImage, type ImageGeometry, isMessageImageType } from '../../../common/collaboration/index.ts'
 import {
   apiMediaPath,
   askDesktop,
-  desktopFetch,
   isSessionFailure,
   normalizeServicePath,
   raiseWindowEvent,
@@ -20,7 +14,6 @@ const mostGeometries = 512
 export const imageStore = new CollaborationImageStore(loadCollaborationImage)
 
 const geometries = new Map<string, ImageGeometry>()
-const objectUrls = new Map<string, string>()
 
 /** Rises whenever the media are dropped. A load that sees it change fails, rather than fill the new state. */
 let mediaEpoch = 0
@@ -67,28 +60,6 @@ export async function warmImages(revision: number): Promise<void> {
   }
 }
 
-/** An object URL of any file of the service. It has no lease, and lasts until the media are dropped. */
-export async function fetchMediaObjectUrl(
-  address: string,
-  { allowedContentTypes = [] as string[] } = {},
-): Promise<string> {
-  const epoch = mediaEpoch
-  const path = normalizeServicePath(address)
-  const allowed = allowedContentTypes.map(bareMediaType).filter(Boolean)
-  const known = allowed.length === 0 && objectUrls.get(path)
-  if (!path || known) return known || ''
-  const response = await desktopFetch(path)
-  if (!response.ok) throw new Error(`HTTP ${response.status}`)
-  const file = await response.blob()
-  const type = bareMediaType(file.type)
-  if (allowed.length > 0 && !allowed.includes(type)) throw new Error(`Unexpected media type: ${type || 'missing'}`)
-  if (epoch !== mediaEpoch) throw new Error('账户已变更')
-  URL.revokeObjectURL(objectUrls.get(path) ?? '')
-  const url = URL.createObjectURL(file)
-  objectUrls.set(path, url)
-  return url
-}
-
 export function sweepExpiredImages(): void {
   for (const path of imageStore.expire()) raiseWindowEvent('vrd:media-invalidated', { path })
 }
@@ -107,8 +78,6 @@ export function resetMedia(): void {
 function clearMedia(): void {
   mediaEpoch++
   imageStore.clear()
-  for (const url of objectUrls.values()) URL.revokeObjectURL(url)
-  objectUrls.clear()
 }
 
 async function loadCollaborationImage(path: string): Promise<Blob> {

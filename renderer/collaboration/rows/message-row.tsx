@@ -37,7 +37,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   )
 })
 
-export function needsTimeLine(value: string, previousValue = ''): boolean {
+function needsTimeLine(value: string, previousValue = ''): boolean {
   const [time, previous] = [new Date(value), new Date(previousValue)]
   if (Number.isNaN(Number(time))) return false
   return time.toDateString() !== previous.toDateString() || Number(time) - Number(previous) >= timeLineAfterMs

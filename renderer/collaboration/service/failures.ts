@@ -18,10 +18,6 @@ export function isCursorInvalid(error: unknown): boolean {
   return hasServiceCode(error, 'VIRCONNECT_PAGINATION_CURSOR_INVALID')
 }
 
-export function isClientFailure(error: unknown): boolean {
-  return statusOf(error) >= 400 && statusOf(error) <= 499
-}
-
 export function isServerOrNetworkFailure(error: unknown): boolean {
   return statusOf(error) >= 500 || hasCode(error, 'NETWORK_TIMEOUT', 'NETWORK_UNAVAILABLE')
 }

@@ -119,7 +119,7 @@ export function MessageStream(props: MessageStreamProps) {
   )
 }
 
-export function MessageSkeleton({ label }: { label: string }) {
+function MessageSkeleton({ label }: { label: string }) {
   return (
     <div role="status" className="collaboration-skeleton vrd-when-slow">
       <span className="vrd-visually-hidden">{label}</span>

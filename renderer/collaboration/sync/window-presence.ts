@@ -21,7 +21,7 @@ export function watchDesktopPresence(): Unsubscribe {
   })
 }
 
-export function isWindowActive(): boolean {
+function isWindowActive(): boolean {
   return !document.hidden && presence?.visible === true && !presence.minimized
 }
 

@@ -22,10 +22,13 @@ export function mediaTypeOf({ name, type }: UploadedFile): string {
   return typesByName.find(([pattern]) => pattern.test(name))?.[1] ?? 'application/octet-stream'
 }
 
-/** The name ends up in other people's drives and download folders, where it must not be a path. */
+/**
+ * The name ends up in other people's drives and download folders, where it must not be a path. A mark that turns the
+ * writing direction would let `gnp.exe` be read as `exe.png`.
+ */
 export function plainName(name: string): string {
   return name
-    .replaceAll(/[\\/\x00-\x1f\x7f]/g, '_')
+    .replaceAll(/[\\/\x00-\x1f\x7f\p{Bidi_Control}]/gu, '_')
     .trim()
     .replace(/^\.*$/, '文件')
 }

@@ -20,6 +20,13 @@ test('a file comes back as it was sent, under a name that is no path, and can be
   expect([(await inDrive(bob.token)).ok, (await inDrive(ann.token)).ok]).toEqual([true, false])
 })
 
+test('a name can’t hide its extension by turning the writing direction', async () => {
+  const { ann, direct } = await aMessenger()
+  const file = sampleFiles.textFile('凝胶\u202egnp.exe', 'MZ')
+  const { message } = await ann.call(`POST ${pathOf(direct)}/files`, formWith(file))
+  expect(message.file_name).toBe('凝胶_gnp.exe')
+})
+
 test('a file has one place: no other path leads to it, nor does anything to one that wasn’t sent yet', async () => {
   const { messenger, ann, bob, eve, direct, group } = await aMessenger()
   const id = messenger.send(group, ann, ['看', sampleFiles.pdf()])

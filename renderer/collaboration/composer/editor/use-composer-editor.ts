@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { ComposerStore } from '../composer-store.ts'
 import { asComposerEditor, createEditor } from './create-editor.ts'
 
@@ -14,6 +14,7 @@ export function useComposerEditor(store: ComposerStore, props: EditorProps): Edi
   const { editable, placeholder } = props
   const [editor, setEditor] = useState<Editor | null>(null)
   const onKeyDown = useEffectEvent(props.onKeyDown)
+  const hadFocus = useRef(false)
 
   useEffect(() => {
     if (store.ended) return
@@ -41,7 +42,11 @@ export function useComposerEditor(store: ComposerStore, props: EditorProps): Edi
       'aria-readonly': String(!editable),
       'data-placeholder': placeholder,
     }
+    // An editor that turns read-only loses the focus, as it does while a first message opens its conversation.
+    const wantsFocusBack = editable && hadFocus.current && document.activeElement === document.body
+    hadFocus.current = !editable && editor.view.hasFocus()
     editor.setOptions({ editable, editorProps: { ...editor.options.editorProps, attributes } })
+    if (wantsFocusBack) editor.view.focus()
   }, [editor, editable, placeholder])
 
   return editor
