@@ -73,7 +73,7 @@ export class AccountBrowser {
       changed: emit,
       asked: (task, message) => this.handOver?.questionAsked(task, message),
     })
-    this.downloads = new Downloads({ dialogs: shell.dialogs, newId, changed: emit })
+    this.downloads = new Downloads({ dialogs: shell.dialogs, clock, newId, changed: emit })
     this.placement = new Placement({
       contentSize: () => window.contentSize(),
       isAsking: task => this.questions.first(task) !== undefined,

@@ -157,6 +157,41 @@ test("a download is the user's unless the agent takes it, and its menu follows i
   expect(shell.callsOf('system.openPath')).toEqual([['/home/anna/counts.csv']])
 })
 
+test('a flood of downloads asks for one at a time, and a refusal quiets its page until that is used again', async () => {
+  const { act, open, shell } = await aBrowser()
+  const { saveDialogs } = shell.dialogs
+  const { tabId, page } = await open()
+  const asked = () => saveDialogs.shown.map(({ defaultPath }) => defaultPath).join('')
+  async function download(...names: string[]): Promise<void> {
+    for (const name of names) void page.startDownload(`https://a.org/${name}`, name)
+    await settle()
+  }
+  await download('a', 'b', 'c')
+  expect(asked()).toBe('a')
+  saveDialogs.answer('/home/anna/a', undefined)
+  await download('d')
+  expect(asked()).toBe('ab')
+
+  saveDialogs.answer(undefined, undefined)
+  await act({ kind: 'reload', tabId })
+  await download('e', 'f')
+  await vi.advanceTimersByTimeAsync(5000)
+  await download('g')
+  expect(asked()).toBe('abeg')
+})
+
+test('of a page that moves faster than its visits are stored, only the last is', async () => {
+  const { open, visits } = await aBrowser()
+  const { page } = await open()
+  await settle()
+  const before = visits.length
+  for (let step = 1; step <= 200; step++) {
+    page.events.emit('navigated-in-page', { url: `https://a.org/${step}`, isMainFrame: true })
+  }
+  await settle()
+  expect(visits.slice(before).map(([, { url }]) => url)).toEqual(['https://a.org/200'])
+})
+
 test('the more menu belongs to the tab on screen', async () => {
   const { act, open, shell, events, answer } = await aBrowser()
   const showMenu = () => act({ kind: 'menu', menu: 'more', x: 1, y: 2 }).then(() => shell.popups.at(-1))

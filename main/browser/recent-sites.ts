@@ -1,5 +1,6 @@
 import { type BrowserRecent, browserRecentsLimit, findWebOrigin, isBrowsableUrl } from '../../common/browser/index.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
+import { SerialQueue } from '../../lib/pure/serial-queue.ts'
 import type { Guest } from '../../shell/index.ts'
 
 const longestTitle = 120
@@ -18,6 +19,9 @@ export class RecentSites {
   private loaded: Promise<void> | undefined
   /** By origin. */
   private readonly icons = new Map<string, string>()
+  private readonly writes = new SerialQueue()
+  /** By origin. */
+  private readonly unstored = new Map<string, BrowserRecent>()
 
   constructor(private readonly dependencies: RecentSitesDependencies) {}
 
@@ -69,7 +73,17 @@ export class RecentSites {
     if (!this.dependencies.isValid()) return
     const known = this.entries.find(entry => findWebOrigin(entry.url) === origin)
     const entry = edit(origin, known)
-    if (entry) await this.dependencies.store({ ...entry }).catch(() => {})
+    if (entry) this.store(origin, { ...entry })
+  }
+
+  /** A page can move or rename itself faster than that is stored, so only the last of its waiting changes is. */
+  private store(origin: string, entry: BrowserRecent): void {
+    this.unstored.set(origin, entry)
+    void this.writes.run(async () => {
+      if (this.unstored.get(origin) !== entry) return
+      this.unstored.delete(origin)
+      await this.dependencies.store(entry).catch(() => {})
+    })
   }
 
   private load(): Promise<void> {

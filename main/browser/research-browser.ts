@@ -53,10 +53,13 @@ export class ResearchBrowser {
   /** Takes a `ResearchBrowserRequest`, of which it checks every field. */
   async action(payload: unknown): Promise<BrowserTaskState> {
     const request = fieldsOf(payload)
-    // These two must get past a request that waits, as for a dialog.
+    // It waits for the user and then for its page, which may hang: the request that closes the tab must get through.
+    if (request.kind === 'pdf') return this.perform(request, await this.queue.run(() => this.openTask(request)))
+    // These two must get past a request that waits.
     if (request.kind === 'answer') return this.answer(request)
     const hidden = request.kind === 'present' && !request.visible && this.current?.tasks.get(String(request.taskId))
-    return hidden ? this.hide(hidden, request) : this.queue.run(() => this.perform(request))
+    if (hidden) return this.hide(hidden, request)
+    return this.queue.run(async () => this.perform(request, await this.openTask(request)))
   }
 
   async recents(): Promise<BrowserRecent[]> {
@@ -181,8 +184,7 @@ export class ResearchBrowser {
     return browser.state(task)
   }
 
-  private async perform(request: Fields): Promise<BrowserTaskState> {
-    const { browser, task } = await this.openTask(request)
+  private async perform(request: Fields, { browser, task }: OpenTask): Promise<BrowserTaskState> {
     if (request.kind === 'state') return browser.state(task)
     browser.handOver?.checkUserRequest(task, request)
     await carryOut(browser, task, request)

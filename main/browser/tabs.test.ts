@@ -108,9 +108,9 @@ test.each<[object, string]>([
 })
 
 test('one page is shown, inside the window, and hiding it gets past a request that waits', async () => {
-  const { browser, act, open, shownPages, shell } = await aBrowser()
+  const { browser, state, act, open, shownPages, storage } = await aBrowser()
   await open()
-  const { tabId, page } = await open()
+  const { page } = await open()
   await open('https://b.org/', 'other')
   await act({ kind: 'present', visible: true, obscured: true, bounds: area })
   expect(shownPages()).toEqual([])
@@ -119,17 +119,33 @@ test('one page is shown, inside the window, and hiding it gets past a request th
   expect(shownPages()).toEqual([page])
   expect(page.placement).toMatchObject({ x: 1000, y: 0, width: 240, height: 400 })
 
-  const saving = act({ kind: 'pdf', tabId })
+  const loading = deferred<undefined>()
+  vi.spyOn(storage, 'load').mockReturnValueOnce(loading.promise)
+  void state('slow')
   await settle()
   void browser.action({ kind: 'present', visible: true, bounds, taskId: 'task', ownerEpoch })
   await browser.action({ kind: 'present', visible: false, taskId: 'task', ownerEpoch })
   expect(shownPages()).toEqual([])
 
-  page.navigate('https://a.org/next')
-  shell.dialogs.saveDialogs.answer('/no/such/folder/page.pdf')
-  await expect(saving).rejects.toThrow('网页已变化，请重新保存。')
+  loading.resolve(undefined)
   await settle()
   expect(shownPages()).toEqual([])
+})
+
+test('a page that has changed isn’t saved as a PDF, and one that hangs while it is printed can be closed', async () => {
+  const { act, open, urls, shell } = await aBrowser()
+  const { tabId, page } = await open()
+  const saving = act({ kind: 'pdf', tabId })
+  await settle()
+  page.navigate('https://a.org/next')
+  shell.dialogs.saveDialogs.answer('/no/such/folder/page.pdf', '/no/such/folder/hung.pdf')
+  await expect(saving).rejects.toThrow('网页已变化，请重新保存。')
+
+  page.printToPdf = () => new Promise(() => {})
+  void act({ kind: 'pdf', tabId })
+  await settle()
+  await act({ kind: 'close', tabId })
+  expect(await urls()).toEqual([''])
 })
 
 test('a page that closes itself takes its tab along, while one that is lost leaves it suspended', async () => {

@@ -102,7 +102,7 @@ test('a call ends with its server, its turn, the setting or the account, and lea
 }, 240_000)
 
 test('the next turn can browse after a reload of the window, and after a kill of Chromium or the application', async () => {
-  const { journey, browseAgain } = await aTask()
+  const { journey, beginCall, browseAgain } = await aTask()
   async function reopenTask(turns: number): Promise<void> {
     await journey.control('button', /^(展开|收起)「小鼠体重」的会话$/).waitFor()
     const expand = journey.control('button', '展开「小鼠体重」的会话')
@@ -112,18 +112,22 @@ test('the next turn can browse after a reload of the window, and after a kill of
     expect(await letAgent(journey, () => browse('snapshot'))).toContain('全部数据集')
   }
   await browseAgain()
+  // The running turn loses only its call, and goes on to its answer.
+  const reloaded = await beginCall()
   await journey.page.reload()
-  await reopenTask(2)
+  await reloaded.untilFailed()
+  await reopenTask(3)
+  await journey.page.getByText('到此为止。').waitFor()
 
   const pidFile = `${journey.installation.chromium}.pid`
   const pid = await readFile(pidFile, 'utf8')
   process.kill(Number(pid), 'SIGKILL')
   await expect.poll(() => readFile(pidFile, 'utf8')).not.toBe(pid)
   await journey.findWindow()
-  await reopenTask(3)
+  await reopenTask(4)
 
   await journey.kill()
   await journey.start()
-  await reopenTask(4)
+  await reopenTask(5)
   expect(await filesBelow(journey.installation.userData, /mcp\.json$/)).toHaveLength(1)
 }, 240_000)

@@ -1,7 +1,7 @@
 import { mkdir, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { expect, test } from 'vitest'
-import { aBridge } from './bridge.fixture.ts'
+import { expect, test, vi } from 'vitest'
+import { aBridge, nameTarget } from './bridge.fixture.ts'
 
 test('a call may name no file outside the workspace, by whatever way', async () => {
   const { connection, folder, workspace, session } = await aBridge()
@@ -99,6 +99,18 @@ test('the client follows the tabs as they open and close, and a task without one
   expect(await client.events('Target.attachedToTarget')).toHaveLength(2)
   await act({ kind: 'close', tabId: opened.tabId })
   expect(await client.events('Target.detachedFromTarget')).toHaveLength(1)
+})
+
+test('a tab that has crashed doesn’t keep the client from the others, and joins them with its next document', async () => {
+  const { open, attach, page } = await aBridge()
+  nameTarget((await open('https://b.org/')).page)
+  vi.spyOn(page, 'attachDebugger').mockRejectedValueOnce(new Error('The guest has crashed'))
+  const { client } = await attach()
+  const attached = () => client.events('Target.attachedToTarget')
+  expect(await attached()).toMatchObject([{ targetInfo: { url: 'https://b.org/' } }])
+  page.reload()
+  page.finishLoad()
+  await expect.poll(attached).toMatchObject([{}, { targetInfo: { url: 'https://a.org/' } }])
 })
 
 test.for([

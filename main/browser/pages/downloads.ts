@@ -1,7 +1,12 @@
 import type { BrowserDownloadState } from '../../../common/browser/index.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import type { Dialogs, GuestDownload } from '../../../shell/index.ts'
 import type { BrowserTab } from '../tabs/browser-tab.ts'
 import type { BrowserTask } from '../tabs/browser-task.ts'
+
+/** The dialog is modal, so a page that downloads in a loop would leave the user no moment to close its tab. */
+const quietAfterRefusalMs = 5000
 
 interface ListedDownload {
   task: BrowserTask
@@ -12,6 +17,7 @@ interface ListedDownload {
 
 interface DownloadsDependencies {
   dialogs: Pick<Dialogs, 'showSaveDialog'>
+  clock: Clock
   newId(): string
   changed(task: BrowserTask): void
 }
@@ -19,12 +25,15 @@ interface DownloadsDependencies {
 /** The user's own downloads. They stay listed until the browser closes. */
 export class Downloads {
   private readonly listed: ListedDownload[] = []
+  private readonly saveDialogs = new SerialQueue()
+  private readonly refusedAt = new WeakMap<BrowserTab, number>()
 
   constructor(private readonly dependencies: DownloadsDependencies) {}
 
   /** Lists a download, and resolves to the path that the user chooses for it. */
-  async take({ task, id: tabId }: BrowserTab, download: GuestDownload): Promise<string | undefined> {
-    const { dialogs, newId, changed } = this.dependencies
+  async take(tab: BrowserTab, download: GuestDownload): Promise<string | undefined> {
+    const { task, id: tabId } = tab
+    const { newId, changed } = this.dependencies
     const name = download.suggestedName
     const counts = () => ({ received: download.receivedBytes, total: download.totalBytes })
     const state: BrowserDownloadState = { id: newId(), tabId, name, ...counts(), status: 'progressing', path: '' }
@@ -41,8 +50,13 @@ export class Downloads {
     })
     this.listed.push(entry)
     update()
-    path = await dialogs.showSaveDialog({ title: '保存网站下载文件', defaultPath: name })
+    path = await this.saveDialogs.run(() => entry.running && this.askForPath(tab, name))
     return path
+  }
+
+  /** What the user does in a page may be the wish to download after all. */
+  noteUse(tab: BrowserTab): void {
+    this.refusedAt.delete(tab)
   }
 
   of(task: BrowserTask): BrowserDownloadState[] {
@@ -53,5 +67,13 @@ export class Downloads {
     for (const { task, state, running } of this.listed) {
       if (task === (which.task ?? task) && state.id === (which.id ?? state.id)) running?.cancel()
     }
+  }
+
+  private async askForPath(tab: BrowserTab, name: string): Promise<string | undefined> {
+    const { dialogs, clock } = this.dependencies
+    if (Math.abs(clock.now() - (this.refusedAt.get(tab) ?? -Infinity)) < quietAfterRefusalMs) return undefined
+    const path = await dialogs.showSaveDialog({ title: '保存网站下载文件', defaultPath: name })
+    if (!path) this.refusedAt.set(tab, clock.now())
+    return path
   }
 }

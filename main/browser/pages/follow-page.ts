@@ -73,7 +73,9 @@ function followUser(browser: AccountBrowser, tab: BrowserTab, guest: Guest): voi
   const { events } = guest
   events.on('context-menu', menu => showContextMenu(browser, tab, guest, menu))
   events.on('input', ({ type }) => {
-    if (type === 'keyDown' || type === 'mouseDown') browser.dependencies.events.emit('used', tab.task.id)
+    if (type !== 'keyDown' && type !== 'mouseDown') return
+    browser.downloads.noteUse(tab)
+    browser.dependencies.events.emit('used', tab.task.id)
   })
   events.on('shortcut', ({ key, shift }) => {
     const command = findShortcutCommand(key, shift)

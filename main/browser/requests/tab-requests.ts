@@ -45,22 +45,23 @@ function websiteAddress(tab: BrowserTab): string {
   return tab.state.url
 }
 
-function startAfresh(tab: BrowserTab): void {
+function startAfresh({ downloads }: AccountBrowser, tab: BrowserTab): void {
+  downloads.noteUse(tab)
   tab.authAttempts = 0
   tab.state.error = undefined
 }
 
-function navigate({ tabs }: AccountBrowser, tab: BrowserTab, { url }: Fields): void {
+function navigate(browser: AccountBrowser, tab: BrowserTab, { url }: Fields): void {
   const address = requireAddress(url)
-  startAfresh(tab)
+  startAfresh(browser, tab)
   if (tab.guest) tab.guest.load(address)
-  else tabs.materializeAt(tab, address)
+  else browser.tabs.materializeAt(tab, address)
 }
 
 function reload(browser: AccountBrowser, tab: BrowserTab): void {
   const hadPage = tab.guest !== undefined
   const guest = pageOf(browser, tab)
-  startAfresh(tab)
+  startAfresh(browser, tab)
   if (!hadPage) return
   // A first load that was stopped has left the page blank.
   if (guest.state.url === tab.state.url) guest.reload()

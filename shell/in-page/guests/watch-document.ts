@@ -1,5 +1,8 @@
 import { report } from './report.ts'
 
+/** A page can rename itself hundreds of times a second, and each report is drawn in the window and stored. */
+const headPauseMs = 200
+
 /** A pop-up's first document may be well under way when this runs, so each step is told even if it has passed. */
 export function watchDocument(): void {
   const [timing] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
@@ -28,8 +31,24 @@ function watchHead(): void {
     icons = urls.join(' ')
   }
   const everything = { subtree: true, childList: true, characterData: true, attributeFilter: ['href', 'rel'] }
-  if (document.head) new MutationObserver(look).observe(document.head, everything)
+  if (document.head) new MutationObserver(paced(look)).observe(document.head, everything)
   look()
+}
+
+/** Runs it at once, and for the calls that come during its pause once more at the end. */
+function paced(work: () => void): () => void {
+  let isPausing = false
+  let isWanted = false
+  return function run() {
+    isWanted = isPausing
+    if (isPausing) return
+    isPausing = true
+    work()
+    setTimeout(() => {
+      isPausing = false
+      if (isWanted) run()
+    }, headPauseMs)
+  }
 }
 
 function faviconUrls(): string[] {

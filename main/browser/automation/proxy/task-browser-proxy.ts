@@ -1,12 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import type { Unsubscribe } from '../../../../lib/pure/emitter.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
+import { within } from '../../../../lib/within.ts'
 import type { McpPage } from '../../dependencies.ts'
 import { AttachedPage, type Params } from './attached-page.ts'
 import type { DownloadProgress, DownloadStart, TaskBrowserHost } from './task-browser-host.ts'
 
 /** The reason is never told. */
 const refusal = { code: -32000, message: 'Command unavailable in this task browser' }
+
+/** The client gives up its connection after 15 s. */
+const firstAttachMs = { forAll: 10_000, leastForEach: 500 }
 
 interface KnownPage extends McpPage {
   subscriptions: Unsubscribe[]
@@ -101,9 +105,7 @@ export class TaskBrowserProxy {
         return describeBrowser(await host.version())
       case 'Target.setAutoAttach':
         if (params.autoAttach !== true || params.flatten !== true) break
-        this.autoAttach = true
-        for (const page of [...this.pages.values()]) await this.attachUnlessGone(page)
-        return {}
+        return this.startAutoAttach()
       case 'Target.setDiscoverTargets':
         this.discover = Boolean(params.discover)
         for (const page of this.pages.values()) this.tellDiscovery('Target.targetCreated', page)
@@ -131,6 +133,16 @@ export class TaskBrowserProxy {
       if (attached?.hasSession(sessionId)) return attached.command(sessionId, method, params)
     }
     throw new Error('Unknown session')
+  }
+
+  /** A page that hangs or has crashed mustn't keep the client from the others. It is announced once it answers. */
+  private async startAutoAttach(): Promise<object> {
+    const deadline = performance.now() + firstAttachMs.forAll
+    this.autoAttach = true
+    for (const page of [...this.pages.values()]) {
+      await within(Math.max(deadline - performance.now(), firstAttachMs.leastForEach), this.tryToAttach(page))
+    }
+    return {}
   }
 
   private async createTarget(): Promise<object> {
@@ -170,6 +182,7 @@ export class TaskBrowserProxy {
         contents.events.on('navigated', () => {
           page.awaitsDocument = false
           moved()
+          if (this.autoAttach) void this.tryToAttach(page)
         }),
         contents.events.on('navigated-in-page', moved),
       ],
@@ -177,6 +190,11 @@ export class TaskBrowserProxy {
     this.pages.set(id, page)
     this.tellDiscovery('Target.targetCreated', page)
     return page
+  }
+
+  /** It is tried again with the page's next document. */
+  private async tryToAttach(page: KnownPage): Promise<void> {
+    await this.attach(page).catch(() => {})
   }
 
   /** A pop-up may close itself at once, which is no reason to end the conversation. */
