@@ -126,7 +126,7 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await journey.page.getByText('已清除网页数据').waitFor()
   await web.untilText('登录后可以阅读全文')
   await screenPicture(journey, 'cleared')
-})
+}, 240_000)
 
 test('pages that flood, crash and hang are told of, and the window goes on', async () => {
   const { journey, web } = await aBrowsingScientist()

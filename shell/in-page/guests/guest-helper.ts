@@ -4,6 +4,7 @@ import type { GuestHelper } from '../../wire/guest-helper.ts'
 import { onQuitKey, stopBrowserShortcuts } from '../browser-shortcuts.ts'
 import { Matches } from './matches.ts'
 import { report } from './report.ts'
+import { stayOnTheWeb } from './stay-on-the-web.ts'
 import { watchDocument } from './watch-document.ts'
 import { reportInput, reportPrinting, takeContextMenu, takeShortcuts } from './watch-user.ts'
 
@@ -15,6 +16,7 @@ export default {
     reportPrinting()
     takeShortcuts(shortcuts)
     takeContextMenu()
+    stayOnTheWeb()
     // They would act on the window: F5 in a guest reloads the application.
     stopBrowserShortcuts()
     onQuitKey(() => report({ kind: 'quit-key' }))

@@ -57,6 +57,19 @@ test("a guest can't go to the application's pages, to files or to Chromium's own
   expect(pages).not.toHaveBeenCalled()
 })
 
+test('a link for another program is called off, and its page stays', async () => {
+  const guest = await guests.open(
+    web.page(`<title>Called off:</title><script>
+      navigation.addEventListener('navigate', event => {
+        if (event.defaultPrevented) document.title += ' ' + event.destination.url
+      })
+    </script>`),
+  )
+  await guest.evaluate(`for (const url of ['mailto:a@b.org', 'ssh://host', '#part']) location = url`)
+  await titleBecomes(guest, 'Called off: mailto:a@b.org ssh://host')
+  await expect.poll(() => guest.state.url).toMatch(/#part$/)
+})
+
 test("a guest sees neither the window's link, nor the window, nor the shell's script", async () => {
   const names = ['link', 'pageLink', 'reportToShell', 'script']
   const look = `[...${JSON.stringify(names)}.filter(name => name in globalThis), top === self, parent === self, opener]`

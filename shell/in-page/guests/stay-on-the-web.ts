@@ -1,0 +1,12 @@
+/** The last two are those of Chromium's own PDF viewer, and closed to web pages anyway. */
+const documentSchemes = /^(https?|blob|data|about|chrome|chrome-extension):/
+
+/**
+ * The rules see only what goes to a server. For any other scheme Chromium would start another program, or put an error
+ * page in the place of one that may hold a form.
+ */
+export function stayOnTheWeb(): void {
+  navigation.addEventListener('navigate', event => {
+    if (!documentSchemes.test(event.destination.url)) event.preventDefault()
+  })
+}
