@@ -4,6 +4,7 @@ import { type Route, route, writingRoute } from '../http/route.ts'
 import { digitsIn, hexId, integerIn, queryFlag, textUpTo, uuid } from '../http/schemas.ts'
 import { permissions } from './access.ts'
 import type { Drive } from './drive.ts'
+import { refusal } from './refusals.ts'
 import { nodeName, ofNode, parentId, type SignedIn } from './schemas.ts'
 
 const listing = v.strictObject({
@@ -22,11 +23,11 @@ const member = v.strictObject({ user_id: integerIn(1), permission: v.picklist(pe
 const newFolder = v.strictObject({
   operation_id: uuid,
   parent_id: parentId,
-  name: nodeName,
+  name: v.string(),
   sharing: v.optional(v.strictObject({ members: v.pipe(v.array(member), v.nonEmpty()), inherit: v.literal(true) })),
 })
 
-const renaming = v.strictObject({ name: nodeName, parent_id: parentId })
+const renaming = v.strictObject({ name: v.string(), parent_id: parentId })
 const batchMove = v.strictObject({
   node_ids: v.pipe(v.array(hexId), v.nonEmpty(), v.maxLength(100)),
   parent_id: parentId,
@@ -37,6 +38,12 @@ const contentTicket = v.strictObject({
   purpose: v.picklist(['read', 'reference', 'visualize', 'export']),
   version_id: v.optional(textUpTo(128)),
 })
+
+/** A person has typed it and reads the refusal, so that isn't left to the schema's wording. */
+function typedName(name: string): string {
+  if (!v.is(nodeName, name)) throw refusal('CLOUD_NAME_INVALID')
+  return name
+}
 
 export function nodeRoutes({ access, listings, folders, tickets, quota }: Drive, signedIn: SignedIn): Route[] {
   const onNode = { ...signedIn, params: ofNode }
@@ -56,7 +63,8 @@ export function nodeRoutes({ access, listings, folders, tickets, quota }: Drive,
     ),
 
     route('POST /api/v1/drive/folders', { ...signedIn, body: newFolder }, ({ caller: { accountId }, body }) => {
-      const { operation_id: operationId, parent_id: parentId, name, sharing } = body
+      const { operation_id: operationId, parent_id: parentId, sharing } = body
+      const name = typedName(body.name)
       const grants = sharing?.members.map(({ user_id, permission }) => ({ userId: user_id, permission }))
       return json(tickets.madeNode(accountId, folders.create(accountId, { operationId, parentId, name, grants })))
     }),
@@ -67,7 +75,7 @@ export function nodeRoutes({ access, listings, folders, tickets, quota }: Drive,
     }),
 
     writingRoute('PATCH /api/v1/drive/nodes/:nodeId', { ...onNode, body: renaming }, ({ caller, params, body }) => {
-      const node = folders.rename(caller.accountId, params.nodeId, body.name, body.parent_id)
+      const node = folders.rename(caller.accountId, params.nodeId, typedName(body.name), body.parent_id)
       return json(access.recordOf(caller.accountId, node))
     }),
 

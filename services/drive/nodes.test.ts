@@ -18,6 +18,15 @@ test('a listing has folders first, and pages by a cursor that outlasts its node'
   expect(await owner.names('recursive=true&kind=file&q=csv')).toEqual(['b.CSV', 'deep.csv'])
 })
 
+test.each(['2026/12/26', '..'])('the typed name %s is refused as a name', async name => {
+  const { owner } = await aDrive()
+  const outcomes = [
+    await owner.outcome('POST /folders', { operation_id: randomUUID(), parent_id: null, name }),
+    await owner.outcome(`PATCH /nodes/${owner.addFile('a')}`, { parent_id: null, name }),
+  ]
+  expect(outcomes).toEqual(['422 CLOUD_NAME_INVALID', '422 CLOUD_NAME_INVALID'])
+})
+
 test('a right holds for all beneath its folder until it is revoked, and the feed tells of both', async () => {
   const { services, owner, colleague, grant } = await aDrive()
   const folder = owner.addFolder('shared')

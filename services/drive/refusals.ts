@@ -4,6 +4,7 @@ const refusals = {
   CLOUD_NODE_NOT_FOUND: [404, '云盘项目不存在或已不可访问。'],
   CLOUD_PERMISSION_DENIED: [403, '当前没有执行此操作的权限。'],
   CLOUD_NAME_EXISTS: [409, '此目录已有同名项目。'],
+  CLOUD_NAME_INVALID: [422, '名称不能包含斜杠或换行，也不能是“.”或“..”。'],
   CLOUD_NOT_A_FILE: [409, '请选择文件。'],
   CLOUD_NOT_A_FOLDER: [409, '请选择文件夹。'],
   CLOUD_CURSOR_INVALID: [422, '分页位置无效，请刷新。'],

@@ -106,6 +106,8 @@ test('the keyboard walks the tree and the menu, and the view outlasts another pa
 
   await journey.control('button', '加载更多').click()
   await page.getByText('70 个项目', { exact: true }).waitFor()
+  // Drawn or not, the head and each row take the same room.
+  expect(await page.locator('.vrd-drive-rows table').evaluate(table => table.clientHeight)).toBe(71 * 36)
   await page.locator('.vrd-drive-rows').evaluate(rows => rows.scrollTo({ top: rows.scrollHeight }))
   await openRow(journey, 'well-160.txt')
   await untilPreviewed(journey)

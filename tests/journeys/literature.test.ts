@@ -138,3 +138,22 @@ test('papers are sorted under a new tag, a PDF’s links lead on, and a deleted 
   await page.getByText('暂无文献。新建题录后，可关联云盘中的 PDF 原件。').waitFor()
   await lookAt(journey, 'empty')
 })
+
+test('a PDF with a password asks until it is given the right one', async () => {
+  const journey = await aScientistWith('审稿全文.pdf', makePdf(['一', '二'], { password: 'review' }))
+  const { page } = journey
+  const tryPassword = async (password: string) => {
+    await page.getByLabel('文档打开密码').fill(password)
+    await journey.control('button', '打开').click()
+  }
+
+  await journey.control('button', /^细菌氧化应激反应研究进展/).click()
+  await link(journey, '审稿全文.pdf')
+  await journey.control('button', '阅读 PDF').click()
+  await tryPassword('wrong')
+  await page.getByRole('alert').getByText('密码不正确，请重试。').waitFor()
+  await lookAt(journey, 'password')
+  await tryPassword('review')
+  await page.getByText('1 / 2').waitFor()
+  expect(await page.getByRole('alert').count()).toBe(0)
+})

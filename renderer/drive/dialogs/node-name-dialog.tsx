@@ -1,4 +1,4 @@
-import { type FormEvent, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
 import type { DriveNode } from '../../../common/drive/index.ts'
 import {
   Button,
@@ -34,6 +34,9 @@ export function NodeNameDialog({ api, node, busy, error, allowSharing, onClose, 
   const [shares, setShares] = useState(false)
   const [members, setMembers] = useState<FolderMember[]>([])
   const input = useRef<HTMLInputElement>(null)
+
+  // The field lost the focus when it was disabled, and a refused name is corrected there.
+  useEffect(() => void (error && !busy && input.current?.focus()), [error, busy])
 
   function selectBaseName() {
     if (node) input.current?.setSelectionRange(0, baseNameLength(node))

@@ -47,6 +47,7 @@ const unselected = { selectedFile: null, ticked: [] } as const
 export class ListingStore extends Store<ListingState> {
   private readonly loads = new LatestRun(this.signal)
   private cancelSearch?: CancelTimer
+  private lastFailure = ''
 
   constructor(private readonly dependencies: ListingDependencies) {
     const { scope, path, recycled, selectedFile } = dependencies.restored
@@ -98,18 +99,21 @@ export class ListingStore extends Store<ListingState> {
     this.set({ ticked: [] })
   }
 
-  /** The rows stay on the screen until as many have come anew. */
-  async reload(): Promise<void> {
+  /** The rows stay on the screen until as many have come anew. An unasked read leaves an operation's failure there. */
+  async reload({ unasked = false } = {}): Promise<void> {
     const { operations } = this.dependencies
     this.set({ loading: true })
-    operations.showError('')
+    if (!unasked || operations.state.error === this.lastFailure) operations.showError('')
     try {
       await this.loads.run(
         signal => this.read(signal),
         ({ list, usage }) => this.show(list, { usage }),
       )
     } catch (error) {
-      if (!isRequestCancelled(error)) operations.showError(failureText(error, '云盘暂不可用'))
+      if (!isRequestCancelled(error)) {
+        this.lastFailure = failureText(error, '云盘暂不可用')
+        operations.showError(this.lastFailure)
+      }
       this.set({ loading: false })
     }
   }

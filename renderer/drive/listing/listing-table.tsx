@@ -37,7 +37,7 @@ export function ListingTable({ page, isWide, scroller }: ListingTableProps) {
   const status = usePageStatus(page)
   const [start, end] = rowsNear(useScrollView(scroller, stepPx), items.length)
   const room = {
-    '--vrd-size-row': `${rowHeightPx}px`,
+    '--row-height': `${rowHeightPx}px`,
     '--room-above': `${start * rowHeightPx}px`,
     '--room-below': `${(items.length - end) * rowHeightPx}px`,
   }

@@ -84,6 +84,23 @@ test('an operation that comes while another runs is ignored, and a failure is to
   expect(page.operations.state).toEqual({ busyKind: undefined, error: '下载未完成。' })
 })
 
+test('a refresh that nobody asked for clears the listing’s failure, but not an operation’s', async () => {
+  const { page, fake, list } = await aDrivePage()
+  async function errorAfterProgress() {
+    fake.push('vrd:cloud-transfers-changed')
+    await pass(1500)
+    return page.operations.state.error
+  }
+  list.mockRejectedValueOnce(new Error('连接暂时中断，请重试。'))
+  expect([await errorAfterProgress(), await errorAfterProgress()]).toEqual(['连接暂时中断，请重试。', ''])
+
+  fake.refuse('vrd:cloud-transfer', 'CLOUD_DRIVE_FAILED', '下载未完成。')
+  await page.commands.download(aNode('a'))
+  expect(await errorAfterProgress()).toBe('下载未完成。')
+  page.refresh()
+  expect(page.operations.state.error).toBe('')
+})
+
 test('nothing is deleted for ever when the question is declined', async () => {
   const { page, api } = await aDrivePage()
   const applied = vi.spyOn(api, 'applyBinAction')

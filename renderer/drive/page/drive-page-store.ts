@@ -94,8 +94,8 @@ export class DrivePageStore extends Store<DrivePageState> {
   }
 
   /** Reads the listing, the usage and every open level of the tree again. */
-  refresh(): void {
-    void this.listing.reload()
+  refresh({ unasked = false } = {}): void {
+    void this.listing.reload({ unasked })
     this.notices.emit('refresh')
   }
 
@@ -149,7 +149,7 @@ export class DrivePageStore extends Store<DrivePageState> {
 
   private refreshAfterChanges(): void {
     this.cancelChangeRefresh?.()
-    this.cancelChangeRefresh = this.timers.after(changeDelayMs, () => this.refresh())
+    this.cancelChangeRefresh = this.timers.after(changeDelayMs, () => this.refresh({ unasked: true }))
   }
 
   /** A transfer reports all the time, so waiting for a pause would show nothing until its end. */
@@ -158,7 +158,7 @@ export class DrivePageStore extends Store<DrivePageState> {
     this.awaitsTransferRefresh = true
     this.timers.after(transferDelayMs, () => {
       this.awaitsTransferRefresh = false
-      if (this.state.active) this.refresh()
+      if (this.state.active) this.refresh({ unasked: true })
     })
   }
 

@@ -42,6 +42,16 @@ describe('a download', () => {
     expect(services.requests(get)).toHaveLength(2)
   })
 
+  test.each([
+    ['a folder that has gone', 'gone/table.csv'],
+    ['a name that is too long', `${'长'.repeat(90)}.csv`],
+  ])('to %s blames the place', async (_, chosen) => {
+    const { download, onDisk, dialog, local } = await aDownload()
+    dialog.path = local(chosen)
+    expect(await failureOf(download())).toMatch(/^CLOUD_DOWNLOAD_FAILED 无法保存到所选位置/)
+    expect(await onDisk()).toEqual(untouched)
+  })
+
   const redirect = () => faults.answerWith(302, '', { location: '/objects/elsewhere' })
   test.each([
     ['is cut', {}, () => faults.cutAfter(3), /./],

@@ -8,6 +8,7 @@ import { newId } from '../../../../lib/pure/clock.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { TooLargeError } from '../../../../lib/read-bounded.ts'
 import { renamePatiently } from '../../../../lib/rename-patiently.ts'
+import { hasErrorCode } from '../../../../lib/system-error.ts'
 import type { CloudFileCache } from '../../cache/cloud-file-cache.ts'
 import type { DriveSession } from '../drive-session.ts'
 
@@ -29,6 +30,8 @@ type Ticket = v.InferOutput<typeof ticketSchema>
 
 const largestCachedBytes = 512 * MiB
 const timeoutMs = 30 * 60_000
+/** The folder has gone or its file system won't take the name. Left as they are, these would blame the service. */
+const unfitPlaceCodes = ['ENOENT', 'EISDIR', 'ENAMETOOLONG', 'EINVAL', 'EPERM']
 
 /** The chosen file is replaced in one step, and only by content that is whole. */
 export async function download(
@@ -55,7 +58,7 @@ export async function download(
     return hit === undefined ? { saved: true } : { saved: true, cache_hit: hit }
   } catch (error) {
     session.check()
-    throw error
+    throw hasErrorCode(error, ...unfitPlaceCodes) ? unfitPlace(error) : error
   } finally {
     await rm(temporary, { force: true })
   }
@@ -88,5 +91,8 @@ async function fetchInto(path: string, ticket: Ticket, session: DriveSession): P
   if (received.sizeBytes !== limitBytes || (md5 && received.md5 !== md5))
     throw integrityFailed('文件下载不完整，请重试。')
 }
+
+const unfitPlace = (cause: unknown) =>
+  new DesktopError('CLOUD_DOWNLOAD_FAILED', '无法保存到所选位置，请换一个文件夹或名称。', undefined, { cause })
 
 const integrityFailed = (message: string) => new DesktopError('CLOUD_INTEGRITY_FAILED', message)
