@@ -5,6 +5,8 @@ import { Avatars } from './avatars/avatars.ts'
 import { BillingNotices } from './billing/billing-notices.ts'
 import { ChangeLog } from './changes/change-log.ts'
 import { openMessenger } from './collaboration/messenger.ts'
+import { openComputers } from './computers/computers.ts'
+import type { Programs } from './computers/machines/confinement.ts'
 import { ReleaseKey } from './downloads/release-key.ts'
 import { Shelf } from './downloads/shelf.ts'
 import { openDrive } from './drive/drive.ts'
@@ -39,6 +41,7 @@ interface BackOfficeDependencies extends RecordDependencies {
   dataFolder: string
   downloadFolder: string
   releaseKeyFile: string
+  computerPrograms: Programs
   companionFolder: string
   stickerFolder: string
   sendTextMessage(message: TextMessage): void
@@ -58,6 +61,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
   const drive = openDrive({ ...dependencies, accounts, memberships, changes, objects })
   const commerce = openCommerce({ ...dependencies, accounts, memberships })
   const relay = openRelay(dependencies)
+  const billingNotices = new BillingNotices(dependencies)
   return {
     accounts,
     changes,
@@ -79,8 +83,9 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),
     relay,
+    computers: openComputers({ ...dependencies, ...commerce, memberships, objects, billingNotices, relay }),
     planner: openPlanner({ ...dependencies, relay, switches: commerce.switches }),
-    billingNotices: new BillingNotices(dependencies),
+    billingNotices,
     methodNotes: new MethodNotes(dependencies),
   }
 }

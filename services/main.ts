@@ -19,6 +19,7 @@ const consoleWatcher: Watcher = {
   modelFailed: ({ code, message }) => console.error(`A model request failed with ${code}. ${message}`),
   dataPutAside: folder =>
     console.log(`The services' tables have changed, so they start afresh. The old data is in ${folder}`),
+  computerFailed: (name, complaints) => console.error(`The cloud computer ${name} has ended by itself. ${complaints}`),
   failed: error => console.error('The local services failed on a request:', error),
 }
 

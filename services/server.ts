@@ -6,6 +6,10 @@ import { type BackOffice, openBackOffice } from './back-office.ts'
 import { billingRoutes } from './billing/routes.ts'
 import { changeRoutes } from './changes/routes.ts'
 import { collaborationRoutes } from './collaboration/routes.ts'
+import { computerSection } from './computers/developer-section.ts'
+import type { Programs } from './computers/machines/confinement.ts'
+import { Supervisor } from './computers/machines/supervisor.ts'
+import { computerRoutes } from './computers/routes.ts'
 import { RecentActivity } from './developers/recent-activity.ts'
 import { developerRoutes } from './developers/routes.ts'
 import { downloadRoutes } from './downloads/routes.ts'
@@ -50,6 +54,8 @@ interface ServerDependencies {
   /** Where the packed components are kept. Several services may share it. */
   downloadFolder: string
   releaseKeyFile: string
+  /** What a cloud computer runs. */
+  computerPrograms: Programs
   /** Where the drawings of the built-in avatars lie. */
   companionFolder: string
   /** Where the window's sticker pictures lie. */
@@ -68,6 +74,7 @@ export interface RunningServer {
   origin: string
   office: BackOffice
   trial: Account
+  supervisor: Supervisor
   close(): Promise<void>
 }
 
@@ -113,6 +120,7 @@ function serve(
     companionFolder,
     stickerFolder,
     downloadFolder: dependencies.downloadFolder,
+    computerPrograms: dependencies.computerPrograms,
     releaseKeyFile: dependencies.releaseKeyFile,
     sendTextMessage: watcher.textMessage,
   })
@@ -121,7 +129,13 @@ function serve(
   const gateway = new Gateway({ ...records, ...office, model, watcher })
   gateway.failInterrupted()
   const runId = drawRunId(dataFolder)
-  const sections = () => [paymentSections(office), activityCodeSection(office), qaSection(office), hostSection(office)]
+  const sections = () => [
+    paymentSections(office),
+    activityCodeSection(office),
+    qaSection(office),
+    hostSection(office),
+    computerSection(office),
+  ]
   const operations = new Operations(database)
   const routes = [
     ...accountRoutes({ ...office, noteEffect }),
@@ -142,6 +156,7 @@ function serve(
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...relayRoutes(office),
+    ...computerRoutes({ ...office, now }),
     ...planRoutes({ ...office, operations }),
     ...billingRoutes(office),
     ...modelRoutes({ ...office, gateway }),
@@ -149,6 +164,7 @@ function serve(
     ...siteRoutes(origin),
     ...developerRoutes({ trialPhone: trial.phone, model: model.description, activity, sections }, runId),
   ]
+  const supervisor = new Supervisor({ ...dependencies, ...office, gateway, operations, watcher })
   const http = new HttpServer({
     listener,
     router: new Router(routes, operations),
@@ -160,11 +176,12 @@ function serve(
   void office.planner.scheduler.run(watcher.failed)
   let closing: Promise<void> | undefined
   const close = async () => {
+    await supervisor.close()
     gateway.close()
     office.planner.scheduler.close()
     await http.close()
     await office.shelf.close()
     database.close()
   }
-  return { origin, office, trial, close: () => (closing ??= close()) }
+  return { origin, office, trial, supervisor, close: () => (closing ??= close()) }
 }

@@ -5,6 +5,7 @@ import { avatarTables } from './avatars/avatars.ts'
 import { billingNoticeTables } from './billing/billing-notices.ts'
 import { changeTables } from './changes/change-log.ts'
 import { messengerTables } from './collaboration/messenger.ts'
+import { computerTables } from './computers/computers.ts'
 import { driveTables } from './drive/tables.ts'
 import { operationTables } from './http/operations.ts'
 import { assetTables } from './library/assets.ts'
@@ -60,6 +61,7 @@ export const tables = [
   releasePolicyTables,
   reportTables,
   relayTables,
+  computerTables,
   billingNoticeTables,
   modelRequestTables,
   methodNoteTables,

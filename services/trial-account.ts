@@ -2,6 +2,7 @@ import type { Account } from './account/accounts.ts'
 import { enrol } from './account/enrolment.ts'
 import type { BackOffice } from './back-office.ts'
 import { addCollaborationSamples } from './collaboration/samples/samples.ts'
+import { addComputerSamples } from './computers/samples.ts'
 import { addDriveSamples } from './drive/samples.ts'
 import { addLiteratureSamples } from './literature/samples.ts'
 import { addMembershipSamples } from './membership/samples.ts'
@@ -21,6 +22,7 @@ const samples = {
   payments: addPaymentSamples,
   rewards: addRewardSamples,
   collaboration: addCollaborationSamples,
+  computers: addComputerSamples,
   drive: addDriveSamples,
   literature: addLiteratureSamples,
   notices: addNoticeSamples,

@@ -8,5 +8,7 @@ export interface Watcher extends TrafficWatcher, GatewayWatcher {
   textMessage(message: TextMessage): void
   /** The tables have changed, so the old data now lies in this folder. */
   dataPutAside?(folder: string): void
+  /** A cloud computer has ended without being asked to. */
+  computerFailed?(name: string, complaints: string): void
   effect?(effect: Effect): void
 }

@@ -7,7 +7,10 @@ import { resolve } from 'node:path'
 import { lacksDisplay, startLaunchEnvironment } from './launch-environment.mjs'
 import { prepare } from './prepare.mjs'
 
-await prepare({ targets: ['renderer', 'runtime', 'automation', 'legal', 'services'], virtualDesktop: lacksDisplay })
+await prepare({
+  targets: ['renderer', 'runtime', 'automation', 'legal', 'services', 'cloud-host'],
+  virtualDesktop: lacksDisplay,
+})
 const { buildMain } = await import('./build/application.mjs')
 const { buildWhatChanged } = await import('./build/targets.mjs')
 

@@ -11,7 +11,7 @@ import { prepare } from './prepare.mjs'
 const pidFile = '.local/application.pid'
 
 await prepare({
-  targets: ['main', 'renderer', 'runtime', 'automation', 'legal', 'services'],
+  targets: ['main', 'renderer', 'runtime', 'automation', 'legal', 'services', 'cloud-host'],
   virtualDesktop: lacksDisplay,
 })
 

@@ -24,7 +24,7 @@ interface StreamingHost {
 interface HttpServerDependencies {
   listener: Server
   router: Router
-  store: StreamingHost
+  store?: StreamingHost
   clock: Clock
   watcher: TrafficWatcher
   faults?: FaultSwitches
@@ -66,7 +66,7 @@ export class HttpServer {
 
   private async answer(message: IncomingMessage, id: string, response: ServerResponse, signal: AbortSignal) {
     const { router, store, watcher, faults, clock } = this.dependencies
-    const isForStore = message.headers.host === store.host
+    const isForStore = store !== undefined && message.headers.host === store.host
     const request = isForStore ? headOf(message) : await receive(message)
     watcher.received?.(request)
     const serve = () => (isForStore ? store.serve(request, message) : router.serve({ ...request, id, signal }))

@@ -12,10 +12,12 @@ interface Entry {
 
 const loopbackNames = ['127.0.0.1', 'localhost']
 
-/** `:name` stands for an id, `*name` for a file name, which may hold dots. */
+const segmentForms: Record<string, string> = { ':': '[\\w-]+', '%': '[\\w:%-]+', '*': '\\w[\\w.-]*' }
+
+/** `:name` stands for an id, `%name` for one that may hold escapes, `*name` for a file name, which may hold dots. */
 function patternOf(path: string): RegExp {
   const literal = path.replaceAll('.', '\\.')
-  return new RegExp(`^${literal.replaceAll(/:(\w+)/g, '(?<$1>[\\w-]+)').replaceAll(/\*(\w+)/g, '(?<$1>\\w[\\w.-]*)')}$`)
+  return new RegExp(`^${literal.replaceAll(/([:%*])(\w+)/g, (_, mark, name) => `(?<${name}>${segmentForms[mark]})`)}$`)
 }
 
 /** Matches paths letter by letter: no trailing slash is forgiven, nothing is decoded, nothing is redirected. */

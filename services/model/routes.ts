@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import type { Sessions } from '../account/sessions.ts'
+import type { Caller } from '../http/call.ts'
 import { eventStream, json } from '../http/reply.ts'
 import { mib } from '../http/request.ts'
 import { type Route, route } from '../http/route.ts'
@@ -27,7 +27,7 @@ const resume = { headers: resumableHeaders, params, query: v.strictObject({ afte
 const lookup = { query: v.strictObject({ idempotency_key: recoveryKey }) }
 
 interface ModelRouteDependencies {
-  sessions: Sessions
+  sessions: { required(token: string | undefined): Caller }
   memberships: Memberships
   gateway: Gateway
 }

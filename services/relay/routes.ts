@@ -39,10 +39,7 @@ export function relayRoutes({ relay, sessions }: { relay: Relay; sessions: Sessi
   ]
 }
 
-/**
- * The routes that every kind of host calls. `caller` tells the account from the bearer token.
- * @public
- */
+/** The routes that every kind of host calls. `caller` tells the account from the bearer token. */
 export function workspaceRoutes(relay: Relay, caller: TellCaller): Route[] {
   const { operations, catalogs, reads } = relay
   const report = reportRoute(relay, caller)

@@ -93,6 +93,11 @@ export class TestServices {
     return this.latest.office
   }
 
+  /** Of the outermost process of a cloud computer that runs. */
+  computerPid(computerId: string): number | undefined {
+    return this.latest.supervisor.findPid(computerId)
+  }
+
   get trial(): TestAccount {
     return { ...this.latest.trial, password: this.settings.trialPassword }
   }
@@ -211,6 +216,7 @@ export class TestServices {
       refused: ({ method, path }, { status, code, message }) =>
         this.refusals.push(`${status} ${code} ${method} ${path}: ${message}`),
       failed: error => this.failures.push(error),
+      computerFailed: (name, complaints) => console.error(`${name} has ended by itself. ${complaints}`),
       textMessage: message => this.textMessages.push(message),
       effect: effect => this.happened.push(effect),
     }

@@ -3,6 +3,7 @@ import { unlessDone } from '../stamp.mjs'
 import { buildMain } from './application.mjs'
 import { buildBrowserAutomation, lockFile } from './browser-automation.mjs'
 import { bundleForNode } from './bundle.mjs'
+import { buildCloudHost } from './cloud-host.mjs'
 import { writeComponentNotices } from './licences.mjs'
 import { buildGallery, buildRenderer } from './renderer.mjs'
 import { buildRuntime } from './runtime/folder.mjs'
@@ -16,6 +17,7 @@ const targets = {
   main: { inputs: mainProcess, build: () => buildMain('out/main') },
   enterprise: { inputs: mainProcess, build: () => buildMain('out/enterprise', { edition: 'enterprise' }) },
   qa: { inputs: mainProcess, build: () => buildMain('out/qa', { qa: localQa, serviceEnvironment: localQa }) },
+  'cloud-host': { inputs: mainProcess, build: () => buildCloudHost('out/cloud-host') },
   renderer: { inputs: ['lib/pure', 'common', 'renderer'], build: buildRenderer },
   gallery: { inputs: ['lib/pure', 'common', 'renderer', 'tests/gallery'], build: buildGallery },
   runtime: { inputs: ['lib', 'common/runtime', 'runtime'], build: () => buildRuntime('resources/runtime') },

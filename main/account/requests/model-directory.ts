@@ -57,20 +57,9 @@ export class ModelDirectory {
   async gatewayModel(id?: string): Promise<GatewayModelSettings> {
     if (id !== undefined && !isModelId(id)) throw invalidInput('无效模型。')
     const fence = this.account.fence()
-    const { catalog, memory, webSearch } = await this.gatewayDirectory()
+    const directory = await this.gatewayDirectory()
     fence.check()
-    const { id: model, capabilities, reasoningEfforts } = chooseModel(catalog, id)
-    const { applyPatchToolType = 'freeform', supportsSearchTool = false } = capabilities ?? {}
-    return {
-      ...this.gatewayImageSettings(this.account.accountKey()),
-      model,
-      ...(reasoningEfforts && { reasoningEfforts }),
-      ...(capabilities && { capabilities }),
-      ...memory,
-      ...(webSearch && { webSearch }),
-      apply_patch_tool_type: applyPatchToolType,
-      supports_search_tool: supportsSearchTool,
-    }
+    return { ...this.gatewayImageSettings(this.account.accountKey()), ...modelSettingsOf(directory, id) }
   }
 
   private async gatewayDirectory(): Promise<GatewayDirectory> {
@@ -78,6 +67,21 @@ export class ModelDirectory {
     await this.account.requireSession({ allowCached: true })
     const call = { timeoutMs: directoryTimeoutMs, signals: [this.account.signal] }
     return this.account.send(fence, `${gatewayPath}/models`, call, readDirectory)
+  }
+}
+
+/** What the directory says of one model; without an id, of the default one. */
+export function modelSettingsOf({ catalog, memory, webSearch }: GatewayDirectory, id: string | undefined) {
+  const { id: model, capabilities, reasoningEfforts } = chooseModel(catalog, id)
+  const { applyPatchToolType = 'freeform', supportsSearchTool = false } = capabilities ?? {}
+  return {
+    model,
+    ...(reasoningEfforts && { reasoningEfforts }),
+    ...(capabilities && { capabilities }),
+    ...memory,
+    ...(webSearch && { webSearch }),
+    apply_patch_tool_type: applyPatchToolType,
+    supports_search_tool: supportsSearchTool,
   }
 }
 

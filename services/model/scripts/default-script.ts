@@ -7,6 +7,7 @@ import { folderOverview } from './folder-overview.ts'
 import { type Answer, type Script, say, type Task, type Work } from './language.ts'
 import { searchWeb } from './search-web.ts'
 import { showFile } from './show-file.ts'
+import { withoutAttachedTable } from './table-report/attached-table.ts'
 import { pythonAndR } from './table-report/python-and-r.ts'
 import { tableReport } from './table-report/table-report.ts'
 import { ToolRefused } from './tools.ts'
@@ -26,7 +27,7 @@ const skills: Skill[] = [
   {
     example: suggestedTask,
     key: /分析|统计|[画作绘](一?张)?图|analy[sz]e|plot/,
-    words: /[\w./-]+\.[ct]sv|表格|示例|数据|写|生?成|份|报告|\b(table|data|write|report)\b/,
+    words: /[\w./-]+\.[ct]sv|表格|附件|示例|数据|写|生?成|份|报告|\b(table|data|write|report)\b/,
     script: tableReport,
   },
   {
@@ -70,8 +71,8 @@ export function* defaultScript(task: Task): Work<Answer> {
   }
 }
 
-function isAskedFor({ key, words }: Skill, text: string): boolean {
+function isAskedFor({ key, words, script }: Skill, text: string): boolean {
   const known = new RegExp([words, key, filler].map(({ source }) => source).join('|'), 'gu')
-  const task = text.toLowerCase()
+  const task = (script === tableReport ? withoutAttachedTable(text) : text).toLowerCase()
   return key.test(task) && task.replace(known, '') === ''
 }

@@ -18,7 +18,7 @@ test.each([
   ...workflowTemplates.map(({ prompt }) => prompt),
   '分析 p53 的突变',
   '搜索铁死亡的文献',
-  '分析\n用户附件 "counts.csv"，本地只读输入副本路径："/copies/counts.csv"',
+  '分析\n用户附件 "paper.pdf"，本地只读输入副本路径："/copies/paper.pdf"',
 ])('no script does “%s”, so it gets the introduction', task => {
   expect(firstAnswerTo(task)).toBe(introduction)
 })

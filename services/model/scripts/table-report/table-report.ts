@@ -1,6 +1,7 @@
 import { type Answer, type Step, say, type Task, think, type Work } from '../language.ts'
 import { markdownTable, plain } from '../markdown.ts'
 import { addFiles, callIfOffered, planAt, quoted, run } from '../tools.ts'
+import { findAttachedTable } from './attached-table.ts'
 import { figureOf } from './figure.ts'
 import { findTable, freeFolder } from './places.ts'
 import { samplePath } from './sample-table.ts'
@@ -13,14 +14,20 @@ const caveat = '演示模型按脚本工作，只做描述性统计，不做检�
 const readBytes = 8000
 const mostColumnsShown = 12
 
-/** Finds a table in the project folder, sums it up, draws it and writes a report. No file is ever changed. */
+/** Takes the attached table or finds one in the project folder, sums it up, draws it and writes a report. No file is ever changed. */
 export function* tableReport(task: Task): Work<Answer> {
-  const path = yield* findTable(task, [
-    think('先看看文件夹里有哪些表格。'),
-    say('我先找表格，再统计、画图、写报告。'),
-    ...planAt(task, plan, 0),
+  const attached = findAttachedTable(task.text)
+  const path =
+    attached?.name ??
+    (yield* findTable(task, [
+      think('先看看文件夹里有哪些表格。'),
+      say('我先找表格，再统计、画图、写报告。'),
+      ...planAt(task, plan, 0),
+    ]))
+  const { text, isCut } = yield* readStart(attached?.path ?? `./${path}`, [
+    ...planAt(task, plan, 1),
+    say(`读取 ${plain(path)}。`),
   ])
-  const { text, isCut } = yield* readStart(`./${path}`, [...planAt(task, plan, 1), say(`读取 ${plain(path)}。`)])
   if (text.includes('\uFFFD')) return [say(`${plain(path)} 不是 UTF-8 编码，请另存为 UTF-8 后再试。`)]
   const table = parseTable(text, { isCut })
   const [first, ...others] = table.columns.flatMap(column => asNumbers(column) ?? [])

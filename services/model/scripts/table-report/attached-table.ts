@@ -1,0 +1,9 @@
+/** The application names each attached file on a line of its own. */
+const tableLine = /^用户附件 ("(?:[^"\\]|\\.)*\.[ct]sv")，本地只读输入副本路径：("(?:[^"\\]|\\.)*")$/im
+
+export function findAttachedTable(message: string): { name: string; path: string } | undefined {
+  const [, name, path] = tableLine.exec(message) ?? []
+  return name && path ? { name: JSON.parse(name), path: JSON.parse(path) } : undefined
+}
+
+export const withoutAttachedTable = (message: string): string => message.replace(tableLine, '')
