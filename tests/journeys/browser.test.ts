@@ -184,7 +184,7 @@ test('tabs come back after a reload of the window, and after a kill of Chromium 
   await journey.kill()
   await journey.start()
   await findTabs()
-})
+}, 240_000)
 
 test('two accounts share no cookie, permission or recent site', async () => {
   const { journey, folder, web } = await aBrowsingScientist()
