@@ -20,7 +20,8 @@ import type { RunContext } from './run-context.ts'
 
 type Found = Pick<CloudTransferEntry, 'root' | 'relative' | 'parent' | 'name' | 'versionNodeId' | 'expectedVersionId'>
 
-const batchSize = 200
+/** Small, since the window waits while a batch is built and committed. */
+const batchSize = 50
 
 const invalidName = () => new DesktopError('CLOUD_NAME_INVALID', '文件名不符合云盘名称要求。')
 
