@@ -1,6 +1,7 @@
 import { Accounts } from './account/accounts.ts'
 import { PhoneCodes, type TextMessage } from './account/phone-codes.ts'
 import { Sessions } from './account/sessions.ts'
+import { openAnswerFeedback } from './answer-feedback/answer-feedback.ts'
 import { Avatars } from './avatars/avatars.ts'
 import { BillingNotices } from './billing/billing-notices.ts'
 import { ChangeLog } from './changes/change-log.ts'
@@ -31,6 +32,7 @@ import { PreviewTokens } from './rewards/preview-tokens.ts'
 import { Referrals } from './rewards/referrals.ts'
 import { Rewards } from './rewards/rewards.ts'
 import { Shop } from './rewards/shop.ts'
+import { openSharing } from './sharing/sharing.ts'
 import type { RecordDependencies } from './store/record-dependencies.ts'
 import { Switches } from './switches.ts'
 import { MethodNotes } from './web/method-notes.ts'
@@ -59,6 +61,9 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
   const avatars = new Avatars(dependencies)
   const objects = new ObjectStore(dependencies)
   const drive = openDrive({ ...dependencies, accounts, memberships, changes, objects })
+  const assets = new Assets({ ...dependencies, objects })
+  const papers = new Papers({ ...dependencies, drive, objects })
+  const messenger = openMessenger({ ...dependencies, accounts, avatars, changes })
   const commerce = openCommerce({ ...dependencies, accounts, memberships })
   const relay = openRelay(dependencies)
   const billingNotices = new BillingNotices(dependencies)
@@ -67,8 +72,8 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     changes,
     objects,
     drive,
-    assets: new Assets({ ...dependencies, objects }),
-    papers: new Papers({ ...dependencies, drive, objects }),
+    assets,
+    papers,
     sessions,
     qaRuns,
     qaBindings: new QaBindings({ ...dependencies, qaRuns, sessions }),
@@ -76,7 +81,9 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     avatars,
     memberships,
     ...commerce,
-    messenger: openMessenger({ ...dependencies, accounts, avatars, changes }),
+    messenger,
+    sharing: openSharing({ ...dependencies, ...messenger, accounts, objects, drive, assets, papers }),
+    answerFeedback: openAnswerFeedback(dependencies),
     shelf: new Shelf(dependencies.downloadFolder),
     releaseKey: new ReleaseKey(dependencies.releaseKeyFile),
     announcements: new Announcements(dependencies),

@@ -1,6 +1,8 @@
 import type { Account } from './account/accounts.ts'
 import { usualPasswordCost } from './account/passwords.ts'
 import { accountRoutes } from './account/routes.ts'
+import { ticketSection } from './answer-feedback/pages.ts'
+import { answerFeedbackRoutes } from './answer-feedback/routes.ts'
 import { avatarRoutes } from './avatars/routes.ts'
 import { type BackOffice, openBackOffice } from './back-office.ts'
 import { billingRoutes } from './billing/routes.ts'
@@ -38,6 +40,7 @@ import { relayRoutes } from './relay/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { activityCodeSection } from './rewards/pages.ts'
 import { rewardRoutes } from './rewards/routes.ts'
+import { sharingRoutes } from './sharing/routes.ts'
 import { siteRoutes } from './sites/routes.ts'
 import type { Clock } from './store/clock.ts'
 import { drawRunId, openDataFolder } from './store/data-folder.ts'
@@ -133,6 +136,7 @@ function serve(
     paymentSections(office),
     activityCodeSection(office),
     qaSection(office),
+    ticketSection(office.answerFeedback),
     hostSection(office),
     computerSection(office),
   ]
@@ -152,6 +156,8 @@ function serve(
     ...libraryRoutes(office),
     ...literatureRoutes(office),
     ...collaborationRoutes({ ...office, ...office.messenger, now }),
+    ...sharingRoutes({ ...office, ...office.messenger, ...office.sharing, now }),
+    ...answerFeedbackRoutes({ ...office, ...office.answerFeedback }),
     ...downloadRoutes({ ...office, origin }),
     ...noticeRoutes(office),
     ...reportRoutes(office),

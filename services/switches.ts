@@ -9,6 +9,7 @@ export type SwitchName =
   | 'redemptions-paused'
   | 'activity-rewards-off'
   | 'activity-codes-paused'
+  | 'answer-feedback-off'
   | 'plans-off'
   | 'plans-read-only'
   | 'plan-dispatch-off'

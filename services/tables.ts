@@ -1,6 +1,7 @@
 import { accountTables } from './account/accounts.ts'
 import { phoneCodeTables } from './account/phone-codes.ts'
 import { sessionTables } from './account/sessions.ts'
+import { answerFeedbackTables } from './answer-feedback/answer-feedback.ts'
 import { avatarTables } from './avatars/avatars.ts'
 import { billingNoticeTables } from './billing/billing-notices.ts'
 import { changeTables } from './changes/change-log.ts'
@@ -29,6 +30,7 @@ import { pointTables } from './rewards/points.ts'
 import { previewTokenTables } from './rewards/preview-tokens.ts'
 import { referralTables } from './rewards/referrals.ts'
 import { shopTables } from './rewards/shop.ts'
+import { sharingTables } from './sharing/sharing.ts'
 import { switchTables } from './switches.ts'
 import { methodNoteTables } from './web/method-notes.ts'
 
@@ -57,6 +59,8 @@ export const tables = [
   assetTables,
   literatureTables,
   messengerTables,
+  sharingTables,
+  answerFeedbackTables,
   announcementTables,
   releasePolicyTables,
   reportTables,

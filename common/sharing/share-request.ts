@@ -4,7 +4,7 @@ import type { ShareCopyTask, ShareJobSummary, ShareReceipt } from './share-job.t
 import type { AnswerSelection, ShareSource } from './share-source.ts'
 
 export type LibraryObject =
-  | { kind: 'cloud_file' | 'cloud_folder'; id: string }
+  | { kind: 'cloud_file' | 'cloud_folder' | 'literature'; id: string }
   | { kind: 'asset' | 'placement' | 'folder' | 'literature'; id: number }
 
 export interface FileShareTarget {

@@ -9,6 +9,7 @@ import * as drive from '../drive/index.ts'
 import * as files from '../files/index.ts'
 import * as remote from '../remote/index.ts'
 import * as sessions from '../sessions/index.ts'
+import * as sharing from '../sharing/index.ts'
 import { wirePushes } from './push-table.ts'
 import { StepList } from './step-list.ts'
 
@@ -61,6 +62,7 @@ export const startup = new StepList<core.DesktopCore>()
   .step('drafts-and-plans', sessions.startDrafts)
   .step('cloud-drive', drive.startCloudDrive)
   .step('cloud-transfers', drive.startCloudTransfers)
+  .step('sharing', sharing.startSharing)
   .step('conversation-caches', collaboration.startConversationCaches)
   .step('notifiers', account.startNotifiers)
   .step('business-channels', account.startBusinessChannels)

@@ -1,4 +1,4 @@
-import { conversationTools, features } from './capabilities.ts'
+import { conversationTools, features, sharingCapabilities } from './capabilities.ts'
 import { directJson, directPage } from './conversations/conversation-json.ts'
 import { firstPage } from './paging.ts'
 import { friendJson, friendPage, friendRequestPage, personJson } from './people/people-json.ts'
@@ -26,7 +26,7 @@ export function bootstrapJson(dependencies: MessengerRouteDependencies, accountI
     outgoing_request_page,
     ...capabilities.flags(features),
     conversation_tools: capabilities.flags(conversationTools),
-    sharing_capabilities: { schema_version: 'vrd.sharing-capabilities/v1' },
+    sharing_capabilities: { schema_version: 'vrd.sharing-capabilities/v1', ...capabilities.flags(sharingCapabilities) },
     feedback_contact: {
       schema_version: 'vrd.feedback-contact/v1',
       request_id: requestId,

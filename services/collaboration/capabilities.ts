@@ -19,7 +19,24 @@ export const conversationTools = [
   'delete_friend',
 ] as const
 
-export type Capability = (typeof features | typeof conversationTools)[number] | 'media_leases' | 'feedback_contact'
+export const sharingCapabilities = [
+  'publication',
+  'permanent_shares',
+  'single_file_attachment',
+  'local_files_snapshot',
+  'direct_merged',
+  'direct_forward',
+  'library_objects_snapshot',
+  'agent_record_snapshot',
+  'agent_text_snapshot',
+  'save_copy',
+  'agent_source_context',
+] as const
+
+export type Capability =
+  | (typeof features | typeof conversationTools | typeof sharingCapabilities)[number]
+  | 'media_leases'
+  | 'feedback_contact'
 
 export const capabilityTables = 'CREATE TABLE capabilities_off (name TEXT PRIMARY KEY)'
 

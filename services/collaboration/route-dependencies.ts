@@ -15,7 +15,10 @@ export interface MessengerRouteDependencies extends Messenger {
 }
 
 /** What every route of the messenger expects. With a capability, the route is there only while that is on. */
-export function signedIn({ sessions, capabilities }: MessengerRouteDependencies, capability?: Capability) {
+export function signedIn(
+  { sessions, capabilities }: Pick<MessengerRouteDependencies, 'sessions' | 'capabilities'>,
+  capability?: Capability,
+) {
   function caller(token: string | undefined) {
     const session = sessions.required(token)
     if (capability) capabilities.require(capability)

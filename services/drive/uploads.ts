@@ -139,7 +139,7 @@ export class Uploads {
     })
   }
 
-  private freeName(place: Place, wanted: string): string {
+  freeName(place: Place, wanted: string): string {
     const extension = extname(wanted)
     const stem = wanted.slice(0, wanted.length - extension.length)
     let name = wanted

@@ -40,7 +40,7 @@ export function eachOnce<Value>(part: string, entries: [string, Value][]): Recor
   return Object.fromEntries(entries)
 }
 
-function requireType({ headers }: ReceivedRequest, wanted: string): string {
+export function requireType({ headers }: ReceivedRequest, wanted: string): string {
   const given = headers['content-type'] ?? ''
   if (given.split(';')[0]?.trim().toLowerCase() === wanted) return given
   throw new HttpRefusal(415, 'CONTENT_TYPE_UNSUPPORTED', `Content-Type must be ${wanted}`)

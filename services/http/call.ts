@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { eachOnce, readForm, readJson } from './body.ts'
+import { eachOnce, readForm, readJson, requireType } from './body.ts'
 import { HttpRefusal } from './http-refusal.ts'
 import { kib, type ReceivedRequest, tooLarge } from './request.ts'
 import { appVersion, checked, matching, uuid } from './schemas.ts'
@@ -25,6 +25,8 @@ export interface Expectation<Who, Params, Query, Body> {
   body?: Schema<Body>
   /** A multipart form in place of a JSON body. */
   form?: Schema<Body>
+  /** Plain bytes in place of a JSON body. The route finds them in the request. */
+  binary?: true
   limitBytes?: number
   /** The code with which a body of the wrong shape is refused. */
   invalidCode?: string
@@ -99,6 +101,7 @@ async function checkBody(expected: Expectation<unknown, unknown, unknown, unknow
   if (request.body.length > limitBytes) throw tooLarge(limitBytes)
   if (body) return checked('body', body, readJson(request, limitBytes), invalidCode)
   if (form) return checked('body', form, await readForm(request), invalidCode)
+  if (expected.binary) return void requireType(request, 'application/octet-stream')
   if (request.body.length > 0) throw new HttpRefusal(400, 'BODY_UNEXPECTED', 'This route takes no body')
   return undefined
 }

@@ -24,7 +24,7 @@ interface Asset {
 }
 
 const selectAssets = 'SELECT id, id AS placement_id, folder_id, file_name, size_bytes, updated_at FROM assets'
-const objectIdOf = (assetId: number) => `asset-${assetId}`
+export const objectIdOf = (assetId: number) => `asset-${assetId}`
 
 interface AssetsDependencies extends RecordDependencies {
   objects: ObjectStore

@@ -1,4 +1,5 @@
 import type { Drive } from '../drive/drive.ts'
+import type { Version } from '../drive/versions.ts'
 import { HttpRefusal } from '../http/http-refusal.ts'
 import type { ObjectStore } from '../objects/object-store.ts'
 import type { RecordDependencies } from '../store/record-dependencies.ts'
@@ -42,12 +43,14 @@ export class PaperFiles {
   }
 
   /** The drive decides each time whether the file can still be read. */
+  version(accountId: number, paperId: string, fileId: string): Version {
+    const { drive } = this.dependencies
+    return drive.versions.read(drive.access.require(accountId, this.readNodeId(paperId, fileId), 'read'))
+  }
+
   content(accountId: number, paperId: string, fileId: string): { sizeBytes: number; chunks: AsyncIterable<Buffer> } {
-    const { drive, objects } = this.dependencies
-    const { id, sizeBytes } = drive.versions.read(
-      drive.access.require(accountId, this.readNodeId(paperId, fileId), 'read'),
-    )
-    return { sizeBytes, chunks: objects.read(id) }
+    const { id, sizeBytes } = this.version(accountId, paperId, fileId)
+    return { sizeBytes, chunks: this.dependencies.objects.read(id) }
   }
 
   annotations(paperId: string): (Annotation & { id: string })[] {

@@ -1,5 +1,14 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  createReadStream,
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -61,6 +70,11 @@ export class ObjectStore {
     for (const part of this.partsOf(objectId)) {
       yield* createReadStream(this.pathOf(objectId, part), { highWaterMark: mib })
     }
+  }
+
+  /** For a copy that is made inside a transaction. */
+  readWhole(objectId: string): Buffer {
+    return Buffer.concat(this.partsOf(objectId).map(part => readFileSync(this.pathOf(objectId, part))))
   }
 
   remove(objectId: string): void {

@@ -3,8 +3,8 @@ import type { ResourceTransferAnswers } from '../../../common/drive/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { matches } from '../../../lib/pure/records.ts'
+import { replaceChosenFile } from '../../../lib/replace-chosen-file.ts'
 import type { AccountServices } from '../../account/index.ts'
-import { replaceChosenFile } from './replace-chosen-file.ts'
 import type { TransferAccount } from './transfer-account.ts'
 import { type Asset, proposedFileName, transferLimitBytes } from './transfer-rules.ts'
 
@@ -49,7 +49,11 @@ export class AssetDownloads {
     }
     this.downloads.set(token, download)
     try {
-      await replaceChosenFile(path, { kind: 'download', check, write: file => this.fill(file, asset, download, check) })
+      await replaceChosenFile(path, {
+        prefix: '.vrd-download-',
+        check,
+        write: file => this.fill(file, asset, download, check),
+      })
       return { saved: true }
     } finally {
       controller.abort()

@@ -3,10 +3,10 @@ import type { ResourceTransferAnswers as Answers } from '../../../common/drive/i
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { isIntegerBetween, isRecord, parseJson } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { replaceChosenFile } from '../../../lib/replace-chosen-file.ts'
 import type { AccountServices } from '../../account/index.ts'
 import { answerByKind } from '../../core/index.ts'
 import { AssetDownloads, type AssetDownloadsDependencies } from './asset-downloads.ts'
-import { replaceChosenFile } from './replace-chosen-file.ts'
 import { incompleteUpload, StagedUploads, type StagedUploadsDependencies } from './staged-uploads.ts'
 import { type TransferAccount, transferAccount } from './transfer-account.ts'
 import { type Asset, checkedAsset, checkedCitation, checkedUpload, isOfficeFileName } from './transfer-rules.ts'
@@ -81,7 +81,7 @@ export class LibraryTransfers {
     const path = await this.dependencies.save(name)
     check()
     if (!path) return { saved: false }
-    await replaceChosenFile(path, { kind: 'citation', check, write: file => file.writeFile(text) })
+    await replaceChosenFile(path, { prefix: '.vrd-citation-', check, write: file => file.writeFile(text) })
     return { saved: true }
   }
 

@@ -74,7 +74,8 @@ const keyRules: KeyRule[] = [
   { key: draftKeys.plansPending, durable: true },
   { key: draftKeys.plansMigrationJournal, caller: 'store', durable: true },
   { key: draftKeys.projectOrganization, caller: 'store' },
-  { key: /^share-((copy|cloud|cloud-folder|pending)-)?outbox$/, caller: 'internal', hasFiles: true },
+  { key: /^share-((copy|pending)-)?outbox$/, caller: 'internal', hasFiles: true, durable: true },
+  { key: /^share-cloud-(folder-)?outbox$/, caller: 'internal', hasFiles: true },
 ]
 
 export const invalidDraft = () => invalidInput('无效的草稿。')

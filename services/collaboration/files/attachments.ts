@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { UploadedFile } from '../../http/body.ts'
 import { HttpRefusal } from '../../http/http-refusal.ts'
@@ -46,6 +46,10 @@ export class Attachments {
     const row = [id, conversation.id, accountId, name, mediaType, category, sizeBytes, digest]
     this.dependencies.database.run('INSERT INTO attachments VALUES (?, ?, ?, ?, ?, ?, ?, ?, NULL, NULL)', ...row)
     return { id, name, mediaType, category, sizeBytes, sha256: digest }
+  }
+
+  read(attachment: Attachment): UploadedFile {
+    return { name: attachment.name, type: attachment.mediaType, bytes: readFileSync(this.pathOf(attachment)) }
   }
 
   requireUnsent({ conversation, accountId }: Member, id: string): Attachment {

@@ -16,7 +16,7 @@ const typesByName: [RegExp, string][] = [
 ]
 
 /** The type goes out again as a header, so only a well-formed one is kept. */
-export function mediaTypeOf({ name, type }: UploadedFile): string {
+export function mediaTypeOf({ name, type }: Pick<UploadedFile, 'name' | 'type'>): string {
   const given = /^[\w.+-]{1,64}\/[\w.+-]{1,128}(?=;|$)/.exec(type)?.[0].toLowerCase()
   if (given && given !== 'application/octet-stream') return given
   return typesByName.find(([pattern]) => pattern.test(name))?.[1] ?? 'application/octet-stream'

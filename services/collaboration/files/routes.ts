@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import * as v from 'valibot'
 import { HttpRefusal } from '../../http/http-refusal.ts'
@@ -39,8 +38,7 @@ export function fileRoutes(dependencies: MessengerRouteDependencies): Route[] {
       writingRoute(`POST ${place}/save-to-drive`, { ...signedIn(dependencies), body: saveRequest }, call => {
         const { accountId } = call.caller
         const attachment = requireFileAt(dependencies, call.request.path, accountId)
-        const bytes = readFileSync(dependencies.attachments.pathOf(attachment))
-        const { id, name } = dependencies.drive.uploads.saveFile(accountId, { name: attachment.name, bytes })
+        const { id, name } = dependencies.drive.uploads.saveFile(accountId, dependencies.attachments.read(attachment))
         return json({ node_id: id, file_name: name })
       }),
     ),

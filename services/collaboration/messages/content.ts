@@ -6,11 +6,12 @@ export type Part =
   | { kind: 'sticker'; sticker: Sticker }
   | { kind: 'image' | 'file'; attachment: Attachment }
 
-export type Content = { text: string } | { file: Attachment } | { parts: Part[] }
+export type Content = { text: string } | { file: Attachment } | { parts: Part[] } | { cardTitle: string }
 
 /** A lone file is kept as a message of one part, so that every file is found by its message and an index. */
 export function storedForm(content: Content) {
   if ('text' in content) return { form: 'text', text: content.text, parts: [] }
+  if ('cardTitle' in content) return { form: 'card', text: content.cardTitle, parts: [] }
   if ('parts' in content) return { form: 'composed', text: lineFor(content.parts), parts: content.parts }
   const part: Part = { kind: 'file', attachment: content.file }
   return { form: 'file', text: content.file.name, parts: [part] }
@@ -20,7 +21,7 @@ function lineFor(parts: Part[]): string {
   return parts.map(wordsFor).join(' ')
 }
 
-function wordsFor(part: Part): string {
+export function wordsFor(part: Part): string {
   if (part.kind === 'text') return part.text.trim()
   if (part.kind === 'sticker') return `[VL 表情：${part.sticker.label}]`
   return part.kind === 'image' ? '[图片]' : `[文件] ${part.attachment.name}`

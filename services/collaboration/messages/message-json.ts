@@ -6,7 +6,7 @@ import { filesIn, type Part } from './content.ts'
 import type { Message } from './messages.ts'
 
 export function messageJson(dependencies: MessengerRouteDependencies, message: Message) {
-  const { id, conversation, sequence, senderId, sentAt, recalledAt, replyTo } = message
+  const { id, conversation, sequence, senderId, sentAt, recalledAt, replyTo, forwardedFrom } = message
   // Clients take any message with `object_refs` for a group's, even when the list is empty.
   const place =
     conversation.kind === 'direct'
@@ -21,6 +21,9 @@ export function messageJson(dependencies: MessengerRouteDependencies, message: M
     recalled: recalledAt !== null,
     recalled_at: recalledAt === null ? null : isoTime(recalledAt),
     reply_to_message_id: replyTo,
+    ...(forwardedFrom && {
+      forwarded_from: { author: forwardedFrom.author, created_at: isoTime(forwardedFrom.sentAt) },
+    }),
     ...contentJson(dependencies, message),
   }
 }
@@ -30,6 +33,9 @@ function contentJson(dependencies: MessengerRouteDependencies, message: Message)
   const [file] = filesIn(message.parts)
   if (message.form === 'file' && file) return loneFileJson(dependencies, message, file.attachment)
   if (message.form === 'text') return { message_type: 'text', body: message.text }
+  if (message.form === 'card') {
+    return { message_type: 'share_card', body: message.text, share_delivery_id: message.deliveryId }
+  }
   const parts = message.parts.map((part, index) => partJson(dependencies, message, part, index))
   return { message_type: 'text', body: message.text, composition: { conversation_id: message.conversation.id, parts } }
 }

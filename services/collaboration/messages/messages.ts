@@ -7,36 +7,52 @@ import type { Attachments } from '../files/attachments.ts'
 import type { Notifications } from '../people/notifications.ts'
 import { type Content, type Part, storedForm } from './content.ts'
 
+/** Who first wrote a forwarded message, and when. */
+export interface Origin {
+  author: string
+  sentAt: number
+}
+
 export interface Message {
   id: string
   conversation: Conversation
   sequence: number
   senderId: number
-  form: 'text' | 'file' | 'composed'
-  /** What is searched and quoted: the text, the name of the file, or a line for all parts. */
+  form: 'text' | 'file' | 'composed' | 'card'
+  /** What is searched and quoted: the text, the name of the file, the title of the share, or a line for all parts. */
   text: string
   parts: Part[]
   replyTo: string | null
   sentAt: number
   recalledAt: number | null
+  /** The share that a card opens. */
+  deliveryId: string | null
+  forwardedFrom: Origin | null
 }
 
-export type NewMessage = Content & { replyTo?: string; mentionedIds?: number[]; sentAt?: number }
+export type NewMessage = Content & {
+  replyTo?: string
+  mentionedIds?: number[]
+  sentAt?: number
+  deliveryId?: string
+  forwardedFrom?: Origin
+}
 
-type MessageRow = Omit<Message, 'conversation' | 'parts'> & { parts: string }
+type MessageRow = Omit<Message, 'conversation' | 'parts' | 'forwardedFrom'> & { parts: string; forwardedFrom: string }
 
 const recallWindowMs = 10 * minuteMs
 
 const selectMessage = `
   SELECT id, sequence, sender_id AS senderId, form, text, parts, reply_to AS replyTo, sent_at AS sentAt,
-    recalled_at AS recalledAt
+    recalled_at AS recalledAt, delivery_id AS deliveryId, forwarded_from AS forwardedFrom
   FROM messages WHERE conversation_id = ?`
 
 export const messageTables = `
   CREATE TABLE messages (
     id TEXT PRIMARY KEY, conversation_id TEXT NOT NULL REFERENCES conversations, sequence INTEGER NOT NULL,
     sender_id INTEGER NOT NULL REFERENCES accounts, form TEXT NOT NULL, text TEXT NOT NULL, parts TEXT NOT NULL,
-    reply_to TEXT, sent_at INTEGER NOT NULL, recalled_at INTEGER, UNIQUE (conversation_id, sequence))`
+    reply_to TEXT, sent_at INTEGER NOT NULL, recalled_at INTEGER, delivery_id TEXT, forwarded_from TEXT NOT NULL,
+    UNIQUE (conversation_id, sequence))`
 
 interface MessagesDependencies extends RecordDependencies {
   attachments: Attachments
@@ -74,7 +90,8 @@ export class Messages {
     if (time >= sentAt + recallWindowMs) {
       throw new HttpRefusal(409, 'VIRCONNECT_MESSAGE_RECALL_EXPIRED', '消息发送已超过 10 分钟，无法撤回。')
     }
-    database.run("UPDATE messages SET text = '', parts = '[]', reply_to = NULL, recalled_at = ? WHERE id = ?", time, id)
+    const emptied = "text = '', parts = '[]', reply_to = NULL, delivery_id = NULL, forwarded_from = 'null'"
+    database.run(`UPDATE messages SET ${emptied}, recalled_at = ? WHERE id = ?`, time, id)
     database.run('DELETE FROM message_pins WHERE message_id = ?', id)
     database.run('DELETE FROM comments WHERE message_id = ?', id)
     conversations.tellAll(member.conversation, 'recalled', id)
@@ -115,12 +132,17 @@ export class Messages {
   private append(sender: Member, message: NewMessage): string {
     const { database, attachments, conversations, now } = this.dependencies
     const { conversation, accountId } = sender
-    const { replyTo = null, sentAt = now() } = message
+    const { replyTo = null, sentAt = now(), deliveryId = null, forwardedFrom = null } = message
     const { form, text, parts } = storedForm(message)
     const id = newId(conversation.kind === 'direct' ? 'direct_message' : 'message')
     const sequence = conversations.advance(conversation, sentAt)
     const row = [id, conversation.id, sequence, accountId, form, text, JSON.stringify(parts), replyTo, sentAt]
-    database.run('INSERT INTO messages VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, NULL)', ...row)
+    database.run(
+      'INSERT INTO messages VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, NULL, ?, ?)',
+      ...row,
+      deliveryId,
+      JSON.stringify(forwardedFrom),
+    )
     for (const [index, part] of parts.entries()) if ('attachment' in part) attachments.bind(part.attachment, id, index)
     return id
   }
@@ -128,7 +150,12 @@ export class Messages {
   private select({ conversation }: Member, condition: string, ...values: (string | number)[]): Message[] {
     return this.dependencies.database
       .all<MessageRow>(`${selectMessage} AND ${condition}`, conversation.id, ...values)
-      .map(row => ({ ...row, conversation, parts: JSON.parse(row.parts) }))
+      .map(row => ({
+        ...row,
+        conversation,
+        parts: JSON.parse(row.parts),
+        forwardedFrom: JSON.parse(row.forwardedFrom),
+      }))
   }
 }
 

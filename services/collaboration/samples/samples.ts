@@ -15,7 +15,7 @@ type Cast = Record<Speaker, number>
 /** Registered, and nobody's friend. */
 export const stranger = { phone: '13800000095', nickname: '何帆', avatarId: 'lab-v1-30' }
 
-const chen = { phone: '13800000094', nickname: '陈思', avatarId: 'lab-v1-14' }
+export const chen = { phone: '13800000094', nickname: '陈思', avatarId: 'lab-v1-14' }
 const xu = { phone: '13800000097', nickname: '许嘉', avatarId: 'lab-v1-21' }
 const applicant = { phone: '13800000096', nickname: '孟秋', avatarId: 'lab-v1-26' }
 

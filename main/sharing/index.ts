@@ -1,0 +1,1 @@
+export { startSharing } from './start.ts'
