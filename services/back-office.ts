@@ -32,6 +32,7 @@ import { PreviewTokens } from './rewards/preview-tokens.ts'
 import { Referrals } from './rewards/referrals.ts'
 import { Rewards } from './rewards/rewards.ts'
 import { Shop } from './rewards/shop.ts'
+import { openSandbox } from './sandbox/sandbox.ts'
 import { openSharing } from './sharing/sharing.ts'
 import type { RecordDependencies } from './store/record-dependencies.ts'
 import { Switches } from './switches.ts'
@@ -67,6 +68,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
   const commerce = openCommerce({ ...dependencies, accounts, memberships })
   const relay = openRelay(dependencies)
   const billingNotices = new BillingNotices(dependencies)
+  const shelf = new Shelf(dependencies.downloadFolder)
   return {
     accounts,
     changes,
@@ -74,6 +76,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     drive,
     assets,
     papers,
+    sandbox: openSandbox({ ...dependencies, assets, shelf }),
     sessions,
     qaRuns,
     qaBindings: new QaBindings({ ...dependencies, qaRuns, sessions }),
@@ -84,7 +87,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     messenger,
     sharing: openSharing({ ...dependencies, ...messenger, accounts, objects, drive, assets, papers }),
     answerFeedback: openAnswerFeedback(dependencies),
-    shelf: new Shelf(dependencies.downloadFolder),
+    shelf,
     releaseKey: new ReleaseKey(dependencies.releaseKeyFile),
     announcements: new Announcements(dependencies),
     releasePolicy: new ReleasePolicy(dependencies),

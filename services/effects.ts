@@ -43,6 +43,7 @@ export type EffectName =
   | 'plan-run.requested'
   | 'plan-run.cancelled'
   | 'plan-result.corrected'
+  | 'sandbox-job.charged'
   | 'web.searched'
   | 'web.fetched'
 

@@ -14,6 +14,7 @@ import { Supervisor } from './computers/machines/supervisor.ts'
 import { computerRoutes } from './computers/routes.ts'
 import { RecentActivity } from './developers/recent-activity.ts'
 import { developerRoutes } from './developers/routes.ts'
+import { directoryRoutes } from './directory/routes.ts'
 import { downloadRoutes } from './downloads/routes.ts'
 import { driveRoutes } from './drive/routes.ts'
 import type { NoteEffect } from './effects.ts'
@@ -40,6 +41,7 @@ import { relayRoutes } from './relay/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { activityCodeSection } from './rewards/pages.ts'
 import { rewardRoutes } from './rewards/routes.ts'
+import { sandboxRoutes } from './sandbox/routes.ts'
 import { sharingRoutes } from './sharing/routes.ts'
 import { siteRoutes } from './sites/routes.ts'
 import type { Clock } from './store/clock.ts'
@@ -131,6 +133,7 @@ function serve(
   model.servedAt?.(origin)
   const gateway = new Gateway({ ...records, ...office, model, watcher })
   gateway.failInterrupted()
+  office.sandbox.runner.start()
   const runId = drawRunId(dataFolder)
   const sections = () => [
     paymentSections(office),
@@ -155,6 +158,8 @@ function serve(
     ...driveRoutes(office),
     ...libraryRoutes(office),
     ...literatureRoutes(office),
+    ...sandboxRoutes(office),
+    ...directoryRoutes(office),
     ...collaborationRoutes({ ...office, ...office.messenger, now }),
     ...sharingRoutes({ ...office, ...office.messenger, ...office.sharing, now }),
     ...answerFeedbackRoutes({ ...office, ...office.answerFeedback }),
@@ -186,6 +191,7 @@ function serve(
     gateway.close()
     office.planner.scheduler.close()
     await http.close()
+    await office.sandbox.runner.close()
     await office.shelf.close()
     database.close()
   }

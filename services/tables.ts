@@ -30,6 +30,7 @@ import { pointTables } from './rewards/points.ts'
 import { previewTokenTables } from './rewards/preview-tokens.ts'
 import { referralTables } from './rewards/referrals.ts'
 import { shopTables } from './rewards/shop.ts'
+import { sandboxTables } from './sandbox/sandbox.ts'
 import { sharingTables } from './sharing/sharing.ts'
 import { switchTables } from './switches.ts'
 import { methodNoteTables } from './web/method-notes.ts'
@@ -58,6 +59,7 @@ export const tables = [
   driveTables,
   assetTables,
   literatureTables,
+  sandboxTables,
   messengerTables,
   sharingTables,
   answerFeedbackTables,

@@ -10,6 +10,7 @@ import { addNoticeSamples } from './notices/samples.ts'
 import { addPaymentSamples } from './payments/samples.ts'
 import { addPlanSamples } from './plans/samples.ts'
 import { addRewardSamples } from './rewards/samples.ts'
+import { addSandboxSamples } from './sandbox/samples.ts'
 import { addSharingSamples } from './sharing/samples.ts'
 import type { Database } from './store/database.ts'
 import { addWebSamples } from './web/samples.ts'
@@ -27,6 +28,7 @@ const samples = {
   drive: addDriveSamples,
   literature: addLiteratureSamples,
   sharing: addSharingSamples,
+  sandbox: addSandboxSamples,
   notices: addNoticeSamples,
   plans: addPlanSamples,
   web: addWebSamples,

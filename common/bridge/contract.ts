@@ -61,7 +61,19 @@ import type {
   ResearchGroupReceipt,
   ResearchGroupSendRequest,
 } from '../collaboration/index.ts'
-import type { BlenderAction, ComponentAction, ComponentStatus, ScienceAction } from '../components/index.ts'
+import type {
+  BlenderAction,
+  ComponentAction,
+  ComponentStatus,
+  DirectoryAnswer,
+  DirectoryRequest,
+  SandboxAnswers,
+  SandboxJob,
+  SandboxJobAddress,
+  SandboxQuery,
+  SandboxSubmission,
+  ScienceAction,
+} from '../components/index.ts'
 import type {
   ApprovalInput,
   ConversationSearchPage,
@@ -281,14 +293,16 @@ export const gatedRequests = {
   'vrd:device': request('device').takes<DeviceRequest | undefined>().answers<DeviceState>(),
 
   // Tools and components
-  'vrd:research-directory': request('researchDirectory').takes<unknown>().answers<unknown>(),
+  'vrd:research-directory': request('researchDirectory').takes<DirectoryRequest>().answers<DirectoryAnswer | null>(),
   'vrd:science': request('science').takes<ScienceAction>().answers<ComponentStatus>(),
   'vrd:office-component': request('officeComponent').takes<ComponentAction>().answers<ComponentStatus>(),
   'vrd:blender': request('blender').takes<BlenderAction>().answers<ComponentStatus>(),
-  'vrd:sandbox-query': request('sandboxQuery').takes<unknown>().answers<unknown>(),
-  'vrd:sandbox-submit': request('sandboxSubmit').takes<unknown>().answers<unknown>(),
-  'vrd:sandbox-cancel': request('sandboxCancel').takes<unknown>().answers<unknown>(),
-  'vrd:sandbox-preview': request('sandboxPreview').takes<unknown>().answers<unknown>(),
+  'vrd:sandbox-query': request('sandboxQuery').takes<SandboxQuery>().answersByKind<SandboxAnswers>(),
+  'vrd:sandbox-submit': request('sandboxSubmit').takes<SandboxSubmission>().answers<SandboxJob>(),
+  'vrd:sandbox-cancel': request('sandboxCancel').takes<SandboxJobAddress>().answers<void>(),
+  'vrd:sandbox-preview': request('sandboxPreview')
+    .takes<SandboxJobAddress & { artifactId: string }>()
+    .answers<PreviewFile>(),
 
   // Updates, announcements and diagnostics
   'vrd:report-error': request('reportError').takes<ErrorReport>().answers<ErrorReportReceipt>(),

@@ -6,4 +6,6 @@ export {
   isBusyPhase,
   type ScienceAction,
 } from './component-status.ts'
+export * from './research-directory.ts'
+export * from './sandbox.ts'
 export type { SignedEnvelope, TrustedKeys } from './signed-envelope.ts'

@@ -1,5 +1,7 @@
 export type { BlenderInstaller } from './blender/blender-installer.ts'
+export { startResearchDirectory } from './directory/start.ts'
 export type { OfficeComponent } from './office/office-component.ts'
+export { startSandbox } from './sandbox/start.ts'
 export { startScienceEnvironment } from './science/start.ts'
 export { type EnvelopeUse, refusalFor, verifyEnvelope } from './signed-envelope.ts'
 export { startComponents } from './start-components.ts'

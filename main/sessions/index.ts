@@ -1,5 +1,5 @@
 export { registerSessionChannels } from './channels.ts'
-export type { DraftStore } from './drafts/draft-store.ts'
+export { DraftStore } from './drafts/draft-store.ts'
 export { startDrafts } from './drafts/start.ts'
 export * from './home/index.ts'
 export type { LocalPlanRun, StartedPlanRun } from './plans/local-plan-runs.ts'

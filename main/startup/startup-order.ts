@@ -21,6 +21,7 @@ export const startupOrder = [
   'model-settings',
   'app-settings',
   'web-search',
+  'research-directory',
   'workspace-show',
   'image-references',
   'cloud-file-cache',

@@ -92,6 +92,16 @@ export class Assets {
     }
   }
 
+  /** Of all folders together. */
+  flatPage(accountId: number, page: number, pageSize: number) {
+    const { database } = this.dependencies
+    const sql = `${selectAssets} WHERE account_id = ? ORDER BY id LIMIT ? OFFSET ?`
+    return {
+      items: database.all<Asset>(sql, accountId, pageSize, (page - 1) * pageSize),
+      total: database.figure('SELECT count(*) FROM assets WHERE account_id = ?', accountId),
+    }
+  }
+
   private requireFolder(accountId: number, folderId: number | null): void {
     if (folderId === null || this.folders(accountId).some(({ id }) => id === folderId)) return
     throw new HttpRefusal(404, 'ASSET_FOLDER_NOT_FOUND', '目录不存在或无权限。')

@@ -4,12 +4,18 @@ import { chunked, json } from '../http/reply.ts'
 import { mib } from '../http/request.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { digitsIn, textUpTo } from '../http/schemas.ts'
+import type { Sandbox } from '../sandbox/sandbox.ts'
 import type { Assets } from './assets.ts'
 
 const inLibrary = { scope: v.literal('library') }
 const active = { ...inLibrary, status: v.literal('active') }
 const inFolder = { folder_id: v.optional(digitsIn(1)) }
-const listing = v.strictObject({ ...active, ...inFolder, page_size: digitsIn(1, 200), page: digitsIn(1) })
+const paging = { page_size: digitsIn(1, 200), page: digitsIn(1) }
+const anyScope = v.picklist(['library', 'knowledge', 'database'])
+const listing = v.variant('flat', [
+  v.strictObject({ ...active, ...paging, flat: v.literal('1'), scope: anyScope }),
+  v.strictObject({ ...active, ...paging, ...inFolder, flat: v.optional(v.never()) }),
+])
 const folderListing = v.strictObject({ ...active, flat: v.literal('1') })
 
 const upload = {
@@ -21,16 +27,24 @@ const upload = {
 interface LibraryRouteDependencies {
   sessions: Sessions
   assets: Assets
+  sandbox: Sandbox
 }
 
-export function libraryRoutes({ sessions, assets }: LibraryRouteDependencies): Route[] {
+export function libraryRoutes({ sessions, assets, sandbox }: LibraryRouteDependencies): Route[] {
   // Only an asset's record is always read as a business request; listings and transfers carry no trace headers.
   const signedIn = { caller: sessions.required }
   const onAsset = { ...signedIn, params: v.object({ id: digitsIn(1) }) }
   return [
-    route('GET /api/v1/assets', { ...signedIn, query: listing }, ({ caller, query }) =>
-      json(assets.page(caller.accountId, query.folder_id ?? null, query.page, query.page_size)),
-    ),
+    route('GET /api/v1/assets', { ...signedIn, query: listing }, ({ caller, query }) => {
+      if (!query.flat) return json(assets.page(caller.accountId, query.folder_id ?? null, query.page, query.page_size))
+      // The other two are filled on the web platform alone.
+      if (query.scope !== 'library') return json({ items: [], total: 0 })
+      const { items, total } = assets.flatPage(caller.accountId, query.page, query.page_size)
+      return json({
+        items: items.map(item => ({ ...item, project_bindings: sandbox.projects.bindingsOf(item.id) })),
+        total,
+      })
+    }),
 
     route('GET /api/v1/assets/folders', { ...signedIn, query: folderListing }, ({ caller }) =>
       json({ folders: assets.folders(caller.accountId) }),

@@ -3,6 +3,7 @@ import { inATask } from './in-a-task.ts'
 import { timeOfficePreview } from './tools/office-preview.ts'
 import { timeScienceInstallation } from './tools/science-installation.ts'
 import { timeStarts } from './tools/starts.ts'
+import { submissionFigures } from './tools/submissions.ts'
 
 export default async function* (): AsyncIterable<Figure> {
   yield* inATask(async function* (installation, services, run) {
@@ -12,4 +13,5 @@ export default async function* (): AsyncIterable<Figure> {
     await run.exited
     yield* timeStarts(installation, services)
   })
+  yield* submissionFigures(500)
 }

@@ -68,6 +68,7 @@ test('a connection takes one turn through a question, an approval, a search and 
   const connection = await connect({
     webSearchAdapter: { execute: async () => ({ sources: [] }) },
     browserAdapter: createDesktopBrowserAdapter({
+      readDirectory: async () => null,
       access: async () => ({ enabled: true, epoch: '' }),
       openBrowserTask: async () => {},
       bridge,

@@ -1,11 +1,16 @@
 import { deferred } from '../../../lib/pure/deferred.ts'
 import type { DesktopCore } from '../../core/index.ts'
-import { createDesktopBrowserAdapter, type ResearchBrowserPort } from './desktop-browser-adapter.ts'
+import {
+  createDesktopBrowserAdapter,
+  type DesktopBrowserAdapterDependencies,
+  type ResearchBrowserPort,
+} from './desktop-browser-adapter.ts'
 import { WorkspaceShowBridge } from './workspace-show-bridge.ts'
 
-type StartDependencies = Pick<DesktopCore, 'mainWindow' | 'push' | 'registerHandler' | 'clock'>
+type StartDependencies = Pick<DesktopCore, 'mainWindow' | 'push' | 'registerHandler' | 'clock'> &
+  Pick<DesktopBrowserAdapterDependencies, 'readDirectory'>
 
-export function startWorkspaceShow({ mainWindow, push, registerHandler, clock }: StartDependencies) {
+export function startWorkspaceShow({ mainWindow, push, registerHandler, readDirectory, clock }: StartDependencies) {
   function isWindowVisible(): boolean {
     const window = mainWindow.current
     return window?.isVisible() === true && !window.isMinimized() && window.isFocused()
@@ -25,6 +30,7 @@ export function startWorkspaceShow({ mainWindow, push, registerHandler, clock }:
     access: async owner => (await browser.promise).access(owner),
     openBrowserTask: async taskId => (await browser.promise).openBrowserTask(taskId),
     bridge,
+    readDirectory,
     clock,
   })
   return { browserAdapter, connectResearchBrowser: browser.resolve }

@@ -20,6 +20,7 @@ async function aShow({ args = { view: 'files', path: 'plot.png' } as object, isV
   })
   const adapter = createDesktopBrowserAdapter({
     access: async () => ({ enabled: false, epoch: '' }),
+    readDirectory: async () => null,
     openBrowserTask: async () => {},
     bridge,
     clock,

@@ -1,4 +1,4 @@
-import { BookText, Puzzle } from 'lucide-react'
+import { BookText, Boxes, Puzzle } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { AppsLayoutApp } from '../../../common/workbench/index.ts'
 import { loadLiteratureLibraryPage } from '../../drive/index.ts'
@@ -60,6 +60,15 @@ export const appCatalog: readonly AppDefinition[] = [
     description: 'Office 预览组件、基础计算环境',
     entries: [{ label: '打开' }],
     load: async () => (await import('../plugins/plugin-marketplace.tsx')).PluginMarketplace,
+  },
+  {
+    appId: 'sandbox',
+    title: '沙盒应用',
+    icon: Boxes,
+    requiresProject: true,
+    description: '远程计算任务与结果',
+    entries: [{ label: '打开', section: 'jobs' }],
+    load: async () => (await import('../sandbox/sandbox-application.tsx')).SandboxApplication,
   },
   {
     appId: 'skills',

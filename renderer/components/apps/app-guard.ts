@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 
 /** Lets an app's tab ask the user before the page's unsaved content is lost. */
@@ -7,3 +8,10 @@ export interface AppGuard {
 }
 
 export type RegisterAppGuard = (guard: AppGuard) => Unsubscribe
+
+/** Registers one guard for the view's life. */
+export function useAppGuard(register: RegisterAppGuard, guard: AppGuard): void {
+  const hasChanges = useEffectEvent(guard.hasChanges)
+  const discard = useEffectEvent(guard.discard)
+  useEffect(() => register({ hasChanges: () => hasChanges(), discard: () => discard() }), [register])
+}

@@ -67,16 +67,18 @@ export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll
 
 function ConversationToggle({ page }: { page: WorkspaceStore }) {
   const { shown, wide } = useStore(page, state => ({ shown: state.showConversation, wide: isWide(state) }))
+  const label = shown ? '隐藏对话' : '显示对话'
   return (
     <Button
       variant="ghost"
+      aria-label={label}
       aria-pressed={shown}
       aria-controls="vrd-task-conversation"
       title={wide ? undefined : '窗口加宽后自动恢复双栏；当前可通过“对话”切换阅读'}
       onClick={() => page.setShowConversation(!shown)}
     >
       <Icon name="MessageCircle" size={14} />
-      {shown ? '隐藏对话' : '显示对话'}
+      {wide && label}
     </Button>
   )
 }

@@ -56,12 +56,14 @@ export class WorkspaceMoves {
 
   open(projectId: string, options: OpenOptions = {}): Promise<void> {
     const { page } = this.dependencies
+    const { tab } = page.state
     return this.move(async isNewest => {
       if (!(await this.prepareToLeave()) || !isNewest()) return
       page.closeManager()
       const request = selectionOf(projectId, options, page.accountRevision)
       const isOpen = await this.workbench.execute(request, { adoptDraft: true })
-      if (isOpen && isNewest()) page.selectTab(options.files ? 'files' : 'chat')
+      // Opening may take seconds, and a tab that the user has chosen meanwhile stays.
+      if (isOpen && isNewest() && page.state.tab === tab) page.selectTab(options.files ? 'files' : 'chat')
     })
   }
 

@@ -3,6 +3,7 @@ import { askQuestion } from './ask-question.ts'
 import { delegate, findAssignment } from './delegate.ts'
 import { driveReference, driveReport } from './drive-report.ts'
 import { fetchDataset } from './fetch-dataset.ts'
+import { databaseTopic, findDatabase } from './find-database.ts'
 import { folderOverview } from './folder-overview.ts'
 import { type Answer, type Script, say, type Task, type Work } from './language.ts'
 import { searchWeb } from './search-web.ts'
@@ -47,6 +48,12 @@ const skills: Skill[] = [
   { example: '运行一条需要我批准的命令', key: /批准|审批/, words: /运行|条|需要我?|命令/, script: askApproval },
   { example: '联网搜索 RNA-seq 的标准化方法', key: /搜索/, words: /联网|rna-seq|标准化|方法/, script: searchWeb },
   { example: '到数据档案馆下载低氧数据集', key: /档案馆/, words: /[到从]|数据集?|下载|低氧/, script: fetchDataset },
+  {
+    example: '找一个查蛋白结构的数据库',
+    key: new RegExp(`(${databaseTopic.source})的?数据库`),
+    words: /[找查]/,
+    script: findDatabase,
+  },
   { example: '让两个子智能体分头查看项目', key: /子智能体/, words: /让|用|两个|分头|查看/, script: delegate },
   { example: '打开一个文件给我看', key: /打开/, words: /文件|给我看/, script: showFile },
 ]

@@ -1,0 +1,41 @@
+import { defaultTextOf, type SandboxApp, type SandboxAsset } from '../../../common/components/index.ts'
+
+const longestShownValue = 1000
+
+export interface SandboxForm {
+  app: SandboxApp
+  values: Record<string, string>
+  assets: Record<string, SandboxAsset>
+  /** It waits in the confirmation dialog. */
+  confirming: boolean
+}
+
+const inputFieldsOf = (app: SandboxApp) => app.fields.filter(({ type }) => type !== 'toggle_section')
+
+export function openForm(app: SandboxApp): SandboxForm {
+  const values = Object.fromEntries(inputFieldsOf(app).map(field => [field.key, defaultTextOf(field)]))
+  return { app, values, assets: {}, confirming: false }
+}
+
+export function hasChanges(form: SandboxForm | null): boolean {
+  if (!form) return false
+  const { app, values, assets, confirming } = form
+  const isEdited = inputFieldsOf(app).some(field => values[field.key] !== defaultTextOf(field))
+  return isEdited || confirming || Object.keys(assets).length > 0
+}
+
+/** A file takes the place of the field's text. */
+export function withAsset(form: SandboxForm, key: string, asset: SandboxAsset | null): SandboxForm {
+  const { [key]: _, ...others } = form.assets
+  if (!asset) return { ...form, assets: others }
+  return { ...form, assets: { ...others, [key]: asset }, values: { ...form.values, [key]: '' } }
+}
+
+/** What the user is asked to confirm. */
+export function summaryOf({ app, values, assets }: SandboxForm): { key: string; label: string; text: string }[] {
+  return inputFieldsOf(app).flatMap(({ key, label }) => {
+    const text = assets[key]?.name ?? values[key] ?? ''
+    const shown = text.length > longestShownValue ? `${text.slice(0, longestShownValue)}…` : text
+    return text ? [{ key, label: label || key, text: shown }] : []
+  })
+}
