@@ -5,6 +5,7 @@ import type { AvatarSync } from '../collaboration/index.ts'
 import type { BlenderInstaller, OfficeComponent } from '../components/index.ts'
 import type { AppSettings, DesktopCore } from '../core/index.ts'
 import type { CloudTransferRunner } from '../drive/index.ts'
+import type { RemoteHostRegistration } from '../remote/index.ts'
 import type { DraftStore, SessionManager } from '../sessions/index.ts'
 
 /** For each channel, how to subscribe the function that pushes on it. */
@@ -20,6 +21,7 @@ interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shut
   officeComponent: OfficeComponent
   blenderInstaller: BlenderInstaller
   cloudTransfers: CloudTransferRunner
+  remoteHost?: RemoteHostRegistration
 }
 
 const frameMs = 16
@@ -41,6 +43,7 @@ function pushTable(dependencies: PushDependencies): PushTable {
     'vrd:office-component-state': tell => dependencies.officeComponent.events.on('change', tell),
     'vrd:blender-state': tell => dependencies.blenderInstaller.events.on('change', tell),
     'vrd:avatars-changed': tell => avatarSync.events.on('change', tell),
+    'vrd:device-state': tell => dependencies.remoteHost?.events.on('change', tell),
     'vrd:local-plan-changed': tell =>
       shutdown.add(
         'plan-listener',

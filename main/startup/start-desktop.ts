@@ -83,6 +83,7 @@ export const startup = new StepList<core.DesktopCore>()
   .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.windowHandshake() }))
   .step('development-checks', core.requireHandshakeInDevelopment)
   .step('local-data', core.openLocalData)
+  .step('phone-control-host', remote.startPhoneControlHost)
   .step('account-restore', account.beginAccountRestore)
 
 export async function startDesktop(desktop: core.DesktopCore): Promise<void> {

@@ -75,6 +75,7 @@ export const startupOrder = [
   'window-handshake',
   'development-checks',
   'local-data',
+  'phone-control-host',
   'account-restore',
   'update-schedule',
 ] as const

@@ -61,7 +61,7 @@ test('drafts that are still being saved outlive a sign-out and a quit', async ()
 test('a quit waits for the setting that is being saved', async ({ onTestFinished }) => {
   const { ask, revision, shutdown, paths } = await aSignedInDesktop(await startServices())
   const { write } = SealedStore.prototype
-  const writing = deferred()
+  let writing = deferred()
   const spy = vi.spyOn(SealedStore.prototype, 'write').mockImplementation(function (
     this: SealedStore<unknown>,
     ...args
@@ -72,6 +72,8 @@ test('a quit waits for the setting that is being saved', async ({ onTestFinished
   onTestFinished(() => spy.mockRestore())
   // Begun as late as can be, so that no other step's waiting covers it.
   shutdown.add('shares', () => {
+    // The phone's grant has been written since the sign-in.
+    writing = deferred()
     void ask('vrd:app-settings', { accountRevision: revision, revision: 0, patch: { showReasoning: true } })
     return writing.promise
   })

@@ -1,5 +1,6 @@
 export { askDesktop } from './ask-desktop.ts'
 export * from './chrome/index.ts'
+export { DeviceStore, useDeviceState } from './device-store.ts'
 export { ExternalFileDragSource } from './drag/external-file-drag-source.tsx'
 export { ChargeFailureNote } from './failures/charge-failure-note.tsx'
 export { ErrorReportNotice } from './failures/error-report-notice.tsx'

@@ -24,8 +24,13 @@ const idleMs = 90_000
 const bench: Bench = async function* () {
   const services = await TestServices.start({ samples: allSamples })
   const installation = await Installation.create({ serviceOrigin: services.origin })
+  // What the phone's access costs is in the bench of remote access.
+  async function signInWithoutPhone(page: Page) {
+    await signIn(page, services.trial)
+    await page.evaluate(() => window.desktop.device({ kind: 'disable' }))
+  }
   try {
-    await duringRun(installation.launch(), () => inWindow(installation, page => signIn(page, services.trial)))
+    await duringRun(installation.launch(), () => inWindow(installation, signInWithoutPhone))
     installation.launch()
     // First, since tidying up after the thousands of requests below would count as work.
     yield* idleCost(installation, services)
@@ -151,11 +156,12 @@ async function* idleCost(installation: Installation, services: TestServices): As
     .requests()
     .slice(requestsBefore)
     .map(request => request.path)
-  const unpolled = paths.filter(path => !/changes$|\/billing\/notices\/claim$/.test(path))
+  const polls = /changes$|\/billing\/notices\/claim$|\/hosts\/register$|\/cloud-computers\//
+  const unpolled = paths.filter(path => !polls.test(path))
   // The window reads its badge every 30 s and the notifier the tray's after a minute, in case a change was missed.
-  // The avatars' long poll has the session checked again when the last check is 30 s old.
+  // The registration has the session checked again when the last check is 30 s old.
   const routine = unpolled.filter(path => /\/(unread-summary|auth\/me)$/.test(path)).length
   yield { name: 'idle for 90 s, unread summaries and session checks', value: routine, unit: '', goal: { atMost: 9 } }
-  const name = 'idle for 90 s, other requests than those, long polls and billing claims'
+  const name = 'idle for 90 s, other requests than those, long polls, billing claims, the registration and cloud polls'
   yield { name, value: unpolled.length - routine, unit: '', goal: { atMost: 0 } }
 }

@@ -26,11 +26,16 @@ export async function openApp(page: Page, title: string): Promise<void> {
 }
 
 /** Answers the shell's own folder dialog, which `open` brings up. */
-export async function chooseFolder(page: Page, path: string, open: () => Promise<unknown>): Promise<void> {
+export async function chooseFolder(
+  page: Page,
+  path: string,
+  open: () => Promise<unknown>,
+  button = '选择',
+): Promise<void> {
   const [dialog] = await Promise.all([page.context().waitForEvent('page'), open()])
   await dialog.getByLabel('位置').fill(path)
   const closed = dialog.waitForEvent('close')
-  await dialog.getByRole('button', { name: '选择', exact: true }).click().catch(rethrowUnlessClosed)
+  await dialog.getByRole('button', { name: button, exact: true }).click().catch(rethrowUnlessClosed)
   await closed
 }
 

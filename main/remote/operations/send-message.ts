@@ -74,7 +74,7 @@ export async function enqueueMessage(
   return { project_id: project.id, session_id: id }
 }
 
-function hasUnsentWork({ data }: SessionContext, sessionId: string): boolean {
+export function hasUnsentWork({ data }: SessionContext, sessionId: string): boolean {
   const { items, editingId } = composerOf(data, sessionId)
   return Boolean(items.length > 0 || editingId || data.pending[sessionId])
 }

@@ -74,7 +74,7 @@ export function catalogStamp({ owner, projects, data, runtimes }: SessionContext
   ])
 }
 
-function sessionStatus({ runtimes, data }: SessionContext, { id, status }: RuntimeThread): string {
+export function sessionStatus({ runtimes, data }: SessionContext, { id, status }: RuntimeThread): string {
   const connection = runtimes.get(id)
   if (connection) return connection.agentTreeView()?.treeStatus ?? connection.state.status
   const ended = data.attention[id]?.kind

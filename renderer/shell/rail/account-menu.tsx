@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { newId } from '../../../lib/pure/clock.ts'
-import { useGuardedNavigate } from '../../base/index.ts'
+import { useDeviceState, useGuardedNavigate } from '../../base/index.ts'
 import { toggleInterfaceLanguage, useMessages } from '../../i18n/index.ts'
 import {
   Avatar,
@@ -30,7 +30,9 @@ export function AccountMenu({ summary, updateAvailable, onChooseRewards, returns
   const { translate, language } = useMessages('shell')
   const navigate = useGuardedNavigate()
   const texts = inlineTexts[language]
+  const deviceName = useDeviceState()?.identity.name
 
+  const openConfiguration = () => navigate('/settings/configuration')
   const openComputers = () => navigate('/workspace', { state: { workspaceRequest: { id: newId(), computers: true } } })
   const openRunning = () => navigate('/workspace', { state: { desktopTaskStatus: Date.now() } })
   const openFeedback = () => navigate('/collaboration', { state: { feedbackRequestId: newId() } })
@@ -48,11 +50,14 @@ export function AccountMenu({ summary, updateAvailable, onChooseRewards, returns
       <DropdownMenuSeparator />
       <Row icon="UserRound" label={translate('accountMenu.myAccount')} onChoose={() => navigate('/settings/account')} />
       <Row icon="Gift" label={translate('accountMenu.inviteFriends')} onChoose={onChooseRewards} />
-      <Row
-        icon="Settings"
-        label={translate('accountMenu.preferences')}
-        onChoose={() => navigate('/settings/configuration')}
-      />
+      <Row icon="Settings" label={translate('accountMenu.preferences')} onChoose={openConfiguration} />
+      {deviceName && (
+        <Row icon="Monitor" label={translate('accountMenu.currentDevice')} onChoose={openConfiguration}>
+          <small className="vrd-account-menu-device" title={deviceName}>
+            {deviceName}
+          </small>
+        </Row>
+      )}
       <Row
         icon="CreditCard"
         label={translate('accountMenu.subscriptionBilling')}

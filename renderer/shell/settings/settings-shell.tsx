@@ -1,4 +1,5 @@
 import { AccountPanel } from '../../account/index.ts'
+import { CloudUsageSettings, DeviceSettingsPage } from '../../remote/index.ts'
 import type { PageProps } from '../page-props.ts'
 import { AboutPage } from './about-page.tsx'
 import { AppSettingsForm } from './app-settings-form.tsx'
@@ -25,6 +26,8 @@ export function SettingsShell({ snapshot, busy, runDesktopAction }: PageProps) {
           />
         ) : (
           <>
+            {!account.localOnly && <DeviceSettingsPage />}
+            {account.status === 'signed-in' && <CloudUsageSettings key={revision} revision={revision} />}
             <AppSettingsForm revision={revision} busy={busy} />
             <AboutPage version={version} />
           </>

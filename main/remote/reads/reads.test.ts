@@ -1,0 +1,64 @@
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { KiB, MiB } from '../../../lib/pure/sizes.ts'
+import { anExchange } from '../../../tests/support/scripted-runtime/index.ts'
+import { ImageSnapshots } from '../../agent/index.ts'
+import { aHost, cloud } from '../host.fixture.ts'
+
+test('a history comes in pages, and only the first has the small text files', async () => {
+  const { ask, runtime, projectId, folder } = await aHost()
+  const turns = Array.from({ length: 25 }, (_, index) => anExchange(`第 ${index} 问`))
+  const session_id = runtime.addThread({ projectId, cwd: folder, turns }).id
+  await writeFile(join(folder, 'fits.md'), 'a'.repeat(64 * KiB))
+  await writeFile(join(folder, 'large.md'), 'a'.repeat(64 * KiB + 1))
+  await writeFile(join(folder, '.hidden.md'), '')
+
+  const first = await ask({ session_id })
+  const older = await ask({ session_id, cursor: first.next_cursor })
+  const questions = [...older.items, ...first.items].filter(({ type }) => type === 'userMessage')
+  expect(questions.map(({ text }) => text)).toEqual(turns.map((_, index) => `第 ${index} 问`))
+  expect(first).toMatchObject({ status: 'completed', turn_id: null, files: [{ name: 'fits.md' }] })
+  expect([first.items.length, older.next_cursor, older.files]).toEqual([40, null, undefined])
+})
+
+test('a file or a picture is read in slices, and never joined from two versions', async () => {
+  const { askResource, addSession, folder, manager, clock } = await aHost()
+  const id = addSession('旧')
+  await writeFile(join(folder, 'counts.bin'), Buffer.alloc(256 * KiB + 3, 1))
+  const chunk = { kind: 'files.chunk', path: 'counts.bin' }
+  const { version, next_offset: offset } = await askResource(id, { ...chunk, offset: 0 })
+  expect(await askResource(id, { ...chunk, offset, version })).toMatchObject({ bytes: 'AQEB', next_offset: null })
+  await appendFile(join(folder, 'counts.bin'), 'more')
+  expect(await askResource(id, { ...chunk, offset, version })).toMatchObject({ unavailable: true })
+
+  const png = Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), Buffer.alloc(200 * KiB)])
+  await new ImageSnapshots({ home: manager.context.home, clock }).captureBytes(id, 'turn:item', png)
+  const image = { kind: 'image', item_id: 'turn:item' }
+  const head = await askResource(id, { ...image, offset: 0 })
+  const tail = await askResource(id, { ...image, offset: head.next_offset, version: head.version })
+  expect([`${head.bytes}${tail.bytes}` === png.toString('base64'), tail.next_offset]).toEqual([true, null])
+  expect(await askResource(id, { ...image, offset: 0, version: 'older' })).toMatchObject({ unavailable: true })
+})
+
+test.each([
+  [40_000, { kind: 'text', editable: true }],
+  [40_001, { kind: 'text', editable: false }],
+  [MiB + 1, { kind: 'binary', editable: false, text: '' }],
+])('a cloud computer gives a text of %i bytes as %j', async (size, preview) => {
+  const { ask, projectId, folder } = await aHost(cloud)
+  await writeFile(join(folder, 'notes.txt'), 'a'.repeat(size))
+  expect(await ask({ query: { kind: 'files.read', project_id: projectId, path: 'notes.txt' } })).toMatchObject(preview)
+})
+
+test('with all projects open, browsing begins at home and at the projects, and a long folder is cut', async () => {
+  const { deliver, folder } = await aHost({ scope: 'account-projects', workspace: '' })
+  for (let index = 0; index < 201; index++) await mkdir(join(folder, `plate ${index}`))
+  const { result } = await deliver({ kind: 'directory.list', directory_path: folder })
+  const roots = [{ name: '主目录', path: homedir() }, { name: 'cells' }]
+  expect(result).toMatchObject({ roots, truncated: true, path_input: true })
+  expect(result.items).toHaveLength(200)
+  const above = await deliver({ kind: 'directory.list', directory_ref: result.parent_ref })
+  expect(above.result.items).toContainEqual({ name: 'cells', directory_ref: result.directory_ref })
+})
