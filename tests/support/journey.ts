@@ -28,7 +28,11 @@ export function picturePath(name: string): string {
 export async function prepareJourney({ samples, model, ...options }: JourneyOptions = {}): Promise<Journey> {
   const services = await startServices({ samples, model })
   const journey = new Journey(await Installation.create({ ...options, serviceOrigin: services.origin }), services)
-  onTestFinished(() => journey.finish(), 2 * patience.timeout)
+  onTestFinished(async ({ task }) => {
+    // The window may be what has failed; then there is no picture.
+    if (task.result?.state === 'fail') await journey.picture(`failed-${task.id}`).catch(() => {})
+    await journey.finish()
+  }, 4 * patience.timeout)
   return journey
 }
 

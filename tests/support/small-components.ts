@@ -52,7 +52,7 @@ export async function publishOffice(
   const program = `#!/bin/sh\n${script}\n`
   const archive = await makeTar([
     { name: 'LibreOffice/program/soffice', text: program },
-    { name: 'LibreOffice/program/page.pdf', text: makePdf(['Converted document']) },
+    { name: 'LibreOffice/program/page.pdf', text: makePdf(['转换后的文档']) },
     ...more,
   ])
   const stored = await store(services, 'office.tar.gz', gzipSync(archive))

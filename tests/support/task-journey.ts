@@ -36,6 +36,14 @@ export async function startTask(journey: Journey, folder: string, task: string):
   await journey.page.locator('.vrd-turn').first().waitFor()
 }
 
+/** In a new session of the project that was used last. */
+export async function startAnotherTask(journey: Journey, task: string): Promise<void> {
+  await journey.control('button', '新建任务').click()
+  await journey.control('textbox', '描述你的科研任务').fill(task)
+  await journey.control('button', '发送任务').click()
+  await journey.page.locator('.vrd-turn', { hasText: task }).first().waitFor()
+}
+
 export async function sendMessage({ page }: Journey, text: string): Promise<void> {
   const input = page.locator('.vrd-agent-composer textarea:enabled')
   await input.fill(text)
