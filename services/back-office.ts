@@ -69,6 +69,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
   const relay = openRelay(dependencies)
   const billingNotices = new BillingNotices(dependencies)
   const shelf = new Shelf(dependencies.downloadFolder)
+  const computers = openComputers({ ...dependencies, ...commerce, memberships, objects, billingNotices, relay })
   return {
     accounts,
     changes,
@@ -93,8 +94,8 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),
     relay,
-    computers: openComputers({ ...dependencies, ...commerce, memberships, objects, billingNotices, relay }),
-    planner: openPlanner({ ...dependencies, relay, switches: commerce.switches }),
+    computers,
+    planner: openPlanner({ ...dependencies, relay, computers, switches: commerce.switches }),
     billingNotices,
     methodNotes: new MethodNotes(dependencies),
   }

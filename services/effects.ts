@@ -39,7 +39,6 @@ export type EffectName =
   | 'plan.created'
   | 'plan.changed'
   | 'plan-condition.confirmed'
-  | 'plan-proposal.decided'
   | 'plan-run.requested'
   | 'plan-run.cancelled'
   | 'plan-result.corrected'

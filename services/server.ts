@@ -167,7 +167,11 @@ function serve(
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...relayRoutes(office),
-    ...computerRoutes({ ...office, now }),
+    ...computerRoutes({
+      ...office,
+      now,
+      hasActivePlan: (...place) => office.planner.planStore.hasActivePlan(...place),
+    }),
     ...planRoutes({ ...office, operations }),
     ...billingRoutes(office),
     ...modelRoutes({ ...office, gateway }),

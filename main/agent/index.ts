@@ -49,7 +49,12 @@ export { startModelSettings, verifyRuntime } from './start.ts'
 export { startAgentHost, startImageReferences } from './start-host.ts'
 export { AgentSymbolTable, childAgentMetadata, SubAgentSummaries, symbolOwnerChanged } from './sub-agents/index.ts'
 export { classifySubmissionFailure, userMessageOf } from './submission-failure.ts'
-export { cloudDriveToolDefinitions, maxResultLength } from './tools/index.ts'
+export {
+  checkToolArguments,
+  cloudDriveToolDefinitions,
+  localPlanToolDefinitions,
+  maxResultLength,
+} from './tools/index.ts'
 export { sandboxToolDefinitions } from './tools/sandbox/definitions.ts'
 export type * from './tools/tool-ports.ts'
 export { startWebSearch } from './tools/web/start.ts'

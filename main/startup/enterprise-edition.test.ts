@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { planDayKey } from '../../common/plans/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { chunk, startModelEndpoint, streaming } from '../../tests/support/model-endpoint.ts'
 import { startServices } from '../../tests/support/services.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { walkWholeTask, wholeTaskAnswer } from './chat-completions-task.fixture.ts'
+import { planningAnswer, walkWholeTask, wholeTaskAnswer } from './chat-completions-task.fixture.ts'
 import { aStartedDesktop } from './signed-in-desktop.fixture.ts'
 import { hasEnded, workbenchOf } from './workbench.fixture.ts'
 
@@ -52,3 +53,28 @@ test('a whole task runs on such an endpoint', async () => {
   await workbench.addProject(join(folder, 'cells'))
   await walkWholeTask(workbench, join(folder, 'cells'))
 })
+
+test('a plan that the user confirms runs on this computer, and the services hear nothing of it', async () => {
+  const [folder, services] = [await temporaryFolder(), await startServices()]
+  const desktop = await aStartedDesktop(services, folder)
+  const { addProject, write } = workbenchOf(desktop)
+  const { projectId: project_id } = await addProject(join(folder, 'cells'))
+  const now = new Date()
+  const wish = {
+    title: '汇总',
+    note: 'said-plan',
+    project_id,
+    date: planDayKey(now),
+    time: now.toTimeString().slice(0, 5),
+  }
+  const { origin, received } = await startModelEndpoint(planningAnswer(wish))
+  const profile = { endpoint: `${origin}/v1`, protocol: 'chat-completions', model: 'bio-7b', apiKey: 'secret' } as const
+  await desktop.ask('vrd:enterprise-model', { kind: 'save', value: { ...profile, revision: 0 } })
+  await write('每天汇总')
+  const proposalId = await vi.waitUntil(() => JSON.stringify(received).match(/proposal-[\w-]{36}/)?.[0], 30_000)
+  await desktop.ask('vrd:local-plan', { kind: 'confirm-proposal', proposalId })
+  await expect
+    .poll(() => desktop.ask('vrd:local-plan', { kind: 'list' }), { timeout: 30_000 })
+    .toMatchObject({ value: { items: [{ status: 'done', runCount: 1, latestResult: { summary: '正常' } }] } })
+  expect(services.requests()).toEqual([])
+}, 120_000)

@@ -7,6 +7,7 @@ import * as components from '../components/index.ts'
 import * as core from '../core/index.ts'
 import * as drive from '../drive/index.ts'
 import * as files from '../files/index.ts'
+import * as plans from '../plans/index.ts'
 import * as remote from '../remote/index.ts'
 import * as sessions from '../sessions/index.ts'
 import * as sharing from '../sharing/index.ts'
@@ -61,7 +62,8 @@ export const startup = new StepList<core.DesktopCore>()
   .step('model-catalog', account.startModelCatalog)
   .step('research-groups', collaboration.startResearchGroups)
   .step('sandbox', components.startSandbox)
-  .step('drafts-and-plans', sessions.startDrafts)
+  .step('drafts', sessions.startDrafts)
+  .step('plans', made => plans.startPlans({ ...made, cloudPlanResultAdapter: remote.cloudPlanResultAdapter }))
   .step('cloud-drive', drive.startCloudDrive)
   .step('cloud-transfers', drive.startCloudTransfers)
   .step('sharing', sharing.startSharing)

@@ -20,7 +20,7 @@ interface RouteDependencies {
   relay: Relay
   computers: Computers
   /** A computer doesn't know its plans, so it can't refuse to archive a project that has one. */
-  hasActivePlan?(computerId: string, projectId: string): boolean
+  hasActivePlan(computerId: string, projectId: string): boolean
   now(): number
 }
 
@@ -86,7 +86,7 @@ function operationRoutes(dependencies: RouteDependencies): Route[] {
       json(submissionView(intake.submission(computerOf(call), call.body))),
     ),
     route(`POST ${computerPath}/operations`, { ...ofComputer, body: schemas.operation }, call => {
-      const hasActivePlan = () => dependencies.hasActivePlan?.(call.params.computer, call.body.project_id) ?? false
+      const hasActivePlan = () => dependencies.hasActivePlan(call.params.computer, call.body.project_id)
       return json(receiptView(intake.workspace(computerOf(call), call.body, hasActivePlan)))
     }),
     route(`GET ${base}/operations/:id`, byId, ({ caller, params }) => {

@@ -1,3 +1,4 @@
+import { ComputerPower } from './engine/computer-power.ts'
 import { Dispatcher } from './engine/dispatcher.ts'
 import { Scheduler } from './engine/scheduler.ts'
 import { Triggers } from './engine/triggers.ts'
@@ -16,10 +17,11 @@ export function openPlanner(dependencies: PlannerDependencies) {
   const runs = new Runs(records)
   const plans = new Plans(records, runs)
   const triggers = new Triggers(records, runs)
+  const power = new ComputerPower(records)
   return {
     ...{ revisions, targets, planStore, runStore, occurrenceStore, runs, plans, triggers },
     proposals: new Proposals(records, plans),
     migrations: new Migrations(records, plans),
-    scheduler: new Scheduler(records, triggers, new Dispatcher(records, plans)),
+    scheduler: new Scheduler(records, triggers, new Dispatcher(records, plans, power), power),
   }
 }

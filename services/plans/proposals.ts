@@ -53,7 +53,7 @@ export class Proposals {
 
   /** The card and the page name their operations differently, so the same decision may come under two ids. */
   decide(accountId: number, id: string, decision: 'confirm' | 'cancel') {
-    const { database, revisions, noteEffect } = this.records
+    const { database, revisions } = this.records
     const proposal = this.read(accountId, id)
     const state = decision === 'confirm' ? 'confirmed' : 'cancelled'
     if (proposal.state === state) return proposal
@@ -61,7 +61,6 @@ export class Proposals {
     const planId = decision === 'confirm' ? this.plans.create(accountId, proposal.config).id : null
     database.run('UPDATE plan_proposals SET state = ?, plan_id = ? WHERE id = ?', state, planId, id)
     revisions.raise(accountId)
-    noteEffect({ name: 'plan-proposal.decided', accountId })
     return this.read(accountId, id)
   }
 

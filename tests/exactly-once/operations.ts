@@ -10,6 +10,7 @@ import { plans } from '../../services/membership/plans.ts'
 import { anObservation } from '../../services/reports/events.fixture.ts'
 import { dayMs } from '../../services/store/durations.ts'
 import { openRunner } from '../drive-kills/bare-runner.ts'
+import { planOperations } from './plan-operations.ts'
 
 /** The main process as far as an operation needs it. A subsystem that adds a row adds its services here. */
 export interface Desktop extends AccountServices {
@@ -55,6 +56,7 @@ async function uploadFolder(desktop: Desktop): Promise<void> {
 
 /** Everything that must happen once, however often it is interrupted and tried again. */
 export const operations: Record<string, Operation> = {
+  ...planOperations,
   'a write with an idempotency key': {
     request: 'POST /api/auth/update-profile',
     effect: 'nickname.changed',

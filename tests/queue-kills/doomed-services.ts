@@ -18,7 +18,7 @@ model.script = function* () {
 // The first turn lasts until the parent has queued the other messages behind it.
 if (settings.port === 0) model.next([silence(once(process, 'message')), answer])
 
-const { origin, trial } = await startServer({
+const { origin, trial, office } = await startServer({
   ...settings,
   passwordCost: 16,
   samples: [],
@@ -33,4 +33,4 @@ const { origin, trial } = await startServer({
   },
 })
 process.once('disconnect', () => process.exit())
-process.send?.({ origin, phone: trial.phone, password: settings.trialPassword })
+process.send?.({ origin, phone: trial.phone, password: settings.trialPassword, token: office.sessions.open(trial.id) })

@@ -26,7 +26,10 @@ export function startSingleTask(dependencies: StartDependencies) {
   const connection = new AgentConnection({
     ...agentHost,
     browserAdapter: undefined,
-    // The environment is started after this connection is made.
+    // The environment and the plans are started after this connection is made.
+    get localPlanAdapter() {
+      return agentHost.localPlanAdapter
+    },
     scienceAcquire: async () => agentHost.scienceAcquire?.(),
     async authorize() {
       await account.requireLocalSession()

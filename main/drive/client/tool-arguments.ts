@@ -1,6 +1,6 @@
-import { fieldsOf, isIntegerBetween, isRecord, isTextBetween } from '../../../lib/pure/records.ts'
+import { isRecord } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { cloudDriveToolDefinitions } from '../../agent/index.ts'
+import { checkToolArguments, cloudDriveToolDefinitions } from '../../agent/index.ts'
 
 export interface ListArguments {
   parent_id?: string
@@ -31,14 +31,6 @@ type DriveToolCall =
   | { tool: 'vrd_cloud_drive_read'; args: ReadArguments }
   | { tool: 'vrd_cloud_drive_materialize'; args: MaterializeArguments }
 
-interface PropertySchema {
-  type: 'string' | 'integer'
-  enum?: unknown[]
-  maxLength?: number
-  minimum?: number
-  maximum?: number
-}
-
 const longestArguments = 32_768
 
 const defaults: Record<string, object> = {
@@ -51,23 +43,6 @@ export function validateCloudDriveToolArgs(tool: string, args: unknown): DriveTo
   const definition = cloudDriveToolDefinitions.find(({ name }) => name === tool)
   if (!definition || !isRecord(args)) throw new Error('无效的云盘工具参数。')
   if (JSON.stringify(args).length > longestArguments) throw new Error('云盘工具参数过大。')
-  const schema = fieldsOf(definition.inputSchema) as { properties: Record<string, PropertySchema>; required: string[] }
-  const missing = schema.required.find(field => !Object.hasOwn(args, field))
-  if (missing) throw new Error(`缺少参数：${missing}`)
-  const properties = new Map(Object.entries(schema.properties))
-  for (const [field, value] of Object.entries(args)) {
-    const property = properties.get(field)
-    if (!property) throw new Error(`不允许的参数：${field}`)
-    if (!fits(value, property)) throw new Error(`参数不合法：${field}`)
-  }
+  checkToolArguments(definition, args)
   return { tool, args: { ...defaults[tool], ...args } } as DriveToolCall
-}
-
-function fits(
-  value: unknown,
-  { type, enum: choices, maxLength = 4096, minimum = 0, maximum }: PropertySchema,
-): boolean {
-  if (choices) return choices.includes(value)
-  if (type === 'integer') return isIntegerBetween(value, minimum, maximum)
-  return isTextBetween(value, 1, maxLength) && !value.includes('\0')
 }

@@ -33,6 +33,9 @@ interface UncheckedRequest {
   value?: unknown
 }
 
+/** Without a `value` nothing is written. */
+type PlansUpdate<Result> = (stored: unknown) => { value?: unknown; result: Result }
+
 /** Small state of an account that must outlive the process, sealed, under the keys of `draft-keys.ts`. */
 export class DraftStore {
   private readonly queue = new SerialQueue()
@@ -53,15 +56,21 @@ export class DraftStore {
   }
 
   /** Reads, changes and writes the plans in one turn of the queue, past the rules that bind the window. */
-  updatePlans<Result>(
-    update: (stored: unknown) => { value: unknown; result: Result },
-    accountKey?: string,
-  ): Promise<Result> {
+  updatePlans<Result>(update: PlansUpdate<Result>, accountKey?: string): Promise<Result> {
     return this.serial(async account => {
       const entry = entryOf(account, draftKeys.plansWorkspace)
       const { value, result } = update(await entry.read())
-      await this.writePlans(entry, value)
+      if (value !== undefined) await this.writePlans(entry, value)
       return result
+    }, accountKey)
+  }
+
+  /** The same under the rules of an ordinary write. */
+  changePlans<Result>(update: PlansUpdate<Result>, accountKey?: string): Promise<Result> {
+    return this.updatePlans(stored => {
+      const { value, result } = update(stored)
+      const change = { kind: 'write', key: draftKeys.plansWorkspace, value } as const
+      return { value: value === undefined ? value : plansWorkspaceAfter(change, stored), result }
     }, accountKey)
   }
 

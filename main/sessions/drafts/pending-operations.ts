@@ -44,12 +44,13 @@ export async function checkCloudOperation(
   if ((await read(otherKey)) !== null) throw cloudOperationPending()
 }
 
-/** What a write or a clear of the plans stores. Decisions on proposals are not the caller's to change. */
+/** What a write or a clear of the plans stores. The move to the cloud and the decisions on proposals are not the caller's to change. */
 export function plansWorkspaceAfter({ kind, value }: DraftChange, stored: unknown): object {
   if (member(stored, 'cloudAuthority')) {
     throw new DesktopError('PLAN_CLOUD_AUTHORITY', '旧计划已进入云端迁移，仅可查看原始记录。')
   }
   const workspace = kind === 'clear' ? { plans: [] } : value
   if (!isRecord(workspace)) throw invalidDraft()
-  return { ...workspace, proposalDecisions: member(stored, 'proposalDecisions') ?? {} }
+  const { cloudAuthority, ...written } = workspace
+  return { ...written, proposalDecisions: member(stored, 'proposalDecisions') ?? {} }
 }

@@ -6,6 +6,7 @@ import { fetchDataset } from './fetch-dataset.ts'
 import { databaseTopic, findDatabase } from './find-database.ts'
 import { folderOverview } from './folder-overview.ts'
 import { type Answer, type Script, say, type Task, type Work } from './language.ts'
+import { findPlanScript } from './plan-scripts.ts'
 import { searchWeb } from './search-web.ts'
 import { showFile } from './show-file.ts'
 import { withoutAttachedTable } from './table-report/attached-table.ts'
@@ -63,12 +64,13 @@ const filler = /请|帮我|演示|一下|一个?|这个|项目|[里中的并再�
 const introduction = `我是本地服务自带的**演示模型**，只会照脚本做事，读不懂任意的任务。你可以这样试试：
 
 ${skills.map(({ example }) => `- “${example}”`).join('\n')}
+- “每天 9 点分析表格”
 
 要让真正的模型来工作，请设置 \`VIRELO_MODEL_URL\`、\`VIRELO_MODEL_KEY\` 和 \`VIRELO_MODEL_NAME\`，再重新启动应用。`
 
 /** What somebody who tries the application out talks to. */
 export function* defaultScript(task: Task): Work<Answer> {
-  const script = findAssignment(task.text) ?? skills.find(skill => isAskedFor(skill, task.text))?.script
+  const script = findAssignment(task.text) ?? findPlanScript(task.text, findSkill) ?? findSkill(task.text)
   if (!script || !task.offers('run_command')) return [say(introduction)]
   try {
     return yield* script(task)
@@ -76,6 +78,10 @@ export function* defaultScript(task: Task): Work<Answer> {
     if (!(error instanceof ToolRefused)) throw error
     return [say(`这一步没有成功，我先停在这里。工具的答复是：\n\n${error.message.replaceAll(/^/gm, '    ')}`)]
   }
+}
+
+function findSkill(text: string): Script | undefined {
+  return skills.find(skill => isAskedFor(skill, text))?.script
 }
 
 function isAskedFor({ key, words, script }: Skill, text: string): boolean {

@@ -5,11 +5,10 @@ import type { Plans } from '../plans.ts'
 import type { Plan } from '../records/plan-store.ts'
 import type { PlanRecords } from '../records/records.ts'
 import type { Run } from '../records/run-store.ts'
-import type { Target } from '../targets.ts'
+import { isBusy, type Target } from '../targets.ts'
+import type { ComputerPower } from './computer-power.ts'
 import { runOperation, runOperationId } from './run-operation.ts'
 import { endOf, hasEnded, progressOf } from './run-progress.ts'
-
-const busyStatuses: unknown[] = ['starting', 'running', 'stopping', 'waiting_input', 'children_running']
 
 const waiting = (reason: string) => ({ state: 'waiting_target', reason })
 const failed = (reason: string) => ({ state: 'failed', reason })
@@ -19,6 +18,7 @@ export class Dispatcher {
   constructor(
     private readonly records: PlanRecords,
     private readonly plans: Plans,
+    private readonly power: ComputerPower,
   ) {}
 
   advance(run: Run, { hasListened }: { hasListened: boolean }): void {
@@ -46,12 +46,15 @@ export class Dispatcher {
     const target = targets.find(run.accountId, run.place)
     if (!target) return failed('PLAN_TARGET_UNAVAILABLE')
     const plan = planStore.read(run.planId)
+    if (this.power.startFor(plan, run, target))
+      return { ...waiting('PLAN_COMPUTER_STARTING'), hasStartedComputer: true }
+    if (target.state === 'starting') return waiting('PLAN_COMPUTER_STARTING')
     if (target.state !== 'ready') return waiting('PLAN_COMPUTER_OFFLINE')
     if (!target.plans_v1) return waiting('PLAN_EXECUTOR_UPGRADE_REQUIRED')
     if (!hasProject(target, run.place.project_id)) return failed('PLAN_PROJECT_UNAVAILABLE')
     const session = this.findOwnSession(plan, run, target)
     if (!session && plan.config.session_policy.mode === 'existing') return failed('PLAN_SESSION_UNAVAILABLE')
-    if (session && this.isBusy(session)) return waiting('PLAN_SESSION_BUSY')
+    if (session && this.isTaken(session)) return waiting('PLAN_SESSION_BUSY')
 
     this.records.relay.operations.enqueue(target.id, runOperation(plan, run, session?.id))
     const overdueAt = run.deadline + plan.config.max_run_minutes * minuteMs
@@ -65,8 +68,8 @@ export class Dispatcher {
     return find(mode === 'existing' ? session_id : null) ?? find(this.records.runStore.findSharedSession(run))
   }
 
-  private isBusy({ id, status }: Reported<'sessions'>): boolean {
-    return busyStatuses.includes(status) || this.records.runStore.listOpen().some(run => run.sessionId === id)
+  private isTaken(session: Reported<'sessions'>): boolean {
+    return isBusy(session) || this.records.runStore.listOpen().some(run => run.sessionId === session.id)
   }
 
   private follow(run: Run, hasListened: boolean): Partial<Run> {

@@ -113,9 +113,9 @@ test.each([
     const correction = { expected_revision: 0, status: 'partial', summary: typed, detail: '', artifacts: [] }
     host.acknowledge(operation)
     host.report(operation, 'running')
-    goTo('10:14')
-    expect(await stateOfRun()).toBe('running')
     goTo('10:16')
+    expect(await stateOfRun()).toBe('running')
+    goTo('2030-01-07T10:16:45Z')
     expect(await stateOfRun()).toBe('failed PLAN_EXECUTION_UNCONFIRMED')
     if (typed) expect(await outcome(`POST runs/${runId}/results`, correction)).toBe('200')
     host.report(operation, 'success', { summary: '晚到的结果' })

@@ -13,7 +13,7 @@ export interface Evidence {
   /** When the host last asked for work, and whether it still does. */
   claimedAt: number
   isOnline: boolean
-  /** False just after a start of the services, when no host has had the time to say anything. */
+  /** False just after the services have started or woken, when no host has had the time to say anything. */
   hasListened: boolean
 }
 

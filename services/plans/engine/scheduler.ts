@@ -1,5 +1,6 @@
 import { minuteMs, secondMs } from '../../store/durations.ts'
 import type { PlanRecords } from '../records/records.ts'
+import type { ComputerPower } from './computer-power.ts'
 import type { Dispatcher } from './dispatcher.ts'
 import type { Triggers } from './triggers.ts'
 
@@ -7,6 +8,8 @@ import type { Triggers } from './triggers.ts'
 const longestWaitMs = 10 * secondMs
 /** Deadlines pass, and hosts fall silent, without waking anybody. */
 const waitWithOpenRunsMs = secondMs
+/** After a start, or after this machine has slept, a host that says nothing isn't silent yet. */
+const timeToReportMs = 30 * secondMs
 /** After a long outage requests get their turn between batches. */
 const batchSize = 200
 
@@ -14,17 +17,18 @@ const batchSize = 200
 export class Scheduler {
   private readonly stopped = new AbortController()
   private readonly seenVersions = new Map<string, string>()
+  private lastPassAt = 0
   private listeningSince = 0
 
   constructor(
     private readonly records: PlanRecords,
     private readonly triggers: Triggers,
     private readonly dispatcher: Dispatcher,
+    private readonly power: ComputerPower,
   ) {}
 
   async run(report: (error: unknown) => void): Promise<void> {
     const { signal } = this.stopped
-    this.listeningSince = this.records.now()
     while (!signal.aborted) {
       let waitMs = longestWaitMs
       try {
@@ -43,11 +47,14 @@ export class Scheduler {
   /** Returns how long nothing will need doing. */
   private pass(): number {
     const { planStore, occurrenceStore, now } = this.records
+    if (Math.abs(now() - this.lastPassAt) > minuteMs) this.listeningSince = now()
+    this.lastPassAt = now()
     // Runs that have ended go first, or the next one would be skipped for their sake.
     this.advanceRuns()
     this.takeReports()
     this.takeTimes()
     const hasOpenRuns = this.advanceRuns()
+    this.power.stopUnneeded()
     const times = [planStore.earliestDueAt(), occurrenceStore.findLongestWaiting()?.waitsUntil]
     const waits = times.flatMap(at => (at === undefined ? [] : at - now()))
     return Math.min(hasOpenRuns ? waitWithOpenRunsMs : longestWaitMs, ...waits)
@@ -55,7 +62,7 @@ export class Scheduler {
 
   private advanceRuns(): boolean {
     const { database, runStore, now } = this.records
-    const hasListened = Math.abs(now() - this.listeningSince) > minuteMs
+    const hasListened = now() - this.listeningSince > timeToReportMs
     const runs = runStore.listOpen()
     for (const run of runs) database.transaction(() => this.dispatcher.advance(run, { hasListened }))
     return runs.length > 0

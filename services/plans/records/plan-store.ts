@@ -69,6 +69,11 @@ export class PlanStore {
     return this.select('watched_host_id = ?', hostId)
   }
 
+  hasActivePlan(hostId: string, projectId: string): boolean {
+    const plans = this.select("status = 'active' AND record ->> '$.config.execution_target.target_id' = ?", hostId)
+    return plans.some(({ config }) => startsByItself(config) && config.execution_target?.project_id === projectId)
+  }
+
   save(plan: Plan): void {
     const { id, accountId, config, isDeleted, nextDueAt = null } = plan
     const sql = `

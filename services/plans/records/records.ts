@@ -1,3 +1,4 @@
+import type { Computers } from '../../computers/computers.ts'
 import type { Relay } from '../../relay/relay.ts'
 import type { RecordDependencies } from '../../store/record-dependencies.ts'
 import type { Switches } from '../../switches.ts'
@@ -10,6 +11,7 @@ import { RunStore } from './run-store.ts'
 
 export interface PlannerDependencies extends RecordDependencies {
   relay: Relay
+  computers: Computers
   switches: Switches
 }
 
@@ -23,7 +25,7 @@ export function openRecords(dependencies: PlannerDependencies) {
     ...dependencies,
     revisions,
     reports,
-    targets: new Targets({ hosts: dependencies.relay.hosts, reports }),
+    targets: new Targets({ ...dependencies, hosts: dependencies.relay.hosts, reports }),
     planStore: new PlanStore({ ...dependencies, revisions }),
     runStore: new RunStore({ ...dependencies, revisions }),
     occurrenceStore: new OccurrenceStore({ ...dependencies, revisions }),

@@ -27,6 +27,7 @@ export interface Run {
   /** Runs with the same key go on in one session. */
   sessionKey?: string
   sessionId?: string
+  hasStartedComputer?: true
   /** Set once its operation is stored: the deadline plus the time that the run may take. */
   overdueAt?: number
   /** When its host said that it doesn't know what became of it, and the version of that host's runs then. */

@@ -23,6 +23,8 @@ export const planTables = `
   CREATE INDEX runs_of_plans ON plan_runs (plan_id, seq);
   CREATE INDEX open_plan_runs ON plan_runs (account_id) WHERE is_open;
 
+  CREATE TABLE plan_started_computers (computer_id TEXT PRIMARY KEY, plan_id TEXT NOT NULL, epoch INTEGER NOT NULL);
+
   CREATE TABLE plan_proposals (
     id TEXT PRIMARY KEY, account_id INTEGER NOT NULL REFERENCES accounts, config TEXT NOT NULL,
     expires_at INTEGER NOT NULL, state TEXT NOT NULL DEFAULT 'pending', plan_id TEXT);

@@ -1,0 +1,1 @@
+export { startPlans } from './start.ts'

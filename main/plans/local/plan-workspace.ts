@@ -1,0 +1,87 @@
+import { DesktopError } from '../../../common/errors/index.ts'
+import { type LocalPlan, type LocalPlanWorkspace, normalizePlansWorkspace } from '../../../common/plans/index.ts'
+import type { DraftStore } from '../../sessions/index.ts'
+
+export const workspaceKey = 'plans-workspace-v1'
+
+export type PlanDrafts = Pick<
+  DraftStore,
+  'action' | 'changePlans' | 'updatePlans' | 'migrationJournal' | 'onPlansChange'
+>
+
+export interface WorkspaceDependencies {
+  drafts: PlanDrafts
+  findAccountKey(): string | undefined
+}
+
+export const accountChanged = () => new DesktopError('SESSION_CHANGED', '账号已变更。')
+export const planNotFound = () => new DesktopError('PLAN_NOT_FOUND', '计划不存在。')
+
+export const findPlan = ({ plans }: { plans: LocalPlan[] }, id: unknown) => plans.find(plan => plan.id === id)
+
+/** The stored plans of whoever is signed in. Each call names the account that it is meant for. */
+export class PlanWorkspace {
+  /** The highest that was read or written, so that a cleared workspace doesn't count from the start again. */
+  revision = 0
+
+  constructor(private readonly dependencies: WorkspaceDependencies) {}
+
+  currentOwner(expected?: string): string {
+    const owner = this.dependencies.findAccountKey()
+    if (!owner) throw new DesktopError('LOGIN_REQUIRED', '请先登录。')
+    if (expected && owner !== expected) throw accountChanged()
+    return owner
+  }
+
+  async read(owner: string): Promise<LocalPlanWorkspace> {
+    return this.normalize(await this.readKey(workspaceKey, owner))
+  }
+
+  readKey(key: string, owner: string): Promise<unknown> {
+    return this.asOwner(owner, drafts => drafts.action({ kind: 'read', key }))
+  }
+
+  /** `change` edits the workspace that it is given. Refused once the plans are moving to the cloud. */
+  change<Result>(owner: string, change: (workspace: LocalPlanWorkspace) => Result): Promise<Result> {
+    return this.write(owner, 'changePlans', change)
+  }
+
+  /** The same for the decisions on proposals, which an ordinary write can't touch. */
+  decide<Result>(owner: string, change: (workspace: LocalPlanWorkspace) => Result): Promise<Result> {
+    return this.write(owner, 'updatePlans', change)
+  }
+
+  /** Nothing is written for a change that leaves all as it was. */
+  private write<Result>(
+    owner: string,
+    method: 'changePlans' | 'updatePlans',
+    change: (it: LocalPlanWorkspace) => Result,
+  ) {
+    return this.asOwner(owner, drafts =>
+      drafts[method](stored => {
+        const workspace = this.normalize(stored)
+        const before = JSON.stringify(workspace)
+        const result = change(workspace)
+        if (JSON.stringify(workspace) === before) return { result }
+        this.revision = Math.max(this.revision, workspace.storageRevision) + 1
+        workspace.storageRevision = this.revision
+        return { value: workspace, result }
+      }, owner),
+    )
+  }
+
+  private normalize(stored: unknown): LocalPlanWorkspace {
+    const workspace = normalizePlansWorkspace(stored)
+    this.revision = Math.max(this.revision, workspace.storageRevision)
+    return workspace
+  }
+
+  private async asOwner<T>(owner: string, access: (drafts: PlanDrafts) => Promise<T>): Promise<T> {
+    this.currentOwner(owner)
+    try {
+      return await access(this.dependencies.drafts)
+    } finally {
+      this.currentOwner(owner)
+    }
+  }
+}
