@@ -17,8 +17,8 @@ import { ShareService } from './share-service.ts'
 import type { SessionView } from './sources/session-view.ts'
 import type { ShareDrafts } from './stored-list.ts'
 
-const gel = sampleFiles.gelPicture('gel.png', 1, [24, 16])
-const gelUrl = dataUrlOf('image/png', gel.bytes)
+export const gel = sampleFiles.gelPicture('gel.png', 1, [24, 16])
+export const gelUrl = dataUrlOf('image/png', gel.bytes)
 
 export const anItem = (id: string, type: string, text = '', more: Partial<DisplayItem> = {}): DisplayItem => ({
   id,

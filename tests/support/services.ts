@@ -45,7 +45,7 @@ export interface ServiceOptions {
 
 interface RequestOptions {
   token?: string
-  /** Sent as JSON, unless it is a form. */
+  /** Sent as JSON, unless it is a form or a blob. */
   body?: unknown
   headers?: Record<string, string>
   signal?: AbortSignal
@@ -191,7 +191,7 @@ export class TestServices {
   /** A well-formed request past the application, as in `request('GET /api/auth/me', { token })`. */
   request(address: string, { token, body, headers, signal }: RequestOptions = {}): Promise<Response> {
     const [method, path] = address.split(' ')
-    const isJson = body !== undefined && !(body instanceof FormData)
+    const isJson = body !== undefined && !(body instanceof FormData || body instanceof Blob)
     return fetch(this.origin + path, {
       method,
       signal,
