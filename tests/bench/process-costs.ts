@@ -28,16 +28,24 @@ export async function peakGrowthMb({ child }: ApplicationProcess, work: () => Pr
 }
 
 /** What all of the application's processes use during the coming time, in percent of one core. */
-export async function cpuPercentDuring(installation: Installation, durationMs: number): Promise<number> {
-  const before = await cpuMsByProcess(installation)
+export async function cpuPercentDuring(
+  installation: Installation,
+  durationMs: number,
+  counts = (_command: string) => true,
+): Promise<number> {
+  const before = await cpuMsByProcess(installation, counts)
   await sleep(durationMs)
-  const after = [...(await cpuMsByProcess(installation))]
+  const after = [...(await cpuMsByProcess(installation, counts))]
   return (100 * after.reduce((sum, [pid, ms]) => sum + ms - (before.get(pid) ?? 0), 0)) / durationMs
 }
 
-async function cpuMsByProcess(installation: Installation): Promise<Map<number, number>> {
+async function cpuMsByProcess(
+  installation: Installation,
+  counts: (command: string) => boolean,
+): Promise<Map<number, number>> {
   const used = new Map<number, number>()
-  for (const { pid } of await installation.processes()) {
+  for (const { pid, command } of await installation.processes()) {
+    if (!counts(command)) continue
     const stat = await readFile(`/proc/${pid}/stat`, 'utf8')
     const [user, system] = stat.slice(stat.lastIndexOf(')')).split(' ').slice(12)
     used.set(pid, (Number(user) + Number(system)) * clockTickMs)

@@ -1,6 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { deriveAccountIdentity } from '../../main/account/session/account-identity.ts'
 import { type Journey, lookAt, startJourney } from '../support/journey.ts'
 import { pressOnServicePage } from '../support/membership-journey.ts'
 import { signIn } from '../support/person.ts'
@@ -49,8 +50,8 @@ test('the QA build joins a run, registers from its inbox, keeps to its folder, a
   await chooseFolder(installation.folder)
   await page.getByText('请在当前 QA 账号的测试目录内创建或选择项目。').waitFor()
   await lookAt(journey, 'folder-refused')
-  const base = join(installation.userData, 'qa-workspaces')
-  const folder = join(base, ...(await readdir(base)), '试验')
+  const accountKey = deriveAccountIdentity(phone, services.origin).legacy
+  const folder = join(installation.userData, 'qa-workspaces', accountKey, '试验')
   await mkdir(folder)
   await chooseFolder(folder)
   await page.locator('.vrd-turn-timing-finished').waitFor()

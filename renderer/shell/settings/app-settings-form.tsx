@@ -24,7 +24,7 @@ const waitModeOptions = [
 export function AppSettingsForm({ revision, busy }: { revision: number; busy: boolean }) {
   const store = useOwnedStore(() => new AppSettingsStore(window.desktop, revision))
   return (
-    <div>
+    <div className="vrd-app-settings">
       <Fields store={store} busy={busy}>
         <ApplicationSection store={store} />
         <NotificationSection store={store} />

@@ -53,9 +53,7 @@ export async function* inRunningApplication(): AsyncIterable<Figure> {
   }
 }
 
-/** A first task, which starts the session's runtime. */
-async function startSession(page: Page, { userData, folder }: Installation): Promise<void> {
-  await act(page, { kind: 'homeSnapshot' })
+export async function storeProject({ userData, folder }: Installation, sessionsEach: number): Promise<void> {
   const homeRoot = join(userData, 'divur-accounts')
   const [accountKey = ''] = await readdir(homeRoot)
   const place = {
@@ -63,7 +61,13 @@ async function startSession(page: Page, { userData, folder }: Installation): Pro
     folder: await mkdtemp(join(folder, 'project-')),
     data: emptyDesktopState(),
   }
-  await storeSessions(place, { projects: 1, sessionsEach: 1 })
+  await storeSessions(place, { projects: 1, sessionsEach })
+}
+
+/** A first task, which starts the session's runtime. */
+export async function startSession(page: Page, installation: Installation): Promise<void> {
+  await act(page, { kind: 'homeSnapshot' })
+  await storeProject(installation, 1)
   await page.reload()
   await page.getByRole('button', { name: /^展开「.+」的会话/ }).click()
   await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('你好')
@@ -86,7 +90,7 @@ async function timeFirstTokens(page: Page, { model }: TestServices): Promise<num
   return median(samples)
 }
 
-async function streamAtOnce(page: Page, { model }: TestServices): Promise<void> {
+export async function streamAtOnce(page: Page, { model }: TestServices): Promise<void> {
   const allStarted = deferred()
   for (let count = 0; count < sessions; count++) {
     model.next([steps.silence(allStarted.promise), ...longAnswer])

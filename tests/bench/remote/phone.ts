@@ -1,0 +1,83 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { killDuringPhoneOperations } from '../../phone-kills/phone-kill-trial.ts'
+import { Installation } from '../../support/installation.ts'
+import { signIn } from '../../support/person.ts'
+import { Phone } from '../../support/phone.ts'
+import { steps, TestServices } from '../../support/services.ts'
+import { startSession, storeProject, streamAtOnce } from '../agent/running-application.ts'
+import { durationMs, type Figure, median } from '../figure.ts'
+import { inspectable, longestStretchMs } from '../main-thread.ts'
+import { duringRun, inWindow } from '../runs.ts'
+import { act, untilAllEnded } from '../workbench-calls.ts'
+import { idlePhoneAccess } from './idle-phone-access.ts'
+
+const messages = 15
+const storedSessions = 2000
+const kills = 200
+
+export async function* phoneFigures(): AsyncIterable<Figure> {
+  yield* await delayAndStretch()
+  yield* await idlePhoneAccess()
+  const statuses = await killDuringPhoneOperations({ kills, sideBySide: 8 })
+  const uncertain = statuses.filter(status => status === 'uncertain').length
+  const name = `kills after which the phone's operation had the effect that its receipt told (${uncertain} uncertain)`
+  yield { name, value: statuses.length, unit: '', goal: { atLeast: kills } }
+}
+
+async function delayAndStretch(): Promise<Figure[]> {
+  const services = await TestServices.start()
+  const installation = await Installation.create({ serviceOrigin: services.origin, env: inspectable })
+  const phone = new Phone(services)
+  const run = installation.launch()
+
+  async function measure(page: Page): Promise<Figure[]> {
+    await signIn(page, services.trial)
+    await startSession(page, installation)
+    await phone.untilOnline()
+    const delay = await messageDelay(page, services, phone)
+    await storeProject(installation, storedSessions)
+    while ((phone.catalog('sessions')?.length ?? 0) < storedSessions) await sleep(200)
+    const value = await longestStretchMs(installation, run, () => streamAtOnce(page, services))
+    const name = 'longest stretch of the main thread with phone access, 2,000 sessions and five streaming'
+    return [delay, { name, value, unit: 'ms', goal: { atMost: 50 } }]
+  }
+
+  try {
+    return await duringRun(run, () => inWindow(installation, measure))
+  } finally {
+    await installation.remove()
+    await services.close()
+  }
+}
+
+/** The phone's messages come at every point between two claims. */
+async function messageDelay(page: Page, services: TestServices, phone: Phone): Promise<Figure> {
+  const { sessionId, projectId } = await act(page, { kind: 'snapshot' })
+  const [session_id, project_id] = [sessionId ?? '', projectId ?? '']
+  async function msUntilGateway(send: () => unknown): Promise<number> {
+    services.model.next([steps.say('好')])
+    const asked = () => services.requests('POST /api/model/v1/responses').length
+    const before = asked()
+    const ms = await durationMs(async () => {
+      void send()
+      while (asked() === before) await sleep(2)
+    })
+    await untilAllEnded(page)
+    return ms
+  }
+
+  const [local, remote]: [number[], number[]] = [[], []]
+  for (let count = 0; count < messages; count++) {
+    await act(page, { kind: 'draft', sessionId: session_id, text: '本机' })
+    local.push(await msUntilGateway(() => act(page, { kind: 'send', sessionId: session_id })))
+    await sleep((500 * count) / messages)
+    remote.push(
+      await msUntilGateway(() => phone.submit({ kind: 'session.send', project_id, session_id, text: '手机' })),
+    )
+  }
+  const [slowest, usual] = [Math.max(...remote), median(local)]
+  const parts = `median ${median(remote).toFixed(0)} ms against ${usual.toFixed(0)}`
+  const name = `until the gateway has it, the slowest of ${messages} messages from the phone beyond a local one (${parts})`
+  return { name, value: slowest - usual, unit: 'ms', goal: { atMost: 600 } }
+}
