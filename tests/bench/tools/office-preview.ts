@@ -18,12 +18,13 @@ const conversions = 5
 export async function* timeOfficePreview(installation: Installation): AsyncIterable<Figure> {
   const documents = await fetchOfficeDocuments(await mkdtemp(join(installation.folder, 'documents-')))
   const path = join(installation.folder, 'project', name)
-  await writeFile(path, documents[name] ?? '')
   const delays = await inWindow(installation, async page => {
     await install(page, 'officeComponent')
     const program = await findProgram(installation)
     const delays = []
     for (let count = 0; count < conversions; count++) {
+      // A document that was converted before would come from the cache. Blanks after a zip archive change nothing in it.
+      await writeFile(path, [documents[name] ?? '', ' '.repeat(count)])
       delays.push((await previewMs(page)) - (await bareMs(program, path, installation)))
     }
     return delays
@@ -39,7 +40,7 @@ export async function* timeOfficePreview(installation: Installation): AsyncItera
 async function findProgram({ userData }: Installation): Promise<string> {
   const root = join(userData, 'components/office-preview')
   const paths = await readdir(root, { recursive: true })
-  return join(root, String(paths.find(path => path.endsWith('program/soffice'))))
+  return join(root, String(paths.find(path => path.endsWith('LibreOffice/program/soffice'))))
 }
 
 async function previewMs(page: Page): Promise<number> {
