@@ -14,6 +14,7 @@ export {
   type ProjectOrganizationAction,
   type ProjectOrganizationChange,
   type ProjectOrganizationRequest,
+  projectKeyOf,
   validateProjectOrganization,
 } from './project-organization.ts'
 export { buildProjectUpdate, isProjectArchived, type ProjectPatch, projectRevisionOf } from './project-update.ts'

@@ -15,6 +15,11 @@ export function localProjectKey(projectId: string): string {
   return JSON.stringify(['local', projectId])
 }
 
+/** Of a cloud project when a computer is given, else of a local one. */
+export function projectKeyOf(projectId: string, computerId: string | undefined): string {
+  return computerId ? JSON.stringify(['cloud', computerId, projectId]) : localProjectKey(projectId)
+}
+
 /** The JSON of `["local", projectId]` or of `["cloud", computerId, projectId]`. */
 export function isProjectPlacementKey(key: unknown): key is string {
   return typeof key === 'string' && key.length <= 600 && v.is(placeSchema, parseJson(key))

@@ -33,6 +33,7 @@ export class MeasuredWindow {
 
   async goToWorkspace(): Promise<void> {
     this.manager.fake.push('vrd:desktop-navigate', 'tasks')
+    await this.page.getByRole('button', { name: '关闭运行状态' }).click()
     await this.page.locator('.vrd-agent-composer').waitFor()
   }
 

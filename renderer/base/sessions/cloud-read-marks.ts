@@ -45,6 +45,11 @@ type CloudReadMark = v.InferOutput<typeof markSchema>
 /** The last outcome of each cloud session, and whether the user has seen it. */
 export type CloudReadMarks = Record<string, CloudReadMark>
 
+export interface CloudReadRecords {
+  records: CloudReadMarks
+  loaded: boolean
+}
+
 /** Names one outcome, so that looking at it can never mark a later one as read. */
 export type CloudReadTicket = { key: string } & Pick<CloudReadMark, 'stamp' | 'outcomeKey' | 'version'>
 
@@ -88,7 +93,7 @@ export function acknowledgeCloudRead(marks: CloudReadMarks, ticket: CloudReadTic
 export function toCloudSidebarSession(
   workspace: CloudWorkspace,
   session: CloudSession,
-  marks?: { records: CloudReadMarks; loaded: boolean },
+  marks?: CloudReadRecords,
 ): SessionRow {
   const { id, project_id: projectId, statusInfo } = session
   const status = session.status === 'cancelled' && !statusInfo ? 'interrupted' : (session.status ?? 'unknown')
@@ -111,6 +116,16 @@ export function toCloudSidebarSession(
       freshness: isConfirmed(workspace) ? info.freshness : 'stale',
     },
   }
+}
+
+/** Whether the session stands at an outcome that was recorded and not looked at. */
+export function isUnreadCloudOutcome(
+  workspace: CloudWorkspace,
+  session: CloudSession,
+  marks: CloudReadRecords,
+): boolean {
+  const mark = marks.records[keyOf(workspace, session)]
+  return marks.loaded && mark !== undefined && !mark.read && matchesCloudReadMark(mark, session)
 }
 
 /** Returns nothing when the mark stays as it is. */

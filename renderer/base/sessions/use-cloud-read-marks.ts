@@ -4,11 +4,11 @@ import { onWindowEvent } from '../window-events.ts'
 import type { CloudWorkspace } from './cloud-read-marks.ts'
 import { CloudReadMarksStore } from './cloud-read-marks-store.ts'
 
-const storeOf = perRevision(revision => new CloudReadMarksStore(window.desktop, revision))
+export const cloudReadMarksOf = perRevision(revision => new CloudReadMarksStore(window.desktop, revision))
 
 /** For the one view that reads the marks and keeps them up to date with the cloud computers. */
 export function useCloudSessionReadMarks(revision: number, workspaces: CloudWorkspace[]): CloudReadMarksStore {
-  const store = storeOf(revision)
+  const store = cloudReadMarksOf(revision)
   useEffect(() => store.follow(workspaces), [store, workspaces])
   useEffect(() => {
     void store.retry()
@@ -19,5 +19,5 @@ export function useCloudSessionReadMarks(revision: number, workspaces: CloudWork
 
 /** For every other view: the marks as that one has left them. */
 export function useCloudReadMarkRecords(revision: number) {
-  return useStore(storeOf(revision), ({ records, loaded }) => ({ records, loaded }))
+  return useStore(cloudReadMarksOf(revision), ({ records, loaded }) => ({ records, loaded }))
 }

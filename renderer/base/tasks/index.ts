@@ -6,4 +6,5 @@ export {
   controlErrorApplies,
   isLastingControlError,
 } from './browser-control.ts'
+export { taskStatusOf } from './task-status-of.ts'
 export { refreshTaskStatus, sendBrowserTaskControl, useTaskStatus, useTaskStatusFreshness } from './use-task-status.ts'

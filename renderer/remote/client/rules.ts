@@ -60,3 +60,5 @@ export function taskSubmissionReceipt(submission: CloudTaskSubmission): CloudRec
     result: { ...submission.result, project_id, ...(session_id && { session_id }) },
   }
 }
+
+export const cloudLocationOf = ({ name }: Pick<CloudComputer, 'name'>): string => `云端 · ${name}`

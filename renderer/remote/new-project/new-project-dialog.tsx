@@ -1,94 +1,48 @@
 import { useRef } from 'react'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
-import { useOwnedStore, useStore } from '../../base/index.ts'
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  Field,
-  Icon,
-  InlineError,
-  Input,
-} from '../../ui/index.ts'
+import { useOwnedStore, useStableCallback, useStore } from '../../base/index.ts'
+import { Button, Dialog, DialogContent, DialogHeader, DialogTitle, Icon } from '../../ui/index.ts'
+import type { CloudSessionTarget } from '../client/index.ts'
+import { CloudProjectForm } from './cloud-project-form.tsx'
+import { CloudProjectStore } from './cloud-project-store.ts'
 import { FolderChoice } from './folder-choice.ts'
+import { LocalProjectForm, type LocalProjectProps } from './local-project-form.tsx'
 import './new-project.css'
 
-interface LocalProjectDraft {
-  name: string
-  path: string
+interface NewProjectDialogProps extends LocalProjectProps {
+  accountRevision: number
+  initialView: 'local' | 'cloud'
+  initialComputerId?: string
+  /** Gets the new project's first session. */
+  onCloudCreated: (target: CloudSessionTarget) => void
 }
 
-interface NewProjectDialogProps {
-  local: LocalProjectDraft
-  /** Of the page, which creates the project. */
-  busy: boolean
-  error: string
-  onLocalChange: (change: Partial<LocalProjectDraft>) => void
-  onCreateLocal: () => void
-  onCancel: () => void
-}
-
-export function NewProjectDialog({
-  local,
-  busy,
-  error,
-  onLocalChange,
-  onCreateLocal,
-  onCancel,
-}: NewProjectDialogProps) {
+export function NewProjectDialog(props: NewProjectDialogProps) {
+  const { accountRevision: revision, initialView, initialComputerId, busy, onCancel } = props
+  const onCreated = useStableCallback(props.onCloudCreated)
   const folder = useOwnedStore(() => new FolderChoice(window.desktop))
-  const { choosing, error: folderError } = useStore(folder)
-  const nameField = useRef<HTMLInputElement>(null)
-  const isWaiting = busy || choosing
-  const folderName = lastSegment(local.path)
+  const project = useOwnedStore(() => new CloudProjectStore({ revision, initialView, initialComputerId, onCreated }))
+  const choosing = useStore(folder, state => state.choosing)
+  const { view, isFollowing } = useStore(project, ({ view, request }) => ({ view, isFollowing: Boolean(request) }))
+  const content = useRef<HTMLDivElement>(null)
+  const focusName = () => content.current?.querySelector<HTMLElement>('[data-project-name]')?.focus()
 
   return (
-    <Dialog open onOpenChange={() => !isWaiting && onCancel()}>
-      <DialogContent onOpenAutoFocus={() => nameField.current?.focus()}>
-        <DialogHeader>
+    <Dialog open onOpenChange={() => !busy && !choosing && onCancel()}>
+      <DialogContent ref={content} onOpenAutoFocus={focusName}>
+        <DialogHeader className="vrd-new-project-header">
           <DialogTitle>新建项目</DialogTitle>
-        </DialogHeader>
-        <Field label="本地目录（必选）">
-          {({ id }) => (
-            <Button
-              id={id}
-              variant="secondary"
-              className="vrd-new-project-folder"
-              aria-labelledby={`${id}-text`}
-              title={local.path}
-              disabled={busy}
-              onClick={() => folder.choose(path => onLocalChange({ path }))}
-            >
-              <Icon name="FolderOpen" />
-              <span id={`${id}-text`}>{choosing ? '正在选择文件夹…' : local.path || '选择本地文件夹…'}</span>
+          {view === 'cloud' && (
+            <Button size="sm" variant="ghost" disabled={isFollowing} onClick={() => project.change({ view: 'local' })}>
+              <Icon name="ArrowLeft" size={14} />
+              返回本地项目
             </Button>
           )}
-        </Field>
-        <Field label="项目名称（可选）">
-          {control => (
-            <Input
-              {...control}
-              ref={nameField}
-              aria-label="名称"
-              placeholder={folderName || '留空使用文件夹名'}
-              disabled={busy}
-              value={local.name}
-              onChange={event => onLocalChange({ name: event.target.value })}
-            />
-          )}
-        </Field>
-        {(folderError || error) && <InlineError>{folderError || error}</InlineError>}
-        <DialogFooter>
-          <Button variant="secondary" disabled={isWaiting} onClick={onCancel}>
-            取消
-          </Button>
-          <Button variant="primary" disabled={isWaiting || !local.path} onClick={onCreateLocal}>
-            {busy ? '正在创建…' : '创建项目'}
-          </Button>
-        </DialogFooter>
+        </DialogHeader>
+        {view === 'cloud' ? (
+          <CloudProjectForm project={project} onCancel={onCancel} />
+        ) : (
+          <LocalProjectForm {...props} folder={folder} />
+        )}
       </DialogContent>
     </Dialog>
   )

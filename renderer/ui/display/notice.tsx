@@ -50,7 +50,7 @@ export function NoticeFooter({ className, ...attributes }: ComponentProps<'div'>
   return <div className={classNames('vrd-notice-footer', className)} {...attributes} />
 }
 
-interface RetryNoticeProps extends ComponentProps<'div'>, Pick<NoticeProps, 'onClose'> {
+interface RetryNoticeProps extends ComponentProps<'div'>, Pick<NoticeProps, 'onClose' | 'flush'> {
   onRetry: () => void
   retryLabel?: string
   disabled?: boolean

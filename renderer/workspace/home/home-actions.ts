@@ -3,6 +3,7 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import type { HomeSubmission, HomeSubmissionRecord } from '../../../common/workbench/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import type { Navigation } from '../../base/index.ts'
+import { leaveCloudPlace } from '../page/cloud-place.ts'
 import { emptyDraft, type HomeState, hasMessage, modelChoiceOf, projectLostText } from './home-state.ts'
 
 export interface HomeDependencies {
@@ -135,7 +136,9 @@ export class HomeActions {
   }
 
   private async leaveIfShown(): Promise<void> {
-    if (this.isShown) await this.dependencies.navigation.navigate('/workspace')
+    if (!this.isShown) return
+    leaveCloudPlace(this.dependencies.revision)
+    await this.dependencies.navigation.navigate('/workspace')
   }
 }
 

@@ -1,6 +1,8 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { HomeProjectSummary } from '../../../common/workbench/index.ts'
 import { askDesktop, type CancelTimer, LatestRun, Store } from '../../base/index.ts'
+import type { CloudSidebarOperationRunner } from '../../remote/index.ts'
+import { cloudSummaryOf, cloudTargetOf, isManageable } from '../projects/cloud-projects.ts'
 import { matchesProject, queryOf, type SidebarProjectEntry } from '../projects/project-entries.ts'
 import type { ProjectList } from '../projects/project-list.ts'
 import type { WorkbenchStore } from '../workbench/workbench-store.ts'
@@ -8,6 +10,8 @@ import type { WorkbenchStore } from '../workbench/workbench-store.ts'
 interface ProjectFilter {
   text: string
   archived: boolean
+  /** `all`, `local`, or a cloud computer's id. */
+  location: string
   order: 'manual' | 'activity'
 }
 
@@ -26,14 +30,24 @@ interface ManagerListDependencies {
   desktop: DesktopApi
   projects: ProjectList
   workbench: Pick<WorkbenchStore, 'execute'>
+  cloudOperations: Pick<CloudSidebarOperationRunner, 'run' | 'retry'>
 }
 
 const rereadDelayMs = 1000
 
+export function summaryOf({ id, cloud }: SidebarProjectEntry, summaries: ManagerListState['summaries']) {
+  return cloud ? cloudSummaryOf(cloud, id) : summaries[id]
+}
+
 export function shownProjects(entries: SidebarProjectEntry[], { filter, summaries }: ManagerListState) {
   const query = queryOf(filter.text)
-  const shown = entries.filter(project => project.archived === filter.archived && matchesProject(project, query))
-  const activityOf = ({ id }: SidebarProjectEntry) => summaries[id]?.lastActivityAt ?? 0
+  const shown = entries.filter(
+    project =>
+      project.archived === filter.archived &&
+      ['all', project.cloud?.computer.id ?? 'local'].includes(filter.location) &&
+      matchesProject(project, query),
+  )
+  const activityOf = (project: SidebarProjectEntry) => summaryOf(project, summaries)?.lastActivityAt ?? 0
   return filter.order === 'activity' ? shown.sort((a, b) => activityOf(b) - activityOf(a)) : shown
 }
 
@@ -44,7 +58,7 @@ export class ManagerListStore extends Store<ManagerListState> {
 
   constructor(private readonly dependencies: ManagerListDependencies) {
     super({
-      filter: { text: '', archived: false, order: 'manual' },
+      filter: { text: '', archived: false, location: 'all', order: 'manual' },
       summaries: {},
       summariesError: '',
       ticked: [],
@@ -63,6 +77,8 @@ export class ManagerListStore extends Store<ManagerListState> {
   }
 
   async refresh(): Promise<void> {
+    this.dependencies.projects.computers.refresh()
+    this.dependencies.cloudOperations.retry()
     await Promise.all([this.dependencies.projects.organization.refresh(), this.readSummaries()])
   }
 
@@ -75,12 +91,18 @@ export class ManagerListStore extends Store<ManagerListState> {
     this.set({ ticked: isTicked ? [...others, key] : others })
   }
 
-  togglePin({ id, pinned }: SidebarProjectEntry): Promise<boolean> {
+  togglePin({ id, key, pinned, cloud }: SidebarProjectEntry): Promise<boolean> {
+    if (cloud) return this.dependencies.projects.organization.change({ kind: 'project.pin', key, pinned: !pinned })
     return this.dependencies.workbench.execute({ kind: 'projectUpdate', id, pinned: !pinned })
   }
 
-  toggleArchived({ id, archived }: SidebarProjectEntry): Promise<boolean> {
-    return this.dependencies.workbench.execute({ kind: 'projectUpdate', id, archived: !archived })
+  async toggleArchived(project: SidebarProjectEntry): Promise<boolean> {
+    const { workbench, cloudOperations } = this.dependencies
+    const { id, archived, revision: expectedRevision } = project
+    const target = cloudTargetOf(project)
+    if (!target) return workbench.execute({ kind: 'projectUpdate', id, archived: !archived })
+    const kind = archived ? 'project.restore' : 'project.archive'
+    return isManageable(project) && cloudOperations.run(target, kind, { expectedRevision })
   }
 
   moveBefore({ key }: SidebarProjectEntry, beforeKey: string): Promise<boolean> {

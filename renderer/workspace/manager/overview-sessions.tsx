@@ -35,14 +35,15 @@ export function OverviewStatistics({ page }: { page: SessionPage }) {
 }
 
 interface OverviewSessionsProps {
-  projectId: string
+  /** Only the sessions of a local project have a menu. */
+  localProjectId: string | undefined
   page: SessionPage
   mayLink: boolean
   onOpen: (session: SessionRow) => void
   onLink: (session: SessionRow) => void
 }
 
-export function OverviewSessions({ projectId, page, mayLink, onOpen, onLink }: OverviewSessionsProps) {
+export function OverviewSessions({ localProjectId, page, mayLink, onOpen, onLink }: OverviewSessionsProps) {
   return (
     <section aria-label="会话">
       <h2>会话</h2>
@@ -62,7 +63,7 @@ export function OverviewSessions({ projectId, page, mayLink, onOpen, onLink }: O
             <time>
               {new Date(session.updatedAt * 1000).toLocaleString('zh-CN', { dateStyle: 'short', timeStyle: 'short' })}
             </time>
-            <SessionMenu projectId={projectId} session={session} />
+            {localProjectId && <SessionMenu projectId={localProjectId} session={session} />}
           </li>
         ))}
       </ul>

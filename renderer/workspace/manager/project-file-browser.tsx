@@ -1,9 +1,12 @@
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, Checkbox, Icon, InlineError, RowButton } from '../../ui/index.ts'
+import { cloudTargetOf } from '../projects/cloud-projects.ts'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
+import { cloudFiles, localFiles } from './project-file-source.ts'
 import { type FirstPages, ProjectFilesStore } from './project-files-store.ts'
 
 interface ProjectFileBrowserProps {
+  revision: number
   project: SidebarProjectEntry
   cache: FirstPages
   /** The ticked paths, while files are being chosen. */
@@ -13,8 +16,12 @@ interface ProjectFileBrowserProps {
 
 const maxSelected = 100
 
-export function ProjectFileBrowser({ project, cache, selected, onSelected }: ProjectFileBrowserProps) {
-  const files = useOwnedStore(() => new ProjectFilesStore(window.desktop, project.id, cache))
+export function ProjectFileBrowser({ revision, project, cache, selected, onSelected }: ProjectFileBrowserProps) {
+  const files = useOwnedStore(() => {
+    const target = cloudTargetOf(project)
+    const source = target ? cloudFiles(revision, target) : localFiles(window.desktop, project.id)
+    return new ProjectFilesStore(source, project.key, cache)
+  })
   const { directory, entries, nextOffset, loading, error, preview } = useStore(files)
 
   return (

@@ -1,11 +1,9 @@
-import type { DesktopApi } from '../../../common/bridge/index.ts'
-import type { ProjectFileListPage } from '../../../common/files/index.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
-import { askDesktop, LatestRun, Store } from '../../base/index.ts'
+import { LatestRun, Store } from '../../base/index.ts'
+import { type Listing, type ProjectFileSource, readFailure } from './project-file-source.ts'
 
-type Listing = Pick<ProjectFileListPage, 'entries' | 'nextOffset'>
-
-/** The beginning of each project's top folder, by project id. */
+/** The beginning of each project's top folder, by project key. */
 export type FirstPages = Map<string, Listing>
 
 interface FilesState extends Listing {
@@ -18,18 +16,17 @@ interface FilesState extends Listing {
 }
 
 const maxCachedProjects = 50
-const failure = '文件读取失败'
 
 export class ProjectFilesStore extends Store<FilesState> {
   private readonly listings = new LatestRun(this.signal)
   private readonly previews = new LatestRun(this.signal)
 
   constructor(
-    private readonly desktop: DesktopApi,
-    private readonly projectId: string,
+    private readonly source: ProjectFileSource,
+    private readonly projectKey: string,
     private readonly cache: FirstPages,
   ) {
-    const listing = cache.get(projectId) ?? { entries: [], nextOffset: null }
+    const listing = cache.get(projectKey) ?? { entries: [], nextOffset: null }
     super({ ...listing, directory: '', loading: true, error: '', preview: null })
   }
 
@@ -48,27 +45,23 @@ export class ProjectFilesStore extends Store<FilesState> {
   }
 
   list(offset = 0): Promise<void> {
-    const { desktop, projectId } = this
-    const path = this.state.directory
     this.set({ loading: true, error: '' })
-    return this.listings.run(
-      () => askDesktop(() => desktop.fileAction({ kind: 'list', projectId, path, offset }), failure),
-      result => {
-        if (result.ok) this.show(result.value, offset)
-        else this.set({ loading: false, error: result.message || failure })
-      },
-    )
+    return this.listings
+      .run(
+        signal => this.source.list(this.state.directory, offset, signal),
+        listing => this.show(listing, offset),
+      )
+      .catch(failure => this.set({ loading: false, error: failureText(failure, readFailure) }))
   }
 
   preview(path: string): Promise<void> {
     this.set({ preview: { path }, error: '' })
-    return this.previews.run(
-      () => askDesktop(() => this.desktop.fileAction({ kind: 'read', projectId: this.projectId, path }), failure),
-      result => {
-        if (!result.ok) return this.set({ preview: null, error: result.message || failure })
-        this.set({ preview: { path, text: result.value.text ?? '此文件请在完整文件视图中打开。' } })
-      },
-    )
+    return this.previews
+      .run(
+        signal => this.source.read(path, signal),
+        ({ text }) => this.set({ preview: { path, text: text ?? '此文件请在完整文件视图中打开。' } }),
+      )
+      .catch(failure => this.set({ preview: null, error: failureText(failure, readFailure) }))
   }
 
   closePreview(): void {
@@ -80,8 +73,8 @@ export class ProjectFilesStore extends Store<FilesState> {
     const entries = offset > 0 ? [...this.state.entries, ...listing.entries] : listing.entries
     this.set({ entries, nextOffset: listing.nextOffset, loading: false })
     if (offset > 0 || this.state.directory) return
-    this.cache.delete(this.projectId)
-    this.cache.set(this.projectId, listing)
+    this.cache.delete(this.projectKey)
+    this.cache.set(this.projectKey, listing)
     dropOldest(this.cache, maxCachedProjects)
   }
 }

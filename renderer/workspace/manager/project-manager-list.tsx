@@ -2,24 +2,29 @@ import { memo } from 'react'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, Checkbox, NativeSelect, Notice, SearchInput } from '../../ui/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
+import { isManageable } from '../projects/cloud-projects.ts'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
 import { useGradualList } from '../projects/use-gradual-list.ts'
-import { ManagerListStore, shownProjects } from './manager-list-store.ts'
+import { ManagerListStore, shownProjects, summaryOf } from './manager-list-store.ts'
+import { useManagerProgress } from './use-manager-progress.ts'
 
 const columns = ['选择', '项目', '位置', '会话 / 进展', '最近活动', '操作']
 
 export function ProjectManagerList({ page }: { page: WorkspaceStore }) {
-  const { projects, workbench } = page
-  const list = useOwnedStore(() => new ManagerListStore({ desktop: window.desktop, projects, workbench }))
+  const { projects, workbench, cloudOperations } = page
+  const list = useOwnedStore(
+    () => new ManagerListStore({ desktop: window.desktop, projects, workbench, cloudOperations }),
+  )
   const state = useStore(list)
   const { entries } = useStore(projects)
   const organization = useStore(projects.organization)
-  const { busy, error } = useStore(workbench, ({ busy, error }) => ({ busy, error }))
+  const { busy, error } = useManagerProgress(page)
+  const cloudError = useStore(projects.computers, cloud => cloud.error)
   const { filter, batchRunning } = state
   const shown = useGradualList(shownProjects(entries, state))
   const ticked = shown.filter(({ key }) => state.ticked.includes(key))
   const locked = batchRunning || busy || !organization.ready
-  const failure = organization.error || error || state.summariesError
+  const failure = organization.error || error || cloudError || state.summariesError
 
   function keyAbove(index: number): string | undefined {
     const above = shown[index - 1]
@@ -40,7 +45,7 @@ export function ProjectManagerList({ page }: { page: WorkspaceStore }) {
       </header>
       <div className="vrd-project-manager-body">
         <div className="vrd-tools vrd-project-filters">
-          <Filters list={list} />
+          <Filters page={page} list={list} />
           {ticked.length > 0 && (
             <div className="vrd-selection vrd-project-batch">
               已选 {ticked.length} 项
@@ -91,9 +96,10 @@ export function ProjectManagerList({ page }: { page: WorkspaceStore }) {
   )
 }
 
-function Filters({ list }: { list: ManagerListStore }) {
+function Filters({ page, list }: { page: WorkspaceStore; list: ManagerListStore }) {
+  const computers = useStore(page.projects.computers, cloud => cloud.computers.map(({ id, name }) => ({ id, name })))
   const { filter, batchRunning } = useStore(list)
-  const { text, order, archived } = filter
+  const { text, location, order, archived } = filter
   return (
     <>
       <SearchInput
@@ -103,6 +109,20 @@ function Filters({ list }: { list: ManagerListStore }) {
         disabled={batchRunning}
         onChange={event => list.setFilter({ text: event.target.value })}
       />
+      <NativeSelect
+        aria-label="项目位置"
+        value={location}
+        disabled={batchRunning}
+        onChange={event => list.setFilter({ location: event.target.value })}
+      >
+        <option value="all">所有位置</option>
+        <option value="local">本地</option>
+        {computers.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {name}
+          </option>
+        ))}
+      </NativeSelect>
       <NativeSelect
         aria-label="项目排序"
         value={order}
@@ -131,13 +151,14 @@ interface ProjectRowProps {
 const ProjectRow = memo(function ProjectRow({ page, list, project, keyAbove, locked }: ProjectRowProps) {
   const { key, name, pinned, archived } = project
   const { summary, ticked, batchRunning } = useStore(list, state => ({
-    summary: archived ? undefined : state.summaries[project.id],
+    summary: archived ? undefined : summaryOf(project, state.summaries),
     ticked: state.ticked.includes(key),
     batchRunning: state.batchRunning,
   }))
+  const manageable = isManageable(project)
   const progress = summary ? `${summary.runningCount} 运行 · ${summary.waitingCount} 待输入` : '待更新'
-  const action = (label: string, onClick: () => unknown, possible = true) => (
-    <Button size="sm" variant="ghost" disabled={locked || !possible} onClick={onClick}>
+  const action = (label: string, onClick: () => unknown, possible = true, title?: string) => (
+    <Button size="sm" variant="ghost" title={title} disabled={locked || !possible} onClick={onClick}>
       {label}
     </Button>
   )
@@ -174,7 +195,12 @@ const ProjectRow = memo(function ProjectRow({ page, list, project, keyAbove, loc
       <td>
         {action(pinned ? '取消置顶' : '置顶', () => list.togglePin(project))}
         {action('上移', () => keyAbove && list.moveBefore(project, keyAbove), keyAbove !== undefined)}
-        {action(archived ? '恢复' : '归档', () => list.toggleArchived(project))}
+        {action(
+          archived ? '恢复' : '归档',
+          () => list.toggleArchived(project),
+          manageable,
+          manageable ? undefined : '云端电脑离线或尚未支持项目管理',
+        )}
       </td>
     </tr>
   )

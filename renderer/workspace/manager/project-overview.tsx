@@ -1,15 +1,16 @@
 import { useState } from 'react'
 import type { SessionRow } from '../../../common/workbench/index.ts'
-import { useStore } from '../../base/index.ts'
 import { Button, Notice } from '../../ui/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
-import type { SidebarProjectEntry } from '../projects/project-entries.ts'
+import { cloudTargetOf, isBrowsable, isManageable, isReachable, saveCloudProject } from '../projects/cloud-projects.ts'
+import { type ProjectFields, type SidebarProjectEntry, scopeOf } from '../projects/project-entries.ts'
 import { useSessionPage, useWantedPage } from '../projects/use-session-page.ts'
 import { OverviewSessions, OverviewStatistics } from './overview-sessions.tsx'
 import { ProjectFileBrowser } from './project-file-browser.tsx'
 import type { FirstPages } from './project-files-store.ts'
 import { ProjectSettings } from './project-settings.tsx'
 import { TopicFileEditor } from './topic-file-editor.tsx'
+import { useManagerProgress } from './use-manager-progress.ts'
 
 interface ProjectOverviewProps {
   page: WorkspaceStore
@@ -18,11 +19,12 @@ interface ProjectOverviewProps {
 }
 
 export function ProjectOverview({ page, project, fileCache }: ProjectOverviewProps) {
-  const { workbench, moves } = page
-  const { id: projectId, archived } = project
+  const { workbench, moves, cloudOperations } = page
+  const { id: projectId, archived, cloud } = project
+  const computerId = cloud?.computer.id
   const { catalog } = page.projects
-  const { busy, error } = useStore(workbench, ({ busy, error }) => ({ busy, error }))
-  const scope = { projectId, archived: false, search: '' }
+  const { busy, error } = useManagerProgress(page)
+  const scope = scopeOf(project, false)
   const sessions = useSessionPage(catalog, scope)
   useWantedPage(catalog, scope, true)
   const [message, setMessage] = useState('')
@@ -30,9 +32,24 @@ export function ProjectOverview({ page, project, fileCache }: ProjectOverviewPro
   const failure = error || sessions.error
   const choosePaths = (paths: string[]) => setLinking(linking && { ...linking, paths })
 
+  // A cloud project's files are shown in one of its sessions.
+  const filesSession = cloud && sessions.sessions[0]
+  const hasFiles = !cloud || (filesSession && cloud.computer.capabilities.files)
+  const mayChange = !busy && !archived && isReachable(project)
+
+  function save(fields: ProjectFields): Promise<boolean> {
+    const target = cloudTargetOf(project)
+    if (target) return saveCloudProject(cloudOperations, target, fields)
+    return workbench.execute({ kind: 'projectUpdate', id: projectId, ...fields })
+  }
+
   async function saveLinks({ id, topicFiles }: SessionRow, paths: string[]) {
-    const expectedRevision = topicFiles?.revision ?? 0
-    if (!(await workbench.execute({ kind: 'topicFiles', projectId, id, expectedRevision, paths }))) return
+    const links = { expectedRevision: topicFiles?.revision ?? 0, paths }
+    const target = cloudTargetOf(project, id)
+    const saving = target
+      ? cloudOperations.run(target, 'session.files', links)
+      : workbench.execute({ kind: 'topicFiles', projectId, id, ...links })
+    if (!(await saving)) return
     setLinking(undefined)
     setMessage('会话文件关联已保存。')
     catalog.invalidate()
@@ -58,29 +75,32 @@ export function ProjectOverview({ page, project, fileCache }: ProjectOverviewPro
         </Notice>
       )}
       <div className="vrd-page vrd-project-overview">
-        <ProjectSettings
-          project={project}
-          busy={busy}
-          onSave={fields => workbench.execute({ kind: 'projectUpdate', id: projectId, ...fields })}
-          onMessage={setMessage}
-        />
+        <ProjectSettings project={project} busy={busy} onSave={save} onMessage={setMessage} />
         {archived && <p className="vrd-project-empty">项目已归档，恢复后可编辑。</p>}
+        {!archived && !isManageable(project) && (
+          <p className="vrd-project-empty">云端电脑离线或尚未支持项目编辑，当前可查看已同步的信息。</p>
+        )}
         <OverviewStatistics page={sessions} />
         <div className="vrd-project-row-actions">
           <Button
             variant="primary"
-            disabled={busy || archived}
-            onClick={() => moves.open(projectId, { newTopic: true })}
+            disabled={!mayChange}
+            onClick={() => moves.open(projectId, { computerId, newTopic: true })}
           >
             新建会话
           </Button>
-          <Button onClick={() => moves.open(projectId, { files: true })}>打开项目文件</Button>
+          <Button
+            disabled={!hasFiles}
+            onClick={() => moves.open(projectId, { computerId, session: filesSession, files: true })}
+          >
+            打开项目文件
+          </Button>
         </div>
         <OverviewSessions
-          projectId={projectId}
+          localProjectId={project.local?.id}
           page={sessions}
-          mayLink={!busy && !archived}
-          onOpen={session => moves.open(projectId, { session })}
+          mayLink={mayChange && isBrowsable(project)}
+          onOpen={session => moves.open(projectId, { computerId, session })}
           onLink={session => setLinking({ session, paths: session.topicFiles?.paths ?? [] })}
         />
         {linking && (
@@ -92,7 +112,17 @@ export function ProjectOverview({ page, project, fileCache }: ProjectOverviewPro
             onCancel={() => setLinking(undefined)}
           />
         )}
-        <ProjectFileBrowser project={project} cache={fileCache} selected={linking?.paths} onSelected={choosePaths} />
+        {isBrowsable(project) ? (
+          <ProjectFileBrowser
+            revision={page.accountRevision}
+            project={project}
+            cache={fileCache}
+            selected={linking?.paths}
+            onSelected={choosePaths}
+          />
+        ) : (
+          <p className="vrd-project-empty">云端执行端更新后，可直接浏览项目文件。</p>
+        )}
       </div>
     </section>
   )

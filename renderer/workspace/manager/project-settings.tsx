@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../../ui/index.ts'
+import { isManageable } from '../projects/cloud-projects.ts'
 import {
   fieldsOfProject,
   isWorthSaving,
@@ -20,7 +21,7 @@ export function ProjectSettings({ project, busy, onSave, onMessage }: ProjectSet
   const [typed, setTyped] = useState<ProjectFields>()
   const current = fieldsOfProject(project)
   const fields = typed ?? current
-  const disabled = project.archived || busy
+  const disabled = project.archived || !isManageable(project) || busy
   const maySave = !disabled && isWorthSaving(fields, current)
 
   function finish(message: string) {

@@ -2,6 +2,7 @@ import { lazy, Suspense, useState } from 'react'
 import { useStore, useWasActive } from '../../base/index.ts'
 import { loadAppTabsWorkspace, loadLocalMcpDialog } from '../../components/index.ts'
 import { selectProject } from '../workbench/selectors.ts'
+import { showsLocalSession } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
 const AppTabsWorkspace = lazy(async () => ({ default: await loadAppTabsWorkspace() }))
@@ -26,7 +27,7 @@ export function AppsHost({ page }: { page: WorkspaceStore }) {
 
 function AppTabsMount({ page, onOpenMcp }: { page: WorkspaceStore; onOpenMcp: () => void }) {
   const { visible, request } = useStore(page, state => ({
-    visible: state.tab === 'apps' && !state.manager,
+    visible: state.tab === 'apps' && showsLocalSession(state),
     request: state.appsRequest,
   }))
   const context = useStore(page.workbench, state => ({

@@ -3,7 +3,7 @@ import type { ProjectRecord } from '../../../common/runtime/index.ts'
 import { useStore } from '../../base/index.ts'
 import { useArchivedSession } from '../../composer/index.ts'
 import { selectProject } from '../workbench/selectors.ts'
-import { isSplit } from './workspace-layout.ts'
+import { isSplit, showsLocalSession } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
 const FileWorkbench = lazy(async () => ({ default: (await import('../../files/index.ts')).FileWorkbench }))
@@ -35,7 +35,7 @@ function ProjectFiles({ page, project, onPreviewChange }: FilesHostProps & { pro
           docked
           project={project}
           openPath={state.fileRequest === earlierProjectsRequest ? null : state.fileRequest}
-          visible={selected && !state.manager}
+          visible={selected && showsLocalSession(state)}
           split={isSplit(state)}
           referenceDisabled={busy || !sessionId || Boolean(archived)}
           onReferenceToAgent={path => sessionId && workbench.execute({ kind: 'agentReference', sessionId, path })}

@@ -25,6 +25,7 @@ export function useReferenceFocus(page: WorkspaceStore): void {
     async function takeCloudReference() {
       const record = readFileDraftNavigation(accountRevision, sessionId)
       if (!record) return
+      page.showSession(null)
       page.selectTab('chat')
       page.setShowConversation(true)
       await workbench.refresh()

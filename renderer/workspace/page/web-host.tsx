@@ -1,5 +1,6 @@
 import { lazy, Suspense, useState } from 'react'
 import { useStore } from '../../base/index.ts'
+import { showsLocalSession } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
 const ResearchBrowserChrome = lazy(async () => ({
@@ -8,7 +9,8 @@ const ResearchBrowserChrome = lazy(async () => ({
 
 /** The open session's browser. It comes with the first look at it, and then stays while other tabs are shown. */
 export function WebHost({ page }: { page: WorkspaceStore }) {
-  const { tab, manager, linkRequest } = useStore(page)
+  const { tab, linkRequest } = useStore(page)
+  const isShown = useStore(page, showsLocalSession)
   const sessionId = useStore(page.workbench, ({ view }) => view?.sessionId)
   const hasDialog = useStore(page.projectDialogs, ({ dialog }) => dialog !== null)
   const [wasSelected, setWasSelected] = useState(false)
@@ -19,7 +21,7 @@ export function WebHost({ page }: { page: WorkspaceStore }) {
     <Suspense>
       <ResearchBrowserChrome
         taskId={sessionId}
-        visible={tab === 'web' && !manager}
+        visible={tab === 'web' && isShown}
         blocked={hasDialog}
         openURL={linkRequest?.taskId === sessionId ? linkRequest : undefined}
       />

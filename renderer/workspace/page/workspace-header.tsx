@@ -5,19 +5,20 @@ import { Button, Icon } from '../../ui/index.ts'
 import { jumpToMessage } from '../conversation/use-conversation-scroll.ts'
 import { selectProject, selectRunning, selectSession } from '../workbench/selectors.ts'
 import type { WorkbenchState } from '../workbench/workbench-store.ts'
-import { isConversationVisible, isWide } from './workspace-layout.ts'
+import { isConversationVisible, isWide, showsLocalSession } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
 export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll: TimelineScroll }) {
   const { workbench } = page
-  const { tab, manager } = useStore(page, ({ tab, manager }) => ({ tab, manager }))
+  const tab = useStore(page, state => state.tab)
+  const isShown = useStore(page, showsLocalSession)
   const { title, hasProject, sessionId, onlyChildrenRun } = useStore(workbench, selectHeader)
   const showsConversation = useStore(page, isConversationVisible)
   const showsFiles = tab === 'files'
   const showsWeb = tab === 'web'
 
   return (
-    <ConversationHeader title={title} active={!manager}>
+    <ConversationHeader title={title} active={isShown}>
       {showsConversation && <ConversationSearch sessionId={sessionId} onJump={id => jumpToMessage(page, scroll, id)} />}
       {sessionId && onlyChildrenRun && (
         <Button onClick={() => workbench.execute({ kind: 'stop', sessionId })}>停止全部</Button>

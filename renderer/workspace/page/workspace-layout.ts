@@ -1,6 +1,8 @@
+import type { CloudPlace } from './cloud-place.ts'
+
 export type WorkspaceTab = 'chat' | 'files' | 'web' | 'apps'
 
-export interface WorkspaceLayout {
+export interface WorkspaceLayout extends CloudPlace {
   tab: WorkspaceTab
   /** Beside the apps. Files and the browser always have it there. */
   showConversation: boolean
@@ -21,6 +23,15 @@ export function isSplit(layout: WorkspaceLayout): boolean {
   return tab !== 'chat' && (tab !== 'apps' || showConversation) && isWide(layout)
 }
 
+function showsManager({ manager, computerManager }: WorkspaceLayout): boolean {
+  return manager !== null || computerManager !== null
+}
+
+export function showsLocalSession(layout: WorkspaceLayout): boolean {
+  return !showsManager(layout) && !layout.cloudTarget
+}
+
+/** The local one. */
 export function isConversationVisible(layout: WorkspaceLayout): boolean {
-  return !layout.manager && (layout.tab === 'chat' || isSplit(layout))
+  return showsLocalSession(layout) && (layout.tab === 'chat' || isSplit(layout))
 }

@@ -1,9 +1,10 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import { localProjectKey } from '../../../common/projects/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { messageOf } from '../../../lib/pure/message-of.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { endAll, type Navigation, registerTaskNavigationPreparer, type WorkspaceRequest } from '../../base/index.ts'
+import type { CloudSessionTarget, CloudSidebarOperationRunner } from '../../remote/index.ts'
+import type { ProjectList } from '../projects/project-list.ts'
 import type { ViewRequest } from '../workbench/request-classes.ts'
 import type { WorkbenchStore } from '../workbench/workbench-store.ts'
 import type { WorkspaceLayout, WorkspaceTab } from './workspace-layout.ts'
@@ -14,15 +15,23 @@ interface WorkspaceMovesDependencies {
     readonly accountRevision: number
     readonly workbench: WorkbenchStore
     readonly projectDialogs: { startNew(): Promise<void> }
+    readonly projects: ProjectList
+    readonly cloudOperations: CloudSidebarOperationRunner
     readonly state: WorkspaceLayout
     selectTab(tab: WorkspaceTab): void
     showManager(projectKey: string | null): void
+    showComputers(computerId?: string): void
+    showSession(cloudTarget: CloudSessionTarget | null): void
+    setCloudTarget(cloudTarget: null): void
     closeManager(): void
   }
 }
 
 /** What to open in a project. With nothing, the project itself. */
-type OpenOptions = Pick<WorkspaceRequest, 'session' | 'newTopic' | 'files'>
+type OpenOptions = Pick<WorkspaceRequest, 'session' | 'newTopic' | 'files'> & {
+  /** Of a cloud project. */
+  computerId?: string
+}
 
 /** The page's ways from one project or session to another. They run in turn, and a newer one cancels the older. */
 export class WorkspaceMoves {
@@ -44,6 +53,7 @@ export class WorkspaceMoves {
       router.subscribe(followRoute),
       // A request waits for the project that it names.
       this.workbench.subscribe(followRoute),
+      this.dependencies.page.projects.subscribe(followRoute),
       registerSwitchGuard(() => this.maySwitchPage()),
       registerTaskNavigationPreparer(taskId => this.prepareForTask(taskId)),
     )
@@ -60,10 +70,13 @@ export class WorkspaceMoves {
     return this.move(async isNewest => {
       if (!(await this.prepareToLeave()) || !isNewest()) return
       page.closeManager()
+      if (options.computerId) return this.openInCloud({ computerId: options.computerId, projectId }, options)
       const request = selectionOf(projectId, options, page.accountRevision)
       const isOpen = await this.workbench.execute(request, { adoptDraft: true })
+      if (!isOpen || !isNewest()) return
+      page.setCloudTarget(null)
       // Opening may take seconds, and a tab that the user has chosen meanwhile stays.
-      if (isOpen && isNewest() && page.state.tab === tab) page.selectTab(options.files ? 'files' : 'chat')
+      if (page.state.tab === tab) page.selectTab(options.files ? 'files' : 'chat')
     })
   }
 
@@ -76,23 +89,59 @@ export class WorkspaceMoves {
     })
   }
 
-  private move(steps: (isNewest: () => boolean) => Promise<void>): Promise<void> {
+  /** Returns whether it is shown. */
+  openComputers(computerId?: string): Promise<boolean> {
+    const { page } = this.dependencies
+    return this.jump(() => {
+      page.showComputers(computerId)
+      page.projects.computers.refresh()
+    })
+  }
+
+  /** Returns whether it is shown. */
+  openCloudTarget(target: CloudSessionTarget): Promise<boolean> {
+    return this.jump(() => this.dependencies.page.showSession(target))
+  }
+
+  private async openInCloud(project: CloudSessionTarget, { newTopic, session }: OpenOptions): Promise<void> {
+    const { page } = this.dependencies
+    if (newTopic) await page.cloudOperations.run(project, 'session.create')
+    else page.showSession({ ...project, sessionId: session?.id })
+  }
+
+  /** A move that asks nothing of the desktop, and so needn't wait for the others. */
+  private async jump(show: () => void): Promise<boolean> {
+    const isNewest = this.begin()
+    const mayLeave =
+      (await this.dependencies.navigation.confirmLeaveGuards()) && (await this.saveDraft({ force: false }))
+    if (!mayLeave || !isNewest()) return false
+    show()
+    return true
+  }
+
+  private begin(): () => boolean {
     this.dependencies.navigation.advanceNavigationCounter()
+    this.dependencies.page.cloudOperations.cancelNavigation()
     const version = ++this.version
-    const isNewest = () => version === this.version && !this.workbench.ended
+    return () => version === this.version && !this.workbench.ended
+  }
+
+  private move(steps: (isNewest: () => boolean) => Promise<void>): Promise<void> {
+    const isNewest = this.begin()
     return this.queue.run(() => (isNewest() ? steps(isNewest) : undefined))
   }
 
   private handle(request: WorkspaceRequest | undefined): void {
     if (!request || request.id === this.handledRequestId) return
     const { projectKey = null, session, newTopic, files } = request
-    const project = this.workbench.state.view?.projects.find(({ id }) => localProjectKey(id) === projectKey)
-    if (projectKey !== null && !project) return
+    const project = this.dependencies.page.projects.state.entries.find(({ key }) => key === projectKey)
+    if (projectKey !== null && !(project && this.workbench.state.view)) return
     this.handledRequestId = request.id
-    if (request.computers) return
-    if (request.create) void this.dependencies.page.projectDialogs.startNew()
-    else if (project && (newTopic || files)) void this.open(project.id, { newTopic, files })
-    else if (project && session) void this.open(project.id, { session })
+    const computerId = project?.cloud?.computer.id
+    if (request.computers) void this.openComputers()
+    else if (request.create) void this.dependencies.page.projectDialogs.startNew()
+    else if (project && (newTopic || files)) void this.open(project.id, { newTopic, files, computerId })
+    else if (project && session) void this.open(project.id, { session, computerId })
     else void this.openProjectManager(projectKey)
   }
 

@@ -7,6 +7,7 @@ import { ProjectManager } from '../manager/project-manager.tsx'
 import { ProjectDialogs } from '../projects/project-dialogs.tsx'
 import { ProjectSessionColumn } from '../sidebar/project-session-column.tsx'
 import { AppsHost } from './apps-host.tsx'
+import { CloudViews } from './cloud-views.tsx'
 import { FilesHost } from './files-host.tsx'
 import { SeenStatusTracker } from './seen-status-tracker.ts'
 import { useReferenceFocus } from './use-reference-focus.ts'
@@ -14,7 +15,7 @@ import { useWorkspaceShow } from './use-workspace-show.ts'
 import { ViewingReport } from './viewing-report.tsx'
 import { WebHost } from './web-host.tsx'
 import { WorkspaceHeader } from './workspace-header.tsx'
-import { isSplit } from './workspace-layout.ts'
+import { isSplit, showsLocalSession } from './workspace-layout.ts'
 import { WorkspaceNotice } from './workspace-notice.tsx'
 import { WorkspaceStore } from './workspace-store.ts'
 
@@ -36,6 +37,7 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
       {sidebarHost && <ProjectSessionColumn page={page} host={sidebarHost} />}
       <LocalSession page={page} />
       <ProjectManager page={page} />
+      <CloudViews page={page} />
       <ProjectDialogs page={page} />
       <SeenStatusTracker page={page} />
       <ViewingReport page={page} />
@@ -45,15 +47,15 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
 
 function LocalSession({ page }: { page: WorkspaceStore }) {
   const [previewOpen, setPreviewOpen] = useState(false)
-  const { tab, split, manager } = useStore(page, state => ({
+  const { tab, split, isShown } = useStore(page, state => ({
     tab: state.tab,
     split: isSplit(state),
-    manager: state.manager,
+    isShown: showsLocalSession(state),
   }))
   const scroll = useConversationScroll(page)
 
   return (
-    <section className="vrd-pane vrd-local-session" hidden={manager !== null}>
+    <section className="vrd-pane vrd-local-session" hidden={!isShown}>
       <WorkspaceHeader page={page} scroll={scroll} />
       <WorkspaceNotice page={page} />
       <SplitConversationLayout

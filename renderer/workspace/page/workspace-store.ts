@@ -10,6 +10,7 @@ import { askDesktop, type Navigation, Store } from '../../base/index.ts'
 import type { BrowserOpenRequest } from '../../browser/index.ts'
 import type { AppOpenRequest, AppTabId } from '../../components/index.ts'
 import type { FileOpenRequest } from '../../files/index.ts'
+import { type CloudSessionTarget, CloudSidebarOperationRunner } from '../../remote/index.ts'
 import { TimelineViewState } from '../../timeline/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
 import { HistoryPaging } from '../conversation/history-paging.ts'
@@ -18,6 +19,7 @@ import { ProjectDialogsStore } from '../projects/project-dialogs-store.ts'
 import { ProjectList } from '../projects/project-list.ts'
 import { selectProject, selectProjectRoot } from '../workbench/selectors.ts'
 import { WorkbenchStore } from '../workbench/workbench-store.ts'
+import { type CloudPlace, cloudPlaceOf, findLatestTarget } from './cloud-place.ts'
 import { isConversationVisible, type WorkspaceLayout, type WorkspaceTab } from './workspace-layout.ts'
 import { WorkspaceMoves } from './workspace-moves.ts'
 
@@ -54,6 +56,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   readonly viewState: TimelineViewState
   readonly projects: ProjectList
   readonly projectDialogs: ProjectDialogsStore
+  readonly cloudOperations: CloudSidebarOperationRunner
   private readonly desktop: DesktopApi
   private readonly navigation: Navigation
 
@@ -63,6 +66,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       showConversation: false,
       availableWidth: 1000,
       manager: null,
+      ...cloudPlaceOf(accountRevision),
       fileRequest: null,
       linkRequest: null,
       appsRequest: null,
@@ -80,10 +84,14 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     })
     this.moves = new WorkspaceMoves({ page: this, navigation })
     this.projects = new ProjectList(desktop, accountRevision)
+    this.cloudOperations = new CloudSidebarOperationRunner(accountRevision, {
+      onCatalog: this.projects.computers.accept,
+      onCreated: target => this.showSession(target),
+    })
     this.projectDialogs = new ProjectDialogsStore({
       workbench: this.workbench,
       prepareToLeave: () => this.moves.prepareToLeave(),
-      onCreated: () => this.closeManager(),
+      onCreated: () => this.showSession(null),
     })
     this.attachments = new AttachmentIntake(this.workbench)
     this.history = new HistoryPaging(this.workbench)
@@ -96,6 +104,8 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       this.workbench.start(),
       this.workbench.subscribe(() => this.listProjects()),
       this.projects.start(),
+      this.projects.computers.subscribe(() => this.fallBackOnCloud()),
+      this.cloudOperations.start(),
       this.projectDialogs.start(),
       this.moves.start(),
       this.attachments.start(),
@@ -134,11 +144,27 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   }
 
   showManager(projectKey: string | null): void {
-    this.set({ manager: { projectKey } })
+    this.goTo({ manager: { projectKey }, computerManager: null })
   }
 
+  /** Without an id, with the first computer. */
+  showComputers(computerId?: string): void {
+    this.goTo({ manager: null, computerManager: { computerId } })
+  }
+
+  /** Either of the two. */
   closeManager(): void {
-    this.set({ manager: null })
+    this.goTo({ manager: null, computerManager: null })
+  }
+
+  /** That cloud session, or with null the local one. */
+  showSession(cloudTarget: CloudSessionTarget | null): void {
+    this.goTo({ cloudTarget, manager: null, computerManager: null })
+  }
+
+  /** A manager that is open stays so. */
+  setCloudTarget(cloudTarget: CloudSessionTarget | null): void {
+    this.goTo({ cloudTarget })
   }
 
   /** Returns false for a file outside the project. */
@@ -181,6 +207,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
 
   /** For the agent. Returns false for what the page can't show. */
   show(view: WorkspaceView, path?: string): boolean {
+    if (this.state.cloudTarget) return false
     if (view === 'files' && path) return this.openFile(path)
     if (view === 'web') return false
     const serial = (this.state.appsRequest?.serial ?? 0) + 1
@@ -219,6 +246,21 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   private listProjects(): void {
     const { view } = this.workbench.state
     if (view) this.projects.show(view.projects)
+    this.fallBackOnCloud()
+  }
+
+  /** Somebody who has only cloud projects begins where they last worked. */
+  private fallBackOnCloud(): void {
+    if (this.state.cloudTarget !== undefined || this.workbench.state.view?.projects.length !== 0) return
+    const target = findLatestTarget(this.projects.computers.state.workspaces)
+    if (target) this.setCloudTarget(target)
+  }
+
+  private goTo(place: Partial<CloudPlace & Pick<WorkspaceState, 'manager'>>): void {
+    if (this.ended) return
+    this.set(place)
+    const { cloudTarget, computerManager } = this.state
+    Object.assign(cloudPlaceOf(this.accountRevision), { cloudTarget, computerManager })
   }
 
   private requestFile(request: Omit<FileOpenRequest, 'serial'>): void {
@@ -239,7 +281,8 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     if (!taskId) return
     sessionStorage.removeItem(openTaskKey)
     sessionStorage.removeItem(openTargetKey)
-    this.set({ focusSessionId: null, manager: null })
+    this.set({ focusSessionId: null })
+    this.showSession(null)
     if (target !== 'chat') this.setShowConversation(true)
     this.selectTab(target === 'chat' ? 'chat' : 'web')
     const result = await this.workbench.refresh()

@@ -10,6 +10,7 @@ import {
   DialogTitle,
   InlineError,
 } from '../../ui/index.ts'
+import { isManageable } from './cloud-projects.ts'
 import { fieldsOfProject, isWorthSaving, type ProjectFields, type SidebarProjectEntry } from './project-entries.ts'
 import { ProjectFieldInputs } from './project-field-inputs.tsx'
 import './projects.css'
@@ -25,7 +26,8 @@ export function EditProjectDialog({ project, onSave, onClose }: EditProjectDialo
   const [atOpening] = useState(() => fieldsOfProject(project))
   const [fields, setFields] = useState(atOpening)
   const [{ saving, error }, setProgress] = useState({ saving: false, error: '' })
-  const maySave = !project.archived && !saving && isWorthSaving(fields, atOpening)
+  const isReadOnly = project.archived || !isManageable(project)
+  const maySave = !isReadOnly && !saving && isWorthSaving(fields, atOpening)
 
   async function save() {
     if (!maySave) return
@@ -45,8 +47,8 @@ export function EditProjectDialog({ project, onSave, onClose }: EditProjectDialo
           <DialogTitle>编辑项目信息</DialogTitle>
           <DialogDescription className="vrd-project-paths">{project.subtitle}</DialogDescription>
         </DialogHeader>
-        <ProjectFieldInputs fields={fields} disabled={saving || project.archived} onChange={setFields} onEnter={save} />
-        {project.archived && <small>当前项目只读，云端项目需等待电脑就绪并支持项目编辑。</small>}
+        <ProjectFieldInputs fields={fields} disabled={saving || isReadOnly} onChange={setFields} onEnter={save} />
+        {isReadOnly && <small>当前项目只读，云端项目需等待电脑就绪并支持项目编辑。</small>}
         {error && <InlineError>{error}</InlineError>}
         <DialogFooter>
           <Button variant="secondary" disabled={saving} onClick={onClose}>

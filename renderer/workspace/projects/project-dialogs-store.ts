@@ -4,7 +4,7 @@ import type { WorkbenchStore } from '../workbench/workbench-store.ts'
 import type { SidebarProjectEntry } from './project-entries.ts'
 
 /** However often the dialog is confirmed, its `key` creates one project. */
-type Purpose = { kind: 'project'; key: string } | { kind: 'projectRename'; id: string }
+type Purpose = { kind: 'project'; key: string; cloud?: { computerId?: string } } | { kind: 'projectRename'; id: string }
 
 type ProjectDialog = Purpose & { name: string; path: string }
 
@@ -22,6 +22,11 @@ export class ProjectDialogsStore extends Store<{ dialog: ProjectDialog | null }>
 
   async startNew(): Promise<void> {
     if (await this.dependencies.prepareToLeave()) this.open({ kind: 'project', name: '', path: '', key: newId() })
+  }
+
+  /** Without a computer, on a new one. */
+  startNewInCloud(computerId?: string): void {
+    this.open({ kind: 'project', name: '', path: '', key: newId(), cloud: { computerId } })
   }
 
   startRename({ id, name, subtitle }: SidebarProjectEntry): void {

@@ -25,11 +25,19 @@ export function ProjectDialogs({ page }: { page: WorkspaceStore }) {
     return (
       <NewProjectDialog
         key={dialog.key}
+        accountRevision={page.accountRevision}
+        initialView={dialog.cloud ? 'cloud' : 'local'}
+        initialComputerId={dialog.cloud?.computerId ?? page.state.cloudTarget?.computerId}
         local={dialog}
         busy={busy}
         error={error}
         onLocalChange={fields => dialogs.edit(fields)}
         onCreateLocal={() => dialogs.confirm()}
+        onCloudCreated={target => {
+          dialogs.cancel()
+          page.projects.computers.refresh()
+          void page.moves.openCloudTarget(target)
+        }}
         onCancel={() => dialogs.cancel()}
       />
     )

@@ -2,10 +2,13 @@ import {
   isProjectArchived,
   localProjectKey,
   type ProjectOrganization,
+  projectKeyOf,
   projectRevisionOf,
 } from '../../../common/projects/index.ts'
 import type { ProjectRecord } from '../../../common/runtime/index.ts'
 import type { SidebarPage } from '../../../common/workbench/index.ts'
+import { type CloudWorkspace, cloudLocationOf } from '../../remote/index.ts'
+import type { PageScope } from './read-session-page.ts'
 
 /** A project as the lists show it. */
 export interface SidebarProjectEntry {
@@ -19,7 +22,9 @@ export interface SidebarProjectEntry {
   pinned: boolean
   position: number
   revision: number
-  local: ProjectRecord
+  /** It has one of these two. */
+  local?: ProjectRecord
+  cloud?: CloudWorkspace
 }
 
 export interface ProjectFields {
@@ -32,12 +37,15 @@ export interface ProjectFields {
 /** Pinned ones first, then in the user's order. Archived ones stay in the list. */
 export function buildProjectList(
   projects: ProjectRecord[],
+  workspaces: CloudWorkspace[],
   { placements }: ProjectOrganization,
 ): SidebarProjectEntry[] {
-  const positions = new Map(placements.map(({ key, position }) => [key, position]))
-  return projects
-    .map(entryOf)
-    .map(entry => ({ ...entry, position: positions.get(entry.key) ?? entry.position }))
+  const placed = new Map(placements.map(placement => [placement.key, placement]))
+  return [...projects.map(entryOf), ...workspaces.flatMap(cloudEntriesOf)]
+    .map(entry => {
+      const { position = entry.position, pinned = false } = placed.get(entry.key) ?? {}
+      return { ...entry, position, pinned: entry.cloud ? pinned : entry.pinned }
+    })
     .sort((a, b) => Number(b.pinned) - Number(a.pinned) || a.position - b.position || a.key.localeCompare(b.key))
 }
 
@@ -64,6 +72,17 @@ function entryOf(project: ProjectRecord): SidebarProjectEntry {
     revision: projectRevisionOf(project),
     local: project,
   }
+}
+
+function cloudEntriesOf(cloud: CloudWorkspace): SidebarProjectEntry[] {
+  return cloud.projects.map(({ id, name, description, archived, revision }, position) => {
+    const place = { key: projectKeyOf(id, cloud.computer.id), subtitle: cloudLocationOf(cloud.computer), cloud }
+    return { ...place, id, name, description, archived, revision, position, pinned: false }
+  })
+}
+
+export function scopeOf({ id, cloud }: SidebarProjectEntry, archived: boolean, search = ''): PageScope {
+  return { projectId: id, archived, search, ...(cloud && { computerId: cloud.computer.id }) }
 }
 
 export function fieldsOfProject({ name, description, revision }: SidebarProjectEntry): ProjectFields {

@@ -1,6 +1,7 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { ProjectRecord } from '../../../common/runtime/index.ts'
 import { keepUnchanged, perRevision, Store } from '../../base/index.ts'
+import { type CloudComputersStore, readCloudComputers } from '../../remote/index.ts'
 import { buildProjectList, type SidebarProjectEntry } from './project-entries.ts'
 import { ProjectOrganizationStore } from './project-organization-store.ts'
 import { SessionCatalog } from './session-catalog.ts'
@@ -12,6 +13,7 @@ const memoryOf = perRevision((): { projects: ProjectRecord[] } => ({ projects: [
 export class ProjectList extends Store<{ entries: SidebarProjectEntry[] }> {
   readonly organization: ProjectOrganizationStore
   readonly catalog: SessionCatalog
+  readonly computers: CloudComputersStore
   private readonly memory: { projects: ProjectRecord[] }
 
   constructor(
@@ -20,6 +22,7 @@ export class ProjectList extends Store<{ entries: SidebarProjectEntry[] }> {
   ) {
     super({ entries: [] })
     this.memory = memoryOf(revision)
+    this.computers = readCloudComputers(revision)
     this.organization = new ProjectOrganizationStore(desktop, revision)
     this.catalog = new SessionCatalog(desktop, revision)
     this.arrange()
@@ -28,6 +31,7 @@ export class ProjectList extends Store<{ entries: SidebarProjectEntry[] }> {
   protected override onStart(): void {
     this.endWithView(
       this.organization.subscribe(() => this.arrange()),
+      this.computers.subscribe(() => this.arrange()),
       this.organization.start(),
       this.catalog.start(),
     )
@@ -40,7 +44,11 @@ export class ProjectList extends Store<{ entries: SidebarProjectEntry[] }> {
   }
 
   private arrange(): void {
-    const entries = buildProjectList(this.memory.projects, this.organization.state.value)
+    const entries = buildProjectList(
+      this.memory.projects,
+      this.computers.state.workspaces,
+      this.organization.state.value,
+    )
     this.set({ entries: keepUnchanged(this.state.entries, entries) })
   }
 }

@@ -3,7 +3,10 @@ import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { SidebarPage } from '../../../common/workbench/index.ts'
 import { askDesktop } from '../../base/index.ts'
 
-export type PageScope = Pick<SidebarPage, 'projectId' | 'archived' | 'search'>
+export type PageScope = Pick<SidebarPage, 'projectId' | 'archived' | 'search'> & {
+  /** Of a cloud project, whose sessions are never read from the desktop. */
+  computerId?: string
+}
 
 interface PageRead {
   desktop: DesktopApi

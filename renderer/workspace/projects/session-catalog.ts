@@ -2,8 +2,10 @@ import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { SidebarPage } from '../../../common/workbench/index.ts'
 import { messageOf } from '../../../lib/pure/message-of.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
-import { keepUnchanged, onWindowEvent, perRevision, Store } from '../../base/index.ts'
+import { cloudReadMarksOf, keepUnchanged, onWindowEvent, perRevision, Store } from '../../base/index.ts'
+import { findWorkspace, readCloudComputers } from '../../remote/index.ts'
 import { mergedRefresh, onChangeNotice } from './change-notices.ts'
+import { cloudSessionPage } from './cloud-projects.ts'
 import { type PageScope, pageKeyOf, readSessionPage } from './read-session-page.ts'
 
 export interface PageState {
@@ -33,6 +35,7 @@ const memoryOf = perRevision(() => new Map<string, SidebarPage>())
 /** The session lists of the projects, each read page by page once a view asks for it. */
 export class SessionCatalog extends Store<{ pages: ReadonlyMap<string, PageState> }> {
   private readonly slots = new Map<string, Slot>()
+  private readonly cloudPages = new Map<string, PageState>()
   private readonly memory: Map<string, SidebarPage>
   private readonly requestRefresh = mergedRefresh(this.timers, () => this.invalidate())
   private waiting: { slot: Slot; append: boolean }[] = []
@@ -60,12 +63,14 @@ export class SessionCatalog extends Store<{ pages: ReadonlyMap<string, PageState
         this.changes++
         this.requestRefresh()
       }),
+      readCloudComputers(this.revision).subscribe(() => this.renewCloudPages()),
+      cloudReadMarksOf(this.revision).subscribe(() => this.renewCloudPages()),
       onWindowEvent('offline', () => this.changeAll({ statusFreshness: 'stale' })),
     )
   }
 
   page(scope: PageScope): PageState {
-    return this.state.pages.get(pageKeyOf(scope)) ?? unread
+    return scope.computerId ? this.cloudPage(scope) : (this.state.pages.get(pageKeyOf(scope)) ?? unread)
   }
 
   read(scope: PageScope, { append = false, force = false } = {}): void {
@@ -82,6 +87,23 @@ export class SessionCatalog extends Store<{ pages: ReadonlyMap<string, PageState
 
   invalidate(): void {
     this.changeAll({ stale: true, error: '' })
+  }
+
+  private cloudPage(scope: PageScope): PageState {
+    const key = JSON.stringify([scope.computerId, pageKeyOf(scope)])
+    const known = this.cloudPages.get(key)
+    const workspace = findWorkspace(readCloudComputers(this.revision).state, scope.computerId)
+    if (known || !workspace) return known ?? unread
+    const data = cloudSessionPage(workspace, scope, cloudReadMarksOf(this.revision).state)
+    const page: PageState = { data, loading: false, stale: false, error: '', statusFreshness: 'confirmed' }
+    this.cloudPages.set(key, page)
+    return page
+  }
+
+  private renewCloudPages(): void {
+    if (this.cloudPages.size === 0) return
+    this.cloudPages.clear()
+    this.publish()
   }
 
   private async work(): Promise<void> {

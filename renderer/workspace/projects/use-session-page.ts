@@ -6,7 +6,9 @@ import type { SessionCatalog } from './session-catalog.ts'
 export type SessionPage = ReturnType<typeof useSessionPage>
 
 /** While a list is `wanted`, it is read whenever it is out of date. That alone redraws nothing. */
-export function useWantedPage(catalog: SessionCatalog, { projectId, archived, search }: PageScope, wanted: boolean) {
+export function useWantedPage(catalog: SessionCatalog, given: PageScope, isWanted: boolean) {
+  const { projectId, archived, search } = given
+  const wanted = isWanted && !given.computerId
   useEffect(() => {
     if (!wanted) return
     const scope = { projectId, archived, search }

@@ -1,4 +1,4 @@
-import { localProjectKey } from '../../../common/projects/index.ts'
+import { projectKeyOf } from '../../../common/projects/index.ts'
 import type { BrowserTaskControlRequest } from '../../../common/workbench/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { type Navigation, Store } from '../../base/index.ts'
@@ -35,7 +35,11 @@ export class QuickEntryOpener extends Store<{ opening: boolean; error: string }>
 
   private async openPin({ target, entry }: QuickSessionEntry): Promise<void> {
     if (!target.projectId) return
-    const workspaceRequest = { id: newId(), projectKey: localProjectKey(target.projectId), session: entry }
+    const workspaceRequest = {
+      id: newId(),
+      projectKey: projectKeyOf(target.projectId, target.computerId),
+      session: entry,
+    }
     await this.dependencies.navigation.navigate('/workspace', { state: { workspaceRequest } })
   }
 }

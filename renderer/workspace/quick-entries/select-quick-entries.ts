@@ -7,14 +7,22 @@ import {
   type TaskOverview,
   type TaskStatusEntry,
 } from '../../../common/workbench/index.ts'
-import { type SessionPin, sessionShortcutKey, sessionStatusSignature } from '../../base/index.ts'
+import {
+  type CloudReadRecords,
+  type SessionPin,
+  sessionShortcutKey,
+  sessionStatusSignature,
+  taskStatusOf,
+  toCloudSidebarSession,
+} from '../../base/index.ts'
+import { type CloudWorkspace, cloudLocationOf } from '../../remote/index.ts'
 
 export interface QuickSessionEntry extends SessionPin {
   key: string
   entry: SessionRow
   /** Of its status. */
   label: string
-  /** False for a pin of which the task overview says nothing. */
+  /** False for a cloud session, and for a pin of which the task overview says nothing. */
   isTask: boolean
   /** Its place among the pins, or -1. */
   pinOrder: number
@@ -24,6 +32,7 @@ interface QuickEntrySources {
   overview: Pick<TaskOverview, 'tasks'>
   /** The overview is out of date. */
   stale: boolean
+  cloud?: { workspaces: CloudWorkspace[]; marks: CloudReadRecords }
   shortcuts: SessionShortcutsRecord
   now: number
 }
@@ -35,12 +44,13 @@ const maxShown = 4
 export const isPinned = ({ pinOrder }: QuickSessionEntry) => pinOrder >= 0
 
 /** The sessions that need the user or are pinned, the most urgent first. */
-export function selectQuickEntries({ overview, stale, shortcuts, now }: QuickEntrySources): QuickSessionEntry[] {
+export function selectQuickEntries({ overview, stale, cloud, shortcuts, now }: QuickEntrySources): QuickSessionEntry[] {
   const byKey = new Map(shortcuts.pins.map(placeholderOf).map(entry => [entry.key, entry]))
-  for (const task of overview.tasks) {
-    const entry = entryOfTask(task, stale)
+  const inCloud = cloud?.workspaces.flatMap(workspace => cloudEntriesOf(workspace, cloud.marks)) ?? []
+  for (const entry of [...overview.tasks.map(task => entryOfTask(task, stale)), ...inCloud]) {
     const pinOrder = byKey.get(entry.key)?.pinOrder ?? -1
-    if (pinOrder >= 0 || needsUser(entry, shortcuts, now)) byKey.set(entry.key, { ...entry, pinOrder })
+    if (entry.entry.archived) byKey.delete(entry.key)
+    else if (pinOrder >= 0 || needsUser(entry, shortcuts, now)) byKey.set(entry.key, { ...entry, pinOrder })
   }
   return [...byKey.values()].sort(
     (a, b) => rankOf(a.entry) - rankOf(b.entry) || endOf(b.entry) - endOf(a.entry) || a.key.localeCompare(b.key),
@@ -68,13 +78,30 @@ function entryOfTask(task: TaskStatusEntry, stale: boolean): QuickSessionEntry {
     projectName: task.projectName || '未命名项目',
     location: '本地',
   }
-  const status = task.status === 'waiting' ? 'waiting_input' : task.status
-  const info = normalizeSessionStatusInfo({ status, statusInfo: task.statusInfo })
-  const unread = task.statusInfo?.unread ?? task.unread
-  const statusInfo = { ...info, unread, freshness: stale ? 'stale' : info.freshness }
-  const entry = rowOf(pin, { updatedAt: task.updatedAt ?? 0, status, statusInfo })
+  const entry = rowOf(pin, { updatedAt: task.updatedAt ?? 0, ...taskStatusOf(task, stale) })
   const { label } = describeSessionStatus(entry)
   return { ...pin, key: sessionShortcutKey(pin.target), entry, label, isTask: true, pinOrder: -1 }
+}
+
+/** The sessions of an archived project count as archived. */
+function cloudEntriesOf(workspace: CloudWorkspace, marks: CloudReadRecords): QuickSessionEntry[] {
+  const { computer, projects, sessions } = workspace
+  return sessions.map(session => {
+    const project = projects.find(({ id }) => id === session.project_id)
+    const entry = {
+      ...toCloudSidebarSession(workspace, session, marks),
+      archived: session.archived || project?.archived === true,
+    }
+    const target = { sessionId: session.id, projectId: session.project_id, computerId: computer.id }
+    const pin = {
+      target,
+      title: entry.name,
+      projectName: project?.name || '未命名项目',
+      location: cloudLocationOf(computer),
+    }
+    const { label } = describeSessionStatus(entry)
+    return { ...pin, key: sessionShortcutKey(target), entry, label, isTask: false, pinOrder: -1 }
+  })
 }
 
 function rowOf(

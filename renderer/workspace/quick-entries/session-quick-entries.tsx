@@ -2,6 +2,7 @@ import {
   SessionPinMenu,
   SessionStatusIcon,
   sendBrowserTaskControl,
+  useCloudReadMarkRecords,
   useOwnedStore,
   useSessionShortcuts,
   useStore,
@@ -9,6 +10,7 @@ import {
   useTaskStatusFreshness,
   windowNavigation,
 } from '../../base/index.ts'
+import { readCloudComputers } from '../../remote/index.ts'
 import { Button, FloatingMenu, Icon, IconButton, Tooltip, TooltipContent, TooltipTrigger } from '../../ui/index.ts'
 import { QuickEntryOpener } from './quick-entry-opener.ts'
 import { isPinned, pickQuickEntries, type QuickSessionEntry, selectQuickEntries } from './select-quick-entries.ts'
@@ -31,7 +33,9 @@ export function SessionQuickEntries({ accountRevision: revision }: { accountRevi
     () => new QuickEntryOpener({ navigation: windowNavigation, sendControl: sendBrowserTaskControl }),
   )
   const { opening, error: openingError } = useStore(opener)
-  const entries = selectQuickEntries({ overview, stale, shortcuts: shortcuts.value, now: Date.now() })
+  const workspaces = useStore(readCloudComputers(revision), state => state.workspaces)
+  const cloud = { workspaces, marks: useCloudReadMarkRecords(revision) }
+  const entries = selectQuickEntries({ overview, stale, cloud, shortcuts: shortcuts.value, now: Date.now() })
   const { shown, remaining } = pickQuickEntries(entries)
   const error = openingError || shortcuts.error
   if (entries.length === 0 && !error) return null

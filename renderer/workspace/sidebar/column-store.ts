@@ -1,7 +1,8 @@
-import { localProjectKey } from '../../../common/projects/index.ts'
+import { projectKeyOf } from '../../../common/projects/index.ts'
 import type { WorkbenchView } from '../../../common/workbench/index.ts'
 import { type CancelTimer, type Navigation, Store } from '../../base/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
+import { cloudTargetOf, saveCloudProject } from '../projects/cloud-projects.ts'
 import { type ProjectFields, queryOf, type SidebarProjectEntry } from '../projects/project-entries.ts'
 import type { ProjectList } from '../projects/project-list.ts'
 import type { ViewRequest } from '../workbench/request-classes.ts'
@@ -56,6 +57,7 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
       this.preferences.observe(),
       this.preferences.subscribe(() => this.recordOpenSession()),
       this.page.workbench.subscribe(() => this.followView()),
+      this.page.subscribe(() => this.recordOpenSession()),
       this.router.subscribe(() => this.followRoute()),
     )
     this.timers.every(60_000, () => this.set({ now: Date.now() }))
@@ -85,6 +87,8 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
   async refresh(): Promise<void> {
     this.set({ refreshing: true })
     this.projects.catalog.invalidate()
+    this.projects.computers.refresh()
+    this.page.cloudOperations.retry()
     await this.page.workbench.refresh()
     this.set({ refreshing: false })
   }
@@ -94,13 +98,15 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
     await Promise.all([this.refresh(), this.preferences.retry()])
   }
 
-  open({ id }: SidebarProjectEntry, destination: ProjectDestination): void {
-    void this.page.moves.open(id, destination)
+  open({ id, cloud }: SidebarProjectEntry, destination: ProjectDestination): void {
+    void this.page.moves.open(id, { ...destination, computerId: cloud?.computer.id })
   }
 
-  async saveProject({ id }: SidebarProjectEntry, fields: ProjectFields): Promise<boolean> {
-    const { workbench } = this.page
-    if (await workbench.execute({ kind: 'projectUpdate', id, ...fields })) return true
+  async saveProject(project: SidebarProjectEntry, fields: ProjectFields): Promise<boolean> {
+    const { workbench, cloudOperations } = this.page
+    const target = cloudTargetOf(project)
+    if (target) return saveCloudProject(cloudOperations, target, fields)
+    if (await workbench.execute({ kind: 'projectUpdate', id: project.id, ...fields })) return true
     // The dialog covers the page's notice, so the failure is told there instead.
     const { error } = workbench.state
     workbench.setError('')
@@ -138,8 +144,10 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
   }
 
   private recordOpenSession(): void {
-    const { projectId, sessionId } = this.page.workbench.state.view ?? {}
-    if (projectId && sessionId) this.preferences.recordOpenSession(localProjectKey(projectId), sessionId)
+    const { cloudTarget } = this.page.state
+    const { projectId, sessionId } = cloudTarget ?? this.page.workbench.state.view ?? {}
+    if (!projectId || !sessionId) return
+    this.preferences.recordOpenSession(projectKeyOf(projectId, cloudTarget?.computerId), sessionId)
   }
 }
 

@@ -2,12 +2,14 @@ import { memo } from 'react'
 import { type SessionRow, withStaleStatus } from '../../../common/workbench/index.ts'
 import { PinnedMark, SessionMenu, useStore } from '../../base/index.ts'
 import { relativeTime } from '../../timeline/index.ts'
-import { Button, Icon, RowButton } from '../../ui/index.ts'
-import type { SidebarProjectEntry } from '../projects/project-entries.ts'
+import { Button, FloatingMenu, Icon, RowButton } from '../../ui/index.ts'
+import { cloudTargetOf, isReachable } from '../projects/cloud-projects.ts'
+import { type SidebarProjectEntry, scopeOf } from '../projects/project-entries.ts'
 import type { PageScope } from '../projects/read-session-page.ts'
 import { usePageOutline, useSessionPage, useWantedPage } from '../projects/use-session-page.ts'
 import type { ColumnStore } from './column-store.ts'
 import { ListNearView, Sentinel, useRowsNearView } from './near-view.tsx'
+import { ProjectIcon } from './project-icon.tsx'
 import { RecycleProjectMenu } from './recycle-project-menu.tsx'
 import { SessionEntry, SessionListNote } from './session-entry.tsx'
 import { useFolding } from './use-folding.ts'
@@ -27,22 +29,23 @@ export const ProjectRows = memo(function ProjectRows({ column, project, query }:
   const key = preferenceKeyOf(project)
   const { expanded, toggle } = useFolding(preferences, { key, query, collapsedAtFirst: false })
   const showsAll = useStore(preferences, ({ value }) => value.expanded[key] === true) || query !== ''
-  const openId = useStore(column.page.workbench, ({ view }) =>
+  const localId = useStore(column.page.workbench, ({ view }) =>
     view?.archived && view.projectId === project.id ? view.sessionId : null,
   )
+  const openId = useStore(column.page, ({ cloudTarget }) => (cloudTarget ? (cloudTarget.sessionId ?? null) : localId))
   const search = project.name.toLowerCase().includes(query) ? '' : query
-  const scope = { projectId: project.id, archived: true, search }
+  const scope = scopeOf(project, true, search)
   const { count, isEmpty } = usePageOutline(projects.catalog, scope)
   const shownCount = showsAll ? count : Math.min(count, rowsAtFirst)
   const { isNear, holder } = useRowsNearView<HTMLElement>(1 + (expanded ? shownCount || 1 : 0))
-  useWantedPage(projects.catalog, scope, expanded && (isNear || query !== '' || openId !== null))
+  useWantedPage(projects.catalog, scope, expanded && (isNear || query !== '' || localId !== null))
 
   return (
     <section {...holder} aria-label={`项目 ${project.name}`} hidden={search !== '' && isEmpty}>
       {isNear && (
         <div className="vrd-sidebar-row">
           <RowButton
-            mark={<Icon name={expanded ? 'FolderOpen' : 'Folder'} />}
+            mark={<ProjectIcon project={project} open={expanded} />}
             title={`${project.name} · ${project.subtitle}（点击${expanded ? '收起' : '展开'}）`}
             aria-expanded={expanded}
             onClick={toggle}
@@ -127,11 +130,33 @@ const ArchivedSession = memo(function ArchivedSession(
         onOpen={() => column.open(project, { session })}
       />
       <span className="vrd-sidebar-actions">
-        <SessionMenu projectId={projectId} session={session} extras={extras} />
+        {project.cloud ? (
+          <CloudSessionMenu column={column} project={project} session={session} />
+        ) : (
+          <SessionMenu projectId={projectId} session={session} extras={extras} />
+        )}
       </span>
     </div>
   )
 })
+
+function CloudSessionMenu({ column: { page }, project, session }: OfProject & { session: SessionRow }) {
+  const operating = useStore(page.cloudOperations, state => state.busy)
+  const busy = useStore(page.workbench, state => state.busy)
+  const target = cloudTargetOf(project, session.id)
+  return (
+    <FloatingMenu label={`管理会话 ${session.name}`} trigger={<Icon name="Ellipsis" />}>
+      <button
+        type="button"
+        className="vrd-menu-item"
+        disabled={busy || operating || !isReachable(project)}
+        onClick={() => target && page.cloudOperations.run(target, 'session.restore')}
+      >
+        恢复会话
+      </button>
+    </FloatingMenu>
+  )
+}
 
 function SessionFacts({ column, session }: { column: ColumnStore; session: SessionRow }) {
   const now = useStore(column, state => state.now)

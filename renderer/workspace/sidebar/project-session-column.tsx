@@ -1,5 +1,5 @@
 import { useDeferredValue } from 'react'
-import { localProjectKey } from '../../../common/projects/index.ts'
+import { projectKeyOf } from '../../../common/projects/index.ts'
 import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
 import { CloudRefreshButton } from '../../remote/index.ts'
 import { Button, IconButton } from '../../ui/index.ts'
@@ -70,7 +70,14 @@ function ColumnHeader({ column }: { column: ColumnStore }) {
 
 function ColumnError({ column }: { column: ColumnStore }) {
   const preferencesError = useStore(column.preferences, state => state.error)
-  const error = useStore(column, state => preferencesError || state.actionError)
+  const { page } = column
+  const pictureError = useStore(column.projects.computers, state => state.error)
+  const operationError = useStore(page.cloudOperations, state => state.error)
+  // The local session's own notice is out of sight then.
+  const isInCloud = useStore(page, ({ cloudTarget }) => Boolean(cloudTarget))
+  const pageError = useStore(page.workbench, ({ error }) => (isInCloud ? error : ''))
+  const actionError = useStore(column, state => state.actionError)
+  const error = preferencesError || actionError || pictureError || operationError || pageError
   if (!error) return null
   return (
     <p role="alert" className="vrd-sidebar-note" data-failed>
@@ -86,11 +93,14 @@ function Tree({ column, query }: { column: ColumnStore; query: string }) {
   const { page } = column
   const { entries } = useStore(column.projects)
   const manager = useStore(page, state => state.manager)
-  const { projectKey, sessionId } = useStore(page.workbench, ({ view }) => ({
-    projectKey: view?.projectId && localProjectKey(view.projectId),
+  const cloudTarget = useStore(page, state => state.cloudTarget)
+  const local = useStore(page.workbench, ({ view }) => ({
+    projectId: view?.projectId,
     // An archived one isn't in the tree, which would read all its pages in search of it.
     sessionId: view?.archived ? null : view?.sessionId,
   }))
+  const { projectId, sessionId } = cloudTarget ?? local
+  const projectKey = projectId && projectKeyOf(projectId, cloudTarget?.computerId)
   return (
     <ProjectTree
       sidebar={column}

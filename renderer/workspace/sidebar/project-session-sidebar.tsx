@@ -22,7 +22,8 @@ export function ProjectSessionSidebar({ revision, host }: { revision: number; ho
         preferences: sidebarPreferencesOf(revision),
       }),
   )
-  const { error, refreshing } = useStore(sidebar)
+  const { error: localError, refreshing } = useStore(sidebar)
+  const error = useStore(sidebar.projects.computers, cloud => localError || cloud.error)
   const { entries } = useStore(sidebar.projects)
   // Null while the search is closed.
   const [text, setText] = useState<string | null>(null)

@@ -6,14 +6,14 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-  Icon,
   IconButton,
   RowButton,
 } from '../../ui/index.ts'
-import { matchesProject, type SidebarProjectEntry } from '../projects/project-entries.ts'
+import { matchesProject, type SidebarProjectEntry, scopeOf } from '../projects/project-entries.ts'
 import type { PageScope } from '../projects/read-session-page.ts'
 import { usePageOutline, useSessionPage, useWantedPage } from '../projects/use-session-page.ts'
 import { ListNearView, Sentinel, useRowsNearView } from './near-view.tsx'
+import { ProjectIcon } from './project-icon.tsx'
 import { SessionEntry, SessionListNote, sessionNameOf } from './session-entry.tsx'
 import type { Sidebar } from './sidebar.ts'
 import { useFolding } from './use-folding.ts'
@@ -37,7 +37,7 @@ export const ProjectTreeSessions = memo(function ProjectTreeSessions(props: Grou
   const ready = useStore(preferences, state => state.ready)
   const { expanded, toggle } = useFolding(preferences, { key: project.key, query, collapsedAtFirst: true })
   const search = matchesProject(project, query) ? '' : query
-  const scope = { projectId: project.id, archived: false, search }
+  const scope = scopeOf(project, false, search)
   const { isKnown, count, isEmpty } = usePageOutline(projects.catalog, scope)
   const { isNear, holder } = useRowsNearView<HTMLElement>(1 + (expanded ? count || 1 : 0))
   const isDrawn = isNear || activeSessionId !== undefined
@@ -99,7 +99,7 @@ function Heading(props: GroupProps & { expanded: boolean; onToggle: () => void }
         onClick={onToggle}
       />
       <RowButton
-        mark={<Icon name={expanded ? 'FolderOpen' : 'Folder'} />}
+        mark={<ProjectIcon project={project} open={expanded} />}
         value={project.pinned && '★'}
         title={`${name} · ${project.subtitle}`}
         current={selected}
@@ -134,19 +134,21 @@ const TreeSession = memo(function TreeSession(
   const { sidebar, project, session, stale, current } = props
   const open = () => sidebar.open(project, { session })
   const pin = {
-    target: { sessionId: session.id, projectId: project.id },
+    target: { sessionId: session.id, projectId: project.id, computerId: project.cloud?.computer.id },
     title: sessionNameOf(session),
     projectName: project.name,
-    location: '本地',
+    location: project.cloud ? project.subtitle : '本地',
   }
   return (
     <div className="vrd-sidebar-row">
       <SessionPinMenu revision={sidebar.projects.revision} pin={pin} onOpen={open}>
         <SessionEntry session={stale ? withStaleStatus(session) : session} current={current} onOpen={open} />
       </SessionPinMenu>
-      <span className="vrd-sidebar-actions">
-        <SessionMenu projectId={project.id} session={session} />
-      </span>
+      {project.local && (
+        <span className="vrd-sidebar-actions">
+          <SessionMenu projectId={project.id} session={session} />
+        </span>
+      )}
     </div>
   )
 })

@@ -2,7 +2,9 @@ import type { DesktopApi } from '../../../common/bridge/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { askDesktop, LatestRun, type Navigate, Store, type WorkspaceRequest } from '../../base/index.ts'
+import { CloudSidebarOperationRunner } from '../../remote/index.ts'
 import { mergedRefresh, onChangeNotice } from '../projects/change-notices.ts'
+import { cloudTargetOf, saveCloudProject } from '../projects/cloud-projects.ts'
 import type { ProjectFields, SidebarProjectEntry } from '../projects/project-entries.ts'
 import { ProjectList } from '../projects/project-list.ts'
 import type { ProjectDestination, Sidebar } from './sidebar.ts'
@@ -19,6 +21,7 @@ interface QuickSidebarDependencies {
 export class QuickSidebarStore extends Store<{ error: string; refreshing: boolean }> implements Sidebar {
   readonly projects: ProjectList
   readonly preferences: SidebarPreferencesStore
+  private readonly cloudOperations: CloudSidebarOperationRunner
   private readonly reads = new LatestRun(this.signal)
   private readonly requestRead = mergedRefresh(this.timers, () => this.readUnlessReading())
   private reading = false
@@ -28,17 +31,21 @@ export class QuickSidebarStore extends Store<{ error: string; refreshing: boolea
     super({ error: '', refreshing: false })
     this.projects = new ProjectList(dependencies.desktop, dependencies.revision)
     this.preferences = dependencies.preferences
+    const listeners = { onCatalog: this.projects.computers.accept, onCreated() {} }
+    this.cloudOperations = new CloudSidebarOperationRunner(dependencies.revision, listeners)
   }
 
   protected override onStart(): void {
     const { desktop } = this.dependencies
     this.endWithView(this.projects.start(), this.preferences.observe(), onChangeNotice(desktop, this.requestRead))
+    this.endWithView(this.cloudOperations.start(), this.projects.computers.watch(true))
     void this.read()
   }
 
   refresh(): Promise<void> {
     this.set({ refreshing: true })
     this.projects.catalog.invalidate()
+    this.projects.computers.refresh()
     return this.read()
   }
 
@@ -50,8 +57,10 @@ export class QuickSidebarStore extends Store<{ error: string; refreshing: boolea
     this.request({ projectKey: key, ...destination })
   }
 
-  async saveProject({ id }: SidebarProjectEntry, fields: ProjectFields): Promise<boolean> {
-    const save = () => this.dependencies.desktop.workbench({ kind: 'projectUpdate', id, ...fields })
+  async saveProject(project: SidebarProjectEntry, fields: ProjectFields): Promise<boolean> {
+    const target = cloudTargetOf(project)
+    if (target) return saveCloudProject(this.cloudOperations, target, fields)
+    const save = () => this.dependencies.desktop.workbench({ kind: 'projectUpdate', id: project.id, ...fields })
     const result = await askDesktop(save, '保存失败，请重试。')
     if (!result.ok) throw new DesktopError(result.code, result.message)
     this.projects.show(result.value.projects)

@@ -1,8 +1,9 @@
 import { useStore } from '../../base/index.ts'
-import { Icon, IconButton } from '../../ui/index.ts'
+import { IconButton } from '../../ui/index.ts'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
 import { useGradualList } from '../projects/use-gradual-list.ts'
 import type { ColumnStore } from './column-store.ts'
+import { ProjectIcon } from './project-icon.tsx'
 import { ProjectRows } from './project-rows.tsx'
 
 /** The archived projects, then the archived sessions of every other project. */
@@ -29,24 +30,26 @@ function ArchivedProjects({ column, projects }: { column: ColumnStore; projects:
   return (
     <section className="vrd-archived-projects" aria-label="已归档项目">
       <p className="vrd-sidebar-note">已归档项目</p>
-      {projects.map(({ id, name, subtitle }) => (
-        <div key={id} className="vrd-row">
+      {projects.map(project => (
+        <div key={project.key} className="vrd-row">
           <span className="vrd-row-mark">
-            <Icon name="Folder" />
+            <ProjectIcon project={project} />
           </span>
-          <span className="vrd-row-text" title={subtitle}>
-            {name}
+          <span className="vrd-row-text" title={project.subtitle}>
+            {project.name}
           </span>
-          <span className="vrd-row-value">
-            本地
-            <IconButton
-              icon="RotateCcw"
-              iconSize={14}
-              label="恢复项目"
-              disabled={busy}
-              onClick={() => column.perform({ kind: 'projectUpdate', id, archived: false })}
-            />
-          </span>
+          {project.local && (
+            <span className="vrd-row-value">
+              本地
+              <IconButton
+                icon="RotateCcw"
+                iconSize={14}
+                label="恢复项目"
+                disabled={busy}
+                onClick={() => column.perform({ kind: 'projectUpdate', id: project.id, archived: false })}
+              />
+            </span>
+          )}
         </div>
       ))}
     </section>

@@ -45,6 +45,7 @@ test('the list is read on until it holds the open session, without any scrolling
   await button(page, '分析 p0-0 · 就绪').waitFor()
   manager.selected = 'p0-100'
   fake.push('vrd:desktop-navigate', 'tasks')
+  await page.getByRole('button', { name: '关闭运行状态' }).click()
   const cursors = () => fake.askedKind('vrd:workbench', 'sidebarSessions').map(({ cursor }) => Number(cursor ?? 0))
   await expect.poll(() => Math.max(...cursors()), { timeout: 15_000 }).toBe(85)
 })

@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import { useCloudSessionReadMarks, useLocation, useStore } from '../../base/index.ts'
+import { CloudComputerManager, RunningStatusPanel, useCloudComputers } from '../../remote/index.ts'
+import type { WorkspaceStore } from './workspace-store.ts'
+
+/** Keeps the picture of the cloud computers and the read marks up to date, and draws the two views of them. */
+export function CloudViews({ page }: { page: WorkspaceStore }) {
+  const { accountRevision, moves } = page
+  const computerManager = useStore(page, state => state.computerManager)
+  const showsProjects = useStore(page, ({ manager }) => manager !== null)
+  const status = useStatusRequest()
+  const cloud = useCloudComputers(accountRevision, status.isOpen || showsProjects || computerManager !== null)
+  const workspaces = useStore(cloud, state => state.workspaces)
+  useCloudSessionReadMarks(accountRevision, workspaces)
+
+  return (
+    <>
+      {computerManager && (
+        <CloudComputerManager
+          cloud={cloud}
+          computerId={computerManager.computerId}
+          onSelect={id => page.showComputers(id)}
+          onOpenProject={target => moves.openCloudTarget(target)}
+          onCreateProject={id => page.projectDialogs.startNewInCloud(id)}
+          onBack={() => page.closeManager()}
+        />
+      )}
+      {status.isOpen && (
+        <RunningStatusPanel
+          cloud={cloud}
+          anchorSelector=".sidebar-user-entry"
+          onCloudSelect={target => moves.openCloudTarget(target)}
+          onOpenComputer={id => moves.openComputers(id)}
+          onClose={status.close}
+        />
+      )}
+    </>
+  )
+}
+
+/** Each wish opens the panel once. */
+function useStatusRequest() {
+  const wish = useLocation().state?.desktopTaskStatus
+  const [closed, setClosed] = useState<number>()
+  return { isOpen: wish !== undefined && wish !== closed, close: () => setClosed(wish) }
+}
