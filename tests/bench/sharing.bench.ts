@@ -56,9 +56,9 @@ async function* arrival(...[services, sender, recipient, friend]: Parameters<Mea
   messenger.fill(chat, 10)
   const reader = await Colleague.signIn(services, friend)
   const { page } = sender.person
-  async function msUntilShown(text: string, send: () => Promise<unknown>): Promise<number> {
+  async function msUntilShown(send: () => Promise<unknown>): Promise<number> {
     await sleep(1500)
-    const shown = reader.stream.evaluate(timeOfText, text)
+    const shown = reader.stream.evaluate(timeOfNextRow)
     await sleep(200)
     const start = Date.now()
     await send()
@@ -70,19 +70,14 @@ async function* arrival(...[services, sender, recipient, friend]: Parameters<Mea
     const path = `/v1/collaboration/direct-conversations/${chat.id}/messages`
     const delays = []
     for (let round = 0; round < 9; round++) {
-      const [body, title] = [`第 ${round} 条`, `第 ${round} 份`]
-      const message = { method: 'POST', path, body: { body }, key: newId(), revision } as const
-      const plainMs = await msUntilShown(body, () =>
-        page.evaluate(sent => window.desktop.businessRequest(sent), message),
-      )
+      const message = { method: 'POST', path, body: { body: '你好' }, key: newId(), revision } as const
+      const plainMs = await msUntilShown(() => page.evaluate(sent => window.desktop.businessRequest(sent), message))
       const request = {
         kind: 'enqueue',
-        draft: await sender.draftOf(source, { title, recipients: [recipient] }),
+        draft: await sender.draftOf(source, { recipients: [recipient] }),
         revision,
       } as const
-      delays.push(
-        (await msUntilShown(title, () => page.evaluate(sent => window.desktop.share(sent), request))) - plainMs,
-      )
+      delays.push((await msUntilShown(() => page.evaluate(sent => window.desktop.share(sent), request))) - plainMs)
     }
     yield {
       name: 'an answer in the other window, later than a message',
@@ -123,11 +118,13 @@ async function timeListings(revision: number): Promise<number[]> {
   return samples
 }
 
-/** Runs in the page: the time of the frame that first shows this text. */
-function timeOfText(stream: HTMLElement, text: string): Promise<number> {
+/** Runs in the page: the time of the frame that first shows another message at the end. */
+function timeOfNextRow(stream: HTMLElement): Promise<number> {
+  const lastRow = () => [...stream.querySelectorAll('article')].at(-1)
+  const before = lastRow()
   return new Promise(resolve => {
     const observer = new MutationObserver(() => {
-      if (!stream.textContent?.includes(text)) return
+      if (lastRow() === before) return
       observer.disconnect()
       requestAnimationFrame(() => resolve(Date.now()))
     })

@@ -1,4 +1,6 @@
+import { setImmediate } from 'node:timers/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
 import { ServiceAnswer } from './service-answer.ts'
 import { type Deadline, withDeadline } from './with-deadline.ts'
 
@@ -15,6 +17,8 @@ export interface ServiceCall extends Deadline {
 }
 
 export type AnswerReader<T> = (answer: ServiceAnswer) => T | Promise<T>
+
+const pieceBytes = MiB
 
 /** The one road to the maker's services: a fixed origin, no redirects, and no body left unread. */
 export class ServiceConnection {
@@ -58,5 +62,16 @@ function requestInit(call: ServiceCall, token: string | undefined): RequestInit 
   if (call.json !== undefined) headers.set('Content-Type', 'application/json')
   if (token !== undefined) headers.set('Authorization', `Bearer ${token}`)
   const body = call.json === undefined ? call.body : JSON.stringify(call.json)
-  return { method: call.method ?? (body === undefined ? 'GET' : 'POST'), headers, body }
+  const method = call.method ?? (body === undefined ? 'GET' : 'POST')
+  if (!(body instanceof Uint8Array) || body.length <= pieceBytes) return { method, headers, body }
+  headers.set('Content-Length', String(body.length))
+  return { method, headers, body: piecesOf(body), duplex: 'half' }
+}
+
+/** `fetch` copies what it is given in one go, which for 100 MiB would hold the thread and double the memory. */
+async function* piecesOf(bytes: Uint8Array): AsyncIterable<Uint8Array> {
+  for (let start = 0; start < bytes.length; start += pieceBytes) {
+    yield bytes.subarray(start, start + pieceBytes)
+    await setImmediate()
+  }
 }

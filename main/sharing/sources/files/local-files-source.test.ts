@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newId } from '../../../../lib/pure/clock.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
+import { faults } from '../../../../tests/support/services.ts'
 import { failureOf } from '../../../account/account.fixture.ts'
 import { aSharer, type Sharer } from '../../sharing.fixture.ts'
 
@@ -107,4 +109,13 @@ test('a frozen file that was altered in the store is not uploaded', async () => 
   }
   expect((await share(await fileSource('a')))?.targets[0]?.error).toBe('冻结文件校验失败，已暂停发送。')
   expect(services.requests(/local-files\/entry_/)).toEqual([])
+})
+
+test('a file of several chunks arrives whole, also when its first upload is refused', async () => {
+  const { services, ask, writeFiles, fileSource, share } = await aSharer()
+  await writeFiles({ a: randomBytes(5 * MiB + 1) })
+  services.faults.next(/local-files\/entry_/, faults.answerWith(503))
+  const job = await share(await fileSource('a'))
+  expect(job?.targets[0]?.error).toBe('分享服务暂不可用，请稍后继续。')
+  expect((await ask({ kind: 'resume', id: job?.id ?? '' })).job.status).toBe('completed')
 })
