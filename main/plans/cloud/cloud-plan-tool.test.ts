@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { CloudPlanView, ProposalAnswer } from '../../../common/plans/index.ts'
 import { faults } from '../../../tests/support/services.ts'
 import { failureOf } from '../../account/account.fixture.ts'
+import { maxResultLength } from '../../agent/index.ts'
 import { aCloudAccount } from '../cloud-account.fixture.ts'
 import { cloudPlanAdapter } from './cloud-plan-tool.ts'
 
@@ -46,4 +47,10 @@ test('each refusal reaches the agent with its code', async () => {
   expect(await codeOf('list', {})).toMatch(/PLANS_CONTRACT$/)
   services.office.switches.set('plans-off')
   expect(await codeOf('list', {})).toBe('PLANS_DISABLED 云端计划尚未开放。')
+})
+
+test('a computer with very many sessions doesn’t make the list too long for the agent', async () => {
+  const { host, tool } = await anAgent()
+  for (let day = 0; day < 300; day++) host.publish('sessions', { id: `${day}`, title: '汇'.repeat(200), project_id: 'lab' })
+  expect(JSON.stringify(await tool('list', {})).length).toBeLessThan(maxResultLength)
 })

@@ -4,6 +4,7 @@ import {
   type CloudPlanView,
   cloudPlanProposalSchema,
   cloudPlanSchema,
+  type PlanTarget,
   type ProposalAnswer,
   planPageSchema,
   toPlanView,
@@ -21,6 +22,8 @@ interface CloudPlanToolDependencies {
   /** Nothing while this computer isn't open to its account's other devices. */
   planIdentity(): Promise<PlanIdentity | null | undefined>
 }
+
+const mostSessions = 50
 
 const proposed = v.object({ result: cloudPlanProposalSchema })
 
@@ -67,8 +70,13 @@ async function listPlans(service: CloudPlansService, { limit, cursor, query, sta
   return {
     items: page.items.filter(plan => !type || plan.config.type === type).map(plan => toPlanView(plan, targets)),
     next_cursor: page.next_cursor,
-    execution_targets: targets,
+    execution_targets: targets.map(withRecentSessions),
   }
+}
+
+/** A daily plan adds a session a day. All of them would soon be more than a tool may return, whatever the query. */
+function withRecentSessions(target: PlanTarget): PlanTarget {
+  return { ...target, sessions: target.sessions.slice(0, mostSessions) }
 }
 
 /** Only the user decides a proposal, so the argument `confirm` counts for nothing. */

@@ -1,5 +1,6 @@
 import { assert, expect, test } from 'vitest'
 import type { ConfigFields } from '../../../common/plans/plans.fixture.ts'
+import type { PlanConfig } from '../config.ts'
 import { aPlanner } from '../planner.fixture.ts'
 
 /** A plan whose run of nine o'clock has reached its computer. */
@@ -165,4 +166,15 @@ test('a to-do comes round without a run, and is ticked off', async () => {
   expect(await occurrences(todo)).toEqual(['pending'])
   await act(todo, 'complete')
   expect(await occurrences(todo)).toEqual(['done'])
+})
+
+test('a run fails when its project is gone, and an account has at most a hundred open ones', async () => {
+  const { services, host, create, agentConfig, runNow, goTo, claimAt, occurrences } = await aPlanner()
+  const [first, last] = [await create(), await create({ schedule: { local_time: '09:01' } })]
+  for (let count = 1; count < 100; count++) services.office.planner.plans.add(services.trial.id, agentConfig() as PlanConfig)
+  goTo('09:01')
+  expect([await occurrences(last), await runNow(last)]).toEqual([['skipped PLAN_QUEUE_LIMIT'], '409 PLAN_QUEUE_LIMIT'])
+  host.publish('projects', { id: 'lab', archived: true })
+  await claimAt()
+  expect(await occurrences(first)).toEqual(['failed PLAN_PROJECT_UNAVAILABLE'])
 })
