@@ -51,6 +51,7 @@ test('each refusal reaches the agent with its code', async () => {
 
 test('a computer with very many sessions doesn’t make the list too long for the agent', async () => {
   const { host, tool } = await anAgent()
-  for (let day = 0; day < 300; day++) host.publish('sessions', { id: `${day}`, title: '汇'.repeat(200), project_id: 'lab' })
+  for (let day = 0; day < 300; day++)
+    host.publish('sessions', { id: `${day}`, title: '汇'.repeat(200), project_id: 'lab' })
   expect(JSON.stringify(await tool('list', {})).length).toBeLessThan(maxResultLength)
 })

@@ -171,7 +171,8 @@ test('a to-do comes round without a run, and is ticked off', async () => {
 test('a run fails when its project is gone, and an account has at most a hundred open ones', async () => {
   const { services, host, create, agentConfig, runNow, goTo, claimAt, occurrences } = await aPlanner()
   const [first, last] = [await create(), await create({ schedule: { local_time: '09:01' } })]
-  for (let count = 1; count < 100; count++) services.office.planner.plans.add(services.trial.id, agentConfig() as PlanConfig)
+  for (let count = 1; count < 100; count++)
+    services.office.planner.plans.add(services.trial.id, agentConfig() as PlanConfig)
   goTo('09:01')
   expect([await occurrences(last), await runNow(last)]).toEqual([['skipped PLAN_QUEUE_LIMIT'], '409 PLAN_QUEUE_LIMIT'])
   host.publish('projects', { id: 'lab', archived: true })
