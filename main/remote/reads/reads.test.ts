@@ -1,6 +1,6 @@
 import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
 import { anExchange } from '../../../tests/support/scripted-runtime/index.ts'
@@ -61,4 +61,23 @@ test('with all projects open, browsing begins at home and at the projects, and a
   expect(result.items).toHaveLength(200)
   const above = await deliver({ kind: 'directory.list', directory_ref: result.parent_ref })
   expect(above.result.items).toContainEqual({ name: 'cells', directory_ref: result.directory_ref })
+})
+
+test("a closed session's sub-agents and their histories are read from the runtime", async () => {
+  const { ask, addSession, runtime, folder, projectId } = await aHost(cloud)
+  const session_id = addSession('主任务')
+  const thread_spawn = { parent_thread_id: session_id, depth: 1, agent_path: '/root/reader' }
+  const spawned = {
+    projectId,
+    parentThreadId: session_id,
+    sessionId: session_id,
+    source: { subAgent: { thread_spawn } },
+  }
+  const child = runtime.addThread({ ...spawned, cwd: folder, turns: [anExchange('读表')] } as object).id
+  runtime.addThread({ ...spawned, cwd: dirname(folder) } as object)
+
+  const tree = await ask({ session_id, query: { kind: 'agents' } })
+  expect(tree.nodes).toMatchObject([{ threadId: child, displayName: 'reader', status: 'completed' }])
+  const { state } = await ask({ session_id, query: { kind: 'agent.history', thread_id: child } })
+  expect(state).toMatchObject({ threadId: child, items: [{ text: '读表' }, { type: 'agentMessage' }] })
 })

@@ -6,7 +6,7 @@ import type {
   RemoteWorkspaceOperation,
 } from '../../../common/remote/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { SessionActivity, type SessionContext, type SessionManager } from '../../sessions/index.ts'
+import { loadProjects, SessionActivity, type SessionContext, type SessionManager } from '../../sessions/index.ts'
 import type { ReadAttachment } from '../operations/operation-step.ts'
 import { performOperation } from '../operations/perform-operation.ts'
 import { checkExecutionOptions } from '../operations/pre-checks.ts'
@@ -46,11 +46,9 @@ export class RemoteWorkspace {
   }
 
   async catalog(scope: RemoteScope, isLive: IsLive) {
-    const { context } = this
-    if (!isLive()) throw closedForReads()
-    // It reloads the projects, which another runtime may have changed.
-    await context.ready()
-    const access = new RemoteAccess({ context, scope, isLive, closedError: closedForReads })
+    const access = await this.access(scope, isLive, closedForReads)
+    // Another runtime may have changed them.
+    await loadProjects(this.context)
     return buildCatalog(access, this)
   }
 
@@ -92,7 +90,7 @@ export class RemoteWorkspace {
 
   private async access(scope: RemoteScope, isLive: IsLive, closedError?: () => Error): Promise<RemoteAccess> {
     const { context } = this
-    // A large file is read in hundreds of slices, and each `ready` lists the projects anew.
+    // Each `ready` reads the runtime's whole database, and slices of files and catalogues come by the hundred.
     if (isLive() && !(context.catalog && context.projects.length > 0 && context.serves(context.owner))) {
       await context.ready()
     }
