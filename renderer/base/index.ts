@@ -7,6 +7,7 @@ export { ErrorReportNotice } from './failures/error-report-notice.tsx'
 export { RenderErrorBoundary } from './failures/render-error-boundary.tsx'
 export { isOnline } from './is-online.ts'
 export * from './layout/index.ts'
+export { useDefaultEffort, useSettingsSwitch } from './live-settings.ts'
 export {
   announceFileDraftNavigation,
   clearFileDraftNavigation,
@@ -26,13 +27,13 @@ export {
   useLocation,
   windowNavigation,
 } from './navigation/window-navigation.ts'
+export { offerDownload } from './offer-download.ts'
 export { PagedListSentinel } from './paging/paged-list-sentinel.tsx'
 export * from './profile/index.ts'
 export { withReadTimeout } from './read-timeout.ts'
 export * from './reading/index.ts'
 export * from './requests/index.ts'
 export * from './sessions/index.ts'
-export { useSettingsSwitch } from './settings-switch.ts'
 export * from './store/index.ts'
 export { storeLocally } from './store-locally.ts'
 export * from './tasks/index.ts'

@@ -1,8 +1,9 @@
 export { AddFilesButton } from './input/add-files-button.tsx'
+export { ComposerInput } from './input/composer-input.tsx'
 export { focusFromBackground } from './input/focus-from-background.ts'
+export { ComposerDock } from './layout/composer-dock.tsx'
 export { SplitConversationLayout } from './layout/split-conversation-layout.tsx'
 export { SubAgentSplitView } from './layout/sub-agent-split-view.tsx'
-export { useComposerHeight } from './layout/use-composer-height.ts'
 export { EffortMenu, PermissionMenu } from './menus/choice-menus.tsx'
 export {
   cloudPermissionModes,
@@ -15,6 +16,7 @@ export { ContextUsageRing } from './menus/context-usage-ring.tsx'
 export { modelDisplayName, systemDefaultModel } from './menus/model-choice.ts'
 export { CloudModelBadge, ModelMenu } from './menus/model-menu.tsx'
 export { HitlAnswerForm } from './questions/hitl-answer-form.tsx'
+export { PendingQueueTray } from './queue/pending-queue-tray.tsx'
 export { UserMessageRail } from './rail/user-message-rail.tsx'
 export { SessionComposer } from './session/session-composer.tsx'
 export { useArchivedSession } from './session/use-archived-session.ts'

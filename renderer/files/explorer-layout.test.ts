@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { fitExplorer, normalizeExplorerLayout } from './explorer-layout.ts'
+import { fitExplorer } from '../base/index.ts'
+import { normalizeExplorerLayout } from './explorer-layout.ts'
 
 test.each([
   [500, 360],

@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { lastSegment } from '../../lib/pure/last-segment.ts'
 import {
+  explorerWidths,
   fileWorkspaceClasses,
+  fitExplorer,
+  minDocumentWidth,
   ResizablePanel,
   registerLeaveGuard,
   useMeasuredWidth,
@@ -14,7 +17,6 @@ import { FileMenus } from './commands/file-menus.tsx'
 import { DocumentArea } from './documents/document-area.tsx'
 import type { FileOpenRequest } from './documents/open-tab.ts'
 import { EditDialogs } from './editing/edit-dialogs.tsx'
-import { explorerWidths, fitExplorer, minDocumentWidth } from './explorer-layout.ts'
 import { FileWorkbenchStore } from './file-workbench-store.ts'
 import { Explorer } from './tree/explorer.tsx'
 import { WorkbenchFailures } from './workbench-failures.tsx'

@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest'
-import { type DisplayItem, emptyInteractions, type UserMessageRecord } from '../../../common/conversation/index.ts'
+import {
+  type DisplayItem,
+  emptyInteractions,
+  searchItems,
+  type UserMessageRecord,
+} from '../../../common/conversation/index.ts'
 import { aQuestion } from '../../../common/questions/questions.fixture.ts'
 import type { ItemEntry, Page } from '../../../common/runtime/index.ts'
 import { displayItem } from '../display/display-item.ts'
 import { lastVisibleUserText, matchesOnlyInternalControl } from './internal-control.ts'
 import { mergeHistoryItems, mergeNavigation } from './merge-history.ts'
 import { loadNavigationIndex } from './navigation-index.ts'
-import { searchItems } from './search-items.ts'
 import { sharingHistory } from './sharing-history.ts'
 
 const shown = (id: string, more: Partial<DisplayItem> = {}) => ({

@@ -1,9 +1,9 @@
 import type { ConversationSearchPage } from '../../../common/conversation/index.ts'
+import { isMessage, searchItems } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import type { ItemEntry, Page } from '../../../common/runtime/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
 import { hideInternalControlMessages } from '../messages/internal-control.ts'
-import { isMessage, searchItems } from '../messages/search-items.ts'
 import { conversationFence, historyPageTimeoutMs, type ReadingHost, requireAccount } from './reading-host.ts'
 
 const pageSize = 100

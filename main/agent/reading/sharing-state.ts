@@ -1,10 +1,14 @@
-import { type ConversationState, type DisplayItem, isActiveStatus } from '../../../common/conversation/index.ts'
+import {
+  type ConversationState,
+  type DisplayItem,
+  isActiveStatus,
+  isMessage,
+} from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { RuntimeItem } from '../../../common/runtime/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { isAutomationScreenshot, isBrowserCapture } from '../display/tool-kinds.ts'
 import { hideInternalControlMessages } from '../messages/internal-control.ts'
-import { isMessage } from '../messages/search-items.ts'
 import { sharingHistory } from '../messages/sharing-history.ts'
 import { conversationFence, historyPageTimeoutMs, type ReadingHost, requireAccount } from './reading-host.ts'
 

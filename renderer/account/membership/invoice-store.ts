@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { newId } from '../../../lib/pure/clock.ts'
-import { DesktopRequestClient, Store } from '../../base/index.ts'
+import { DesktopRequestClient, offerDownload, Store } from '../../base/index.ts'
 import { checkedAnswer } from '../service-answer.ts'
 import {
   findInvoiceProblem,
@@ -11,8 +11,6 @@ import {
 } from './invoice-form.ts'
 import type { MembershipStore } from './membership-store.ts'
 import type { MembershipOrder } from './records.ts'
-
-const linkKeptMs = 1000
 
 export interface InvoiceDependencies {
   page: MembershipStore
@@ -86,11 +84,4 @@ export class InvoiceStore extends Store<InvoiceState> {
 /** The request layer has put the service's own words into the message. */
 function invoiceErrorText(error: unknown): string {
   return (error instanceof Error && error.message) || '申请未完成，请稍后重试。'
-}
-
-function offerDownload(file: Blob, name: string): void {
-  const href = URL.createObjectURL(file)
-  Object.assign(document.createElement('a'), { href, download: name }).click()
-  // Not a timer of the panel: the link must be released also when that has closed.
-  setTimeout(() => URL.revokeObjectURL(href), linkKeptMs)
 }

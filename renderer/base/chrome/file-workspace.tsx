@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react'
+import { asShown, withLineEndsOf } from './line-ends.ts'
 import './chrome.css'
 
 /** Local and cloud files are built from the same parts, so that they look and behave alike. */
@@ -24,5 +25,25 @@ export function TreeDepthGuide({ depth, children }: { depth: number; children: R
     <div className="vrd-tree-guide" role="none" style={{ '--guide-depth': depth } as CSSProperties}>
       {children}
     </div>
+  )
+}
+
+interface FileEditorProps {
+  /** `text` is what is saved, `buffer` what has been made of it. */
+  file: { text: string; buffer: string }
+  readOnly?: boolean
+  onEdit: (buffer: string) => void
+}
+
+export function FileEditor({ file, readOnly, onEdit }: FileEditorProps) {
+  return (
+    <textarea
+      className={fileWorkspaceClasses.editor}
+      aria-label="文件编辑器"
+      spellCheck={false}
+      readOnly={readOnly}
+      value={asShown(file.buffer)}
+      onChange={event => onEdit(withLineEndsOf(file.text, event.target.value))}
+    />
   )
 }

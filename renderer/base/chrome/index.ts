@@ -1,5 +1,7 @@
 export { ConversationHeader, WorkspaceTabStrip } from './conversation-header.tsx'
+export { DirectoryListings } from './directory-listings.ts'
 export { ExplorerActions, ExplorerTopBar } from './explorer-bars.tsx'
+export { type ExplorerFit, explorerWidths, fitExplorer, minDocumentWidth } from './explorer-fit.ts'
 export { FileTreeIcon, FileTypeIcon } from './file-icons.tsx'
-export { DocumentToolbar, fileWorkspaceClasses, TreeDepthGuide } from './file-workspace.tsx'
+export { DocumentToolbar, FileEditor, fileWorkspaceClasses, TreeDepthGuide } from './file-workspace.tsx'
 export { type OpenFileTab, OpenFileTabs } from './open-file-tabs.tsx'

@@ -140,7 +140,10 @@ function nextMark(mark: CloudReadMark | undefined, session: CloudSession): Cloud
   return mark && !mark.active && activeKinds.includes(kind) ? { ...mark, active: true } : undefined
 }
 
-function matchesCloudReadMark({ active, stamp, outcomeKey }: CloudReadMark, session: CloudSession): boolean {
+export function matchesCloudReadMark(
+  { active, stamp, outcomeKey }: Pick<CloudReadMark, 'active' | 'stamp' | 'outcomeKey'>,
+  session: CloudSession,
+): boolean {
   const isSettled = isSettledStatus(normalizeSessionStatusInfo(session).kind)
   return !active && isSettled && stamp === cloudReadStamp(session) && outcomeKey === cloudReadOutcomeKey(session)
 }

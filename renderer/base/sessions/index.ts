@@ -2,6 +2,7 @@ export {
   type CloudReadRecords,
   type CloudReadTicket,
   isUnreadCloudOutcome,
+  matchesCloudReadMark,
   toCloudSidebarSession,
 } from './cloud-read-marks.ts'
 export { ForkSourceLink } from './fork-source-link.tsx'

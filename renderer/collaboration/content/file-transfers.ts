@@ -1,4 +1,5 @@
 import type { ConversationRef } from '../../../common/account/index.ts'
+import { offerDownload } from '../../base/index.ts'
 import { type CollaborationFileEntry, imageEntryKey, messageFileEntries } from '../history/file-entries.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
 
@@ -7,10 +8,7 @@ export async function downloadCollaborationFile(
   entry: CollaborationFileEntry,
   { name = entry.file_name || 'attachment', signal }: { name?: string; signal?: AbortSignal } = {},
 ): Promise<void> {
-  const file = await CollaborationApi.fileDownload(entry, signal)
-  const href = URL.createObjectURL(file)
-  Object.assign(document.createElement('a'), { href, download: name }).click()
-  URL.revokeObjectURL(href)
+  offerDownload(await CollaborationApi.fileDownload(entry, signal), name)
 }
 
 /** An entry from the view cache has lost its paths for saving and for downloading, but not the right to them. */

@@ -3,7 +3,7 @@ import './composer.css'
 
 interface ImageThumbnailProps {
   image: StagedAttachment
-  onPreview: (image: StagedAttachment) => void
+  onPreview?: (image: StagedAttachment) => void
 }
 
 export function ImageThumbnail({ image, onPreview }: ImageThumbnailProps) {
@@ -19,7 +19,7 @@ export function ImageThumbnail({ image, onPreview }: ImageThumbnailProps) {
         event.stopPropagation()
         // The preview gives the focus back to whatever had it.
         event.currentTarget.focus({ preventScroll: true })
-        onPreview(image)
+        onPreview?.(image)
       }}
     >
       {image.dataURL && <img src={image.dataURL} alt="" draggable={false} />}

@@ -7,7 +7,7 @@ export interface QueueMessageProps {
   item: QueueItem
   /** An error that the page shows already. */
   handledError?: string
-  onPreview: (image: StagedAttachment) => void
+  onPreview?: (image: StagedAttachment) => void
   /** For images that this computer doesn't hold. */
   renderImage?: (image: StagedAttachment) => ReactNode
 }

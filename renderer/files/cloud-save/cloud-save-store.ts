@@ -1,11 +1,11 @@
 import type { FolderSaveResult, SaveLocalAction } from '../../../common/drive/index.ts'
 import type { ErrorCode, ErrorDetails } from '../../../common/errors/index.ts'
+import { isAtOrBelow } from '../../../lib/pure/project-paths.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import type { EditRecovery } from '../editing/edit-recovery.ts'
 import type { EditingStore } from '../editing/editing-store.ts'
 import type { FileAccess } from '../file-access.ts'
-import { isAtOrBelow } from '../project-paths.ts'
 import type { FileTreeStore } from '../tree/file-tree-store.ts'
 
 type SaveRequest = Omit<SaveLocalAction, 'kind' | 'projectId'>

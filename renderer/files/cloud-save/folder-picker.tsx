@@ -1,5 +1,6 @@
 import { Fragment, useState } from 'react'
 import { allowsWriting } from '../../../common/drive/index.ts'
+import { nameOf } from '../../../lib/pure/project-paths.ts'
 import { DesktopRequestClient, useOwnedStore, useStore } from '../../base/index.ts'
 import {
   Button,
@@ -16,7 +17,6 @@ import {
   RowButton,
   Segmented,
 } from '../../ui/index.ts'
-import { nameOf } from '../project-paths.ts'
 import { FolderPickerStore } from './folder-picker-store.ts'
 
 interface FolderPickerProps {

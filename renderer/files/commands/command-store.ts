@@ -1,9 +1,9 @@
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
+import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../../../lib/pure/project-paths.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import { checkOpenFiles } from '../editing/check-open-files.ts'
 import { type FileAccess, valueOrThrow } from '../file-access.ts'
-import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../project-paths.ts'
 import type { FileTreeStore } from '../tree/file-tree-store.ts'
 
 export interface InlineEditor {

@@ -1,8 +1,8 @@
 import { useEffect, useMemo } from 'react'
+import { absolutePath } from '../../../lib/pure/project-paths.ts'
 import { useStore } from '../../base/index.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuLabel } from '../../ui/index.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
-import { absolutePath } from '../project-paths.ts'
 import type { OpenMenu } from './command-store.ts'
 
 interface MenuContext {

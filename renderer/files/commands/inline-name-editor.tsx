@@ -1,7 +1,7 @@
 import { type CSSProperties, type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
+import { nameOf } from '../../../lib/pure/project-paths.ts'
 import { FileTreeIcon, fileWorkspaceClasses } from '../../base/index.ts'
 import { Input, isComposing, isEnter } from '../../ui/index.ts'
-import { nameOf } from '../project-paths.ts'
 import type { CommandStore, InlineEditor } from './command-store.ts'
 
 interface InlineNameEditorProps {

@@ -1,9 +1,8 @@
 import { useState } from 'react'
-import { DocumentToolbar, ErrorReportNotice, fileWorkspaceClasses } from '../../base/index.ts'
+import { DocumentToolbar, ErrorReportNotice, FileEditor } from '../../base/index.ts'
 import { EmbeddedWebPreview, FilePreviewHost } from '../../previews/index.ts'
 import { Button, EmptyState, type OpenWebLink } from '../../ui/index.ts'
 import { EditControls, EditNotices } from '../editing/edit-controls.tsx'
-import { asShown, withLineEndsOf } from '../editing/line-ends.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
 import { isProjectPage, type OpenFileTab } from './open-tab.ts'
 
@@ -46,16 +45,7 @@ function DocumentContent(props: DocumentViewProps & { toolbarSlot: HTMLElement |
   const { files, tab, root } = props
   if (tab.requiresLargeFileConfirmation) return <LargeFileConfirmation files={files} tab={tab} />
   if (tab.mode === 'edit' && (tab.editable || isProjectPage(tab))) {
-    return (
-      <textarea
-        className={fileWorkspaceClasses.editor}
-        aria-label="文件编辑器"
-        spellCheck={false}
-        readOnly={!tab.editable}
-        value={asShown(tab.buffer)}
-        onChange={event => files.editing.edit(tab.path, withLineEndsOf(tab.text, event.target.value))}
-      />
-    )
+    return <FileEditor file={tab} readOnly={!tab.editable} onEdit={buffer => files.editing.edit(tab.path, buffer)} />
   }
   if (isProjectPage(tab)) return props.visible && <ProjectPage files={files} tab={tab} />
   return (

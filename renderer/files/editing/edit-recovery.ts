@@ -1,10 +1,10 @@
 import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
 import { messageOf } from '../../../lib/pure/message-of.ts'
+import { nameOf } from '../../../lib/pure/project-paths.ts'
 import { Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import { cleanTab, type OpenFileTab } from '../documents/open-tab.ts'
 import type { FileAccess } from '../file-access.ts'
-import { nameOf } from '../project-paths.ts'
 
 interface EditRecoveryDependencies {
   access: FileAccess

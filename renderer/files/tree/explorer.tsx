@@ -1,7 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
-import { ExplorerActions, ExplorerTopBar, fileWorkspaceClasses, useStore } from '../../base/index.ts'
+import { ExplorerActions, type ExplorerFit, ExplorerTopBar, fileWorkspaceClasses, useStore } from '../../base/index.ts'
 import { Checkbox, classNames, IconButton, Label } from '../../ui/index.ts'
-import type { ExplorerFit } from '../explorer-layout.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
 import { FileTree } from './file-tree.tsx'
 

@@ -1,11 +1,10 @@
 import type { FileTreeView } from '../../../common/workbench/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { failureText } from '../../../lib/pure/message-of.ts'
-import { askDesktop, Store, withReadTimeout } from '../../base/index.ts'
+import { directoryOf, isAtOrBelow, stepsTo } from '../../../lib/pure/project-paths.ts'
+import { askDesktop, DirectoryListings, Store, withReadTimeout } from '../../base/index.ts'
 import { type ExplorerLayout, normalizeExplorerLayout } from '../explorer-layout.ts'
 import { type FileAccess, valueOrThrow } from '../file-access.ts'
-import { directoryOf, isAtOrBelow, stepsTo } from '../project-paths.ts'
-import { DirectoryListings } from './directory-listings.ts'
 
 interface FileTreeState {
   /** The stored view was asked for, with success or not. */
@@ -46,8 +45,7 @@ export class FileTreeStore extends Store<FileTreeState> {
       scrollRequest: { id: 0 },
     })
     this.listings = new DirectoryListings({
-      access,
-      showsHidden: () => this.state.showHidden,
+      readPage: (path, offset) => access.requestFileAction('list', { path, offset, hidden: this.state.showHidden }),
       onVanished: path => this.forget(path),
     })
   }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { ConversationSearchPage } from '../../../common/conversation/index.ts'
 import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
-import { ConversationSearchStore, searchStatusOf } from './conversation-search-store.ts'
+import { ConversationSearchStore, searchLocalPage, searchStatusOf } from './conversation-search-store.ts'
 
 function aPage(ids: string[], nextCursor: string | null): ConversationSearchPage {
   return { matches: ids.map(id => ({ id, author: '用户', snippet: id, start: 0, length: 1 })), nextCursor, scanned: 10 }
@@ -11,7 +11,7 @@ function aPage(ids: string[], nextCursor: string | null): ConversationSearchPage
 function aSearch() {
   const fake = new FakeDesktop()
   aPageOn(fake)
-  const search = new ConversationSearchStore({ sessionId: 's1', readPage: fake.desktop.conversationSearch })
+  const search = new ConversationSearchStore({ sessionId: 's1', readPage: searchLocalPage })
   onTestFinished(search.start())
   const type = async (text: string) => {
     search.type(text)

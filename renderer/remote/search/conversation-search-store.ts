@@ -1,10 +1,10 @@
-import type { BridgeResult } from '../../../common/bridge/index.ts'
 import type {
   ConversationSearchMatch,
   ConversationSearchPage,
   ConversationSearchRequest,
 } from '../../../common/conversation/index.ts'
-import { askDesktop, type CancelTimer, LatestRun, Store } from '../../base/index.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
+import { askDesktop, type CancelTimer, LatestRun, Store, valueOrThrow } from '../../base/index.ts'
 
 interface SearchState extends ConversationSearchPage {
   text: string
@@ -14,9 +14,15 @@ interface SearchState extends ConversationSearchPage {
   error: string
 }
 
+/** Rejects with the words to show. */
+export type SearchPage = (request: ConversationSearchRequest, signal: AbortSignal) => Promise<ConversationSearchPage>
+
+export const searchLocalPage: SearchPage = async request =>
+  valueOrThrow(await askDesktop(() => window.desktop.conversationSearch(request), ''))
+
 interface SearchDependencies {
   sessionId: string
-  readPage: (request: ConversationSearchRequest) => Promise<BridgeResult<ConversationSearchPage>>
+  readPage: SearchPage
 }
 
 export const maxMatches = 1000
@@ -48,7 +54,11 @@ export class ConversationSearchStore extends Store<SearchState> {
   async searchOn(): Promise<void> {
     this.set({ searching: true, error: '' })
     await this.runs.run(
-      signal => this.readPages(signal),
+      signal =>
+        this.readPages(signal).then(
+          () => '',
+          failure => failureText(failure, '搜索暂不可用。'),
+        ),
       error => this.set({ searching: false, error }),
     )
   }
@@ -73,22 +83,19 @@ export class ConversationSearchStore extends Store<SearchState> {
     this.set({ ...nothingFound, text, searching: text.trim() !== '' })
   }
 
-  /** Returns the failure to show, or the empty text. */
-  private async readPages(signal: AbortSignal): Promise<string> {
+  private async readPages(signal: AbortSignal): Promise<void> {
     const { sessionId, readPage } = this.dependencies
     const query = this.state.text.trim()
     const enough = Math.min(this.state.matches.length + maxMatchesPerRun, maxMatches)
     for (let page = 0; page < maxPagesPerRun && this.state.matches.length < enough; page++) {
-      const result = await askDesktop(() => readPage({ sessionId, query, cursor: this.state.nextCursor }), '')
+      const found = await readPage({ sessionId, query, cursor: this.state.nextCursor }, signal)
       signal.throwIfAborted()
-      if (!result.ok) return result.message || '搜索暂不可用。'
-      this.add(result.value)
-      const { nextCursor } = result.value
+      this.add(found)
+      const { nextCursor } = found
       if (!nextCursor) break
-      if (this.usedCursors.has(nextCursor)) return '搜索历史分页异常，请重试。'
+      if (this.usedCursors.has(nextCursor)) throw new Error('搜索历史分页异常，请重试。')
       this.usedCursors.add(nextCursor)
     }
-    return ''
   }
 
   private add(page: ConversationSearchPage): void {

@@ -2,22 +2,30 @@ import { type MouseEvent, useState } from 'react'
 import type { ConversationSearchMatch } from '../../../common/conversation/index.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, FloatingMenu, Icon, IconButton, InlineError, Input, isEnter } from '../../ui/index.ts'
-import { ConversationSearchStore, maxMatches, searchStatusOf } from './conversation-search-store.ts'
+import {
+  ConversationSearchStore,
+  maxMatches,
+  type SearchPage,
+  searchLocalPage,
+  searchStatusOf,
+} from './conversation-search-store.ts'
 import './conversation-search.css'
 
 interface PanelProps {
   sessionId: string
   onJump: (itemId: string) => void
+  /** For a session that isn't on this computer. */
+  readPage?: SearchPage
 }
 
 const label = '搜索当前会话'
 
 export function ConversationSearch({
   sessionId,
-  onJump,
+  ...props
 }: Omit<PanelProps, 'sessionId'> & { sessionId?: string | null }) {
   if (!sessionId) return <IconButton icon="Search" label={label} disabled />
-  return <SearchMenu key={sessionId} sessionId={sessionId} onJump={onJump} />
+  return <SearchMenu key={sessionId} sessionId={sessionId} {...props} />
 }
 
 function SearchMenu(props: PanelProps) {
@@ -42,10 +50,8 @@ const keepingOpen = (action: () => unknown) => (event: MouseEvent) => {
   action()
 }
 
-function ConversationSearchPanel({ sessionId, onJump }: PanelProps) {
-  const search = useOwnedStore(
-    () => new ConversationSearchStore({ sessionId, readPage: window.desktop.conversationSearch }),
-  )
+function ConversationSearchPanel({ sessionId, onJump, readPage = searchLocalPage }: PanelProps) {
+  const search = useOwnedStore(() => new ConversationSearchStore({ sessionId, readPage }))
   const state = useStore(search)
   const { text, matches, index } = state
   const jump = (match?: ConversationSearchMatch) => match && onJump(match.id)

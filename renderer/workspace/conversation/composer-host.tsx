@@ -1,7 +1,7 @@
 import { ForkSourceLink, useStore } from '../../base/index.ts'
-import { SessionComposer, useArchivedSession, useComposerHeight } from '../../composer/index.ts'
+import { ComposerDock, SessionComposer, useArchivedSession } from '../../composer/index.ts'
 import { composerStatusText, StatusLine, type TimelineScroll } from '../../timeline/index.ts'
-import { Button, IconButton } from '../../ui/index.ts'
+import { Button } from '../../ui/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import { selectSessionId } from '../workbench/selectors.ts'
 import { TurnProgress } from './turn-progress.tsx'
@@ -13,13 +13,11 @@ interface ComposerHostProps {
 }
 
 export function ComposerHost({ page, scroll, visible }: ComposerHostProps) {
-  const host = useComposerHeight(scroll, visible)
-  const { atLatest } = useStore(scroll)
   const sessionId = useStore(page.workbench, selectSessionId) ?? ''
   const saveError = useStore(page.viewState, ({ errors }) => errors[sessionId])
 
   return (
-    <div ref={host} className="vrd-file-composer-host">
+    <ComposerDock scroll={scroll} visible={visible}>
       {saveError && (
         <StatusLine>
           {saveError}
@@ -29,11 +27,8 @@ export function ComposerHost({ page, scroll, visible }: ComposerHostProps) {
         </StatusLine>
       )}
       {visible && <TurnProgress workbench={page.workbench} />}
-      {!atLatest && (
-        <IconButton className="vrd-jump-latest" icon="ArrowDown" label="回到最新消息" onClick={scroll.jumpToLatest} />
-      )}
       <Composer page={page} onFollow={scroll.jumpToLatest} />
-    </div>
+    </ComposerDock>
   )
 }
 

@@ -1,13 +1,15 @@
 import { useState } from 'react'
 import { useCloudSessionReadMarks, useLocation, useStore } from '../../base/index.ts'
-import { CloudComputerManager, RunningStatusPanel, useCloudComputers } from '../../remote/index.ts'
+import { CloudComputerManager, CloudSessionView, RunningStatusPanel, useCloudComputers } from '../../remote/index.ts'
+import { showsManager } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
-/** Keeps the picture of the cloud computers and the read marks up to date, and draws the two views of them. */
+/** Keeps the picture of the cloud computers and the read marks up to date, and draws the views of them. */
 export function CloudViews({ page }: { page: WorkspaceStore }) {
   const { accountRevision, moves } = page
   const computerManager = useStore(page, state => state.computerManager)
   const showsProjects = useStore(page, ({ manager }) => manager !== null)
+  const { target, hidden } = useStore(page, state => ({ target: state.cloudTarget, hidden: showsManager(state) }))
   const status = useStatusRequest()
   const cloud = useCloudComputers(accountRevision, status.isOpen || showsProjects || computerManager !== null)
   const workspaces = useStore(cloud, state => state.workspaces)
@@ -15,6 +17,14 @@ export function CloudViews({ page }: { page: WorkspaceStore }) {
 
   return (
     <>
+      {target && (
+        <CloudSessionView
+          {...{ target, hidden }}
+          revision={accountRevision}
+          onTargetChange={next => page.setCloudTarget(next)}
+          onCatalog={cloud.accept}
+        />
+      )}
       {computerManager && (
         <CloudComputerManager
           cloud={cloud}

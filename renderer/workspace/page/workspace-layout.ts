@@ -23,7 +23,7 @@ export function isSplit(layout: WorkspaceLayout): boolean {
   return tab !== 'chat' && (tab !== 'apps' || showConversation) && isWide(layout)
 }
 
-function showsManager({ manager, computerManager }: WorkspaceLayout): boolean {
+export function showsManager({ manager, computerManager }: WorkspaceLayout): boolean {
   return manager !== null || computerManager !== null
 }
 

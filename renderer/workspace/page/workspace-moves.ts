@@ -3,7 +3,13 @@ import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { messageOf } from '../../../lib/pure/message-of.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { endAll, type Navigation, registerTaskNavigationPreparer, type WorkspaceRequest } from '../../base/index.ts'
-import type { CloudSessionTarget, CloudSidebarOperationRunner } from '../../remote/index.ts'
+import {
+  type CloudSessionTarget,
+  type CloudSidebarOperationRunner,
+  cloudTabsOf,
+  cloudTargetKey,
+  flushCloudDrafts,
+} from '../../remote/index.ts'
 import type { ProjectList } from '../projects/project-list.ts'
 import type { ViewRequest } from '../workbench/request-classes.ts'
 import type { WorkbenchStore } from '../workbench/workbench-store.ts'
@@ -100,13 +106,18 @@ export class WorkspaceMoves {
 
   /** Returns whether it is shown. */
   openCloudTarget(target: CloudSessionTarget): Promise<boolean> {
-    return this.jump(() => this.dependencies.page.showSession(target))
+    return this.jump(() => this.showInCloud(target))
   }
 
-  private async openInCloud(project: CloudSessionTarget, { newTopic, session }: OpenOptions): Promise<void> {
+  private async openInCloud(project: CloudSessionTarget, { newTopic, session, files }: OpenOptions): Promise<void> {
+    if (newTopic) await this.dependencies.page.cloudOperations.run(project, 'session.create')
+    else this.showInCloud({ ...project, sessionId: session?.id }, files)
+  }
+
+  private showInCloud(target: CloudSessionTarget, files = false): void {
     const { page } = this.dependencies
-    if (newTopic) await page.cloudOperations.run(project, 'session.create')
-    else page.showSession({ ...project, sessionId: session?.id })
+    cloudTabsOf(page.accountRevision).update(cloudTargetKey(target), { tab: files ? 'files' : 'messages' })
+    page.showSession(target)
   }
 
   /** A move that asks nothing of the desktop, and so needn't wait for the others. */
@@ -160,6 +171,8 @@ export class WorkspaceMoves {
   }
 
   private async saveDraft(options: { force: boolean }): Promise<boolean> {
+    const { state, accountRevision } = this.dependencies.page
+    if (state.cloudTarget) return flushCloudDrafts(accountRevision)
     try {
       await this.workbench.flush(options)
       return true

@@ -1,4 +1,5 @@
-import type { ConversationSearchMatch, DisplayItem } from '../../../common/conversation/index.ts'
+import type { DisplayItem } from './display-item.ts'
+import type { ConversationSearchMatch } from './navigation.ts'
 
 const contextBefore = 60
 const contextAfter = 120

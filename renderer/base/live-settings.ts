@@ -1,20 +1,20 @@
 import type { DesktopApi } from '../../common/bridge/index.ts'
-import type { AppSettingsResult } from '../../common/settings/index.ts'
+import {
+  type AgentEffort,
+  type AppSettingsRecord,
+  type AppSettingsResult,
+  normalizeAgentEffort,
+} from '../../common/settings/index.ts'
 import { askDesktop } from './ask-desktop.ts'
 import { LatestRun, Store, useOwnedStore, useStore } from './store/index.ts'
 
-type SwitchName = 'showContextUsage' | 'showReasoning'
-
-/** One of the user's switches that say what is shown. It is off until it is known. */
-export class SettingsSwitch extends Store<{ shown: boolean }> {
+/** The user's settings as they are now, for views that only read them. */
+export class LiveSettings extends Store<{ settings?: AppSettingsRecord }> {
   private readonly reads = new LatestRun(this.signal)
   private taken = { accountRevision: -1, revision: -1 }
 
-  constructor(
-    private readonly desktop: DesktopApi,
-    private readonly name: SwitchName,
-  ) {
-    super({ shown: false })
+  constructor(private readonly desktop: DesktopApi) {
+    super({})
   }
 
   protected override onStart(): void {
@@ -31,7 +31,7 @@ export class SettingsSwitch extends Store<{ shown: boolean }> {
       this.take(pushed)
     } else {
       this.taken.revision = -1
-      this.set({ shown: false })
+      this.set({ settings: undefined })
     }
   }
 
@@ -39,11 +39,20 @@ export class SettingsSwitch extends Store<{ shown: boolean }> {
     const age = this.taken.accountRevision - accountRevision || this.taken.revision - settings.revision
     if (age > 0) return
     this.taken = { accountRevision, revision: settings.revision }
-    this.set({ shown: settings[this.name] })
+    this.set({ settings })
   }
 }
 
-export function useSettingsSwitch(name: SwitchName): boolean {
-  const store = useOwnedStore(() => new SettingsSwitch(window.desktop, name))
-  return useStore(store, state => state.shown)
+function useSetting<Name extends keyof AppSettingsRecord>(name: Name): AppSettingsRecord[Name] | undefined {
+  const store = useOwnedStore(() => new LiveSettings(window.desktop))
+  return useStore(store, ({ settings }) => settings?.[name])
+}
+
+/** One of the switches that say what is shown. It is off until it is known. */
+export function useSettingsSwitch(name: 'showContextUsage' | 'showReasoning'): boolean {
+  return useSetting(name) ?? false
+}
+
+export function useDefaultEffort(): AgentEffort {
+  return normalizeAgentEffort(useSetting('defaultAgentEffort'))
 }

@@ -1,8 +1,7 @@
 import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
-import { keepUnchanged, Store } from '../../base/index.ts'
-import type { FileAccess } from '../file-access.ts'
-import { directoryOf, isAtOrBelow } from '../project-paths.ts'
+import { directoryOf, isAtOrBelow } from '../../../lib/pure/project-paths.ts'
+import { keepUnchanged, Store } from '../store/index.ts'
 
 export interface DirectoryListing {
   entries: ProjectFileEntry[]
@@ -16,9 +15,8 @@ interface ListingsState {
 }
 
 interface DirectoryListingsDependencies {
-  access: FileAccess
-  showsHidden: () => boolean
-  onVanished: (path: string) => void
+  readPage: (path: string, offset: number) => Promise<DirectoryListing>
+  onVanished?: (path: string) => void
 }
 
 interface ListingRequest {
@@ -78,14 +76,13 @@ export class DirectoryListings extends Store<ListingsState> {
   }
 
   private async read(path: string, offset: number, isCurrent: () => boolean): Promise<DirectoryListing> {
-    const { access, showsHidden } = this.dependencies
     const shown = this.of(path)
     const entries = offset > 0 && shown ? [...shown.entries] : []
     const wanted = offset > 0 ? 0 : (shown?.entries.length ?? 0)
     let cursor: number | null = offset
     do {
       const from: number = cursor
-      const page = await access.requestFileAction('list', { path, offset: from, hidden: showsHidden() })
+      const page = await this.dependencies.readPage(path, from)
       cursor = page.nextOffset
       if (cursor !== null && cursor <= from) throw new DesktopError('PAGING_STALLED', '目录分页未前进，请刷新后重试。')
       entries.push(...page.entries)
@@ -105,6 +102,6 @@ export class DirectoryListings extends Store<ListingsState> {
       if (isAtOrBelow(path, gone)) this.requests.delete(path)
     }
     this.set({ listings })
-    this.dependencies.onVanished(gone)
+    this.dependencies.onVanished?.(gone)
   }
 }

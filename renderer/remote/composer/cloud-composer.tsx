@@ -1,0 +1,106 @@
+import { useEffect, useRef } from 'react'
+import { maxRemoteTextLength } from '../../../common/remote/index.ts'
+import { useDefaultEffort, useStore } from '../../base/index.ts'
+import { ComposerInput, PendingQueueTray } from '../../composer/index.ts'
+import { Button, Icon, IconButton } from '../../ui/index.ts'
+import type { OfSession } from '../conversation/cloud-item.tsx'
+import type { CloudSessionStore } from '../session/cloud-session-store.ts'
+import { CloudAttachmentPreview } from './attachment-preview.tsx'
+import { CloudAttachmentTray } from './attachment-tray.tsx'
+import { CloudComposerControls } from './composer-controls.tsx'
+
+interface CloudComposerProps extends OfSession {
+  /** Scrolls the conversation to its end. */
+  onFollow: () => void
+}
+
+const submitModes = {
+  saveEdit: { label: '保存队列编辑', icon: 'Check' },
+  queue: { label: '加入队列', icon: 'List' },
+  send: { label: '发送', icon: 'ArrowUp' },
+} as const
+
+/** The foot of a cloud session: its queue, and the box for the next message. The only view that a key redraws. */
+export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
+  const draft = useStore(view.drafts, () => view.drafts.of(open.key))
+  const { editing } = useStore(open)
+  const { archived, busy } = useStore(view, ({ conditions: { archived, busy } }) => ({ archived, busy }))
+  const defaultEffort = useDefaultEffort()
+  const settings = draft.settings ?? { effort: defaultEffort, permission: 'workspace' }
+  const input = useRef<HTMLTextAreaElement>(null)
+
+  const editedId = editing?.id
+  useEffect(() => {
+    if (editedId) input.current?.focus({ preventScroll: true })
+  }, [editedId])
+
+  return (
+    <div>
+      {!archived && <Queue {...{ view, open, onFollow }} />}
+      {editing && (
+        <div className="vrd-composer-banner">
+          编辑待发送消息
+          <Button variant="ghost" size="sm" disabled={busy} onClick={() => view.queueAction({ type: 'cancelEdit' })}>
+            取消编辑
+          </Button>
+        </div>
+      )}
+      <ComposerInput
+        input={input}
+        className="vrd-cloud-composer"
+        text={editing?.text ?? draft.text}
+        placeholder={archived ? '当前在回收站，无法输入内容。' : '描述任务，或引用项目中的文件…'}
+        disabled={archived}
+        maxLength={maxRemoteTextLength}
+        onText={text => view.type(text)}
+        onSend={() => view.send(settings) && onFollow()}
+        onFiles={files => view.addAttachments(files)}
+        footer={
+          <>
+            <CloudComposerControls {...{ view, open }} {...settings} />
+            <PrimaryButton view={view} />
+          </>
+        }
+      >
+        <CloudAttachmentTray {...{ view, open }} />
+      </ComposerInput>
+    </div>
+  )
+}
+
+function Queue({ view, open, onFollow }: CloudComposerProps) {
+  const { queue, waitingHitl, waitingApproval } = useStore(open.refresh, ({ snapshot }) => ({
+    queue: snapshot?.composer,
+    waitingHitl: Boolean(snapshot?.questions?.length),
+    waitingApproval: Boolean(snapshot?.approvals?.length),
+  }))
+  const { busy, canSend, capabilities } = useStore(view, state => state.conditions)
+  if (!queue || !capabilities.queue) return null
+  const computer = { revision: view.revision, computerId: open.target.computerId }
+  return (
+    <PendingQueueTray
+      {...{ queue, busy, canSend, waitingHitl, waitingApproval, onFollow }}
+      disabled={busy}
+      allowSteer={false}
+      onAction={action => view.queueAction(action)}
+      onRemove={id => view.queueAction({ type: 'remove', id })}
+      renderImage={({ id, name }) => {
+        const source = queue.attachmentSources[id]?.id
+        return source && <CloudAttachmentPreview {...computer} {...{ name, source }} />
+      }}
+    />
+  )
+}
+
+function PrimaryButton({ view }: { view: CloudSessionStore }) {
+  const { mode, enabled } = useStore(view, ({ conditions }) => conditions.primary)
+  if (mode === 'stop') {
+    const stop = () => view.operate({ kind: 'session.stop' })
+    return (
+      <IconButton key="stop" variant="primary" label="停止任务" disabled={!enabled} onClick={stop}>
+        <Icon name="Square" size={14} data-fill />
+      </IconButton>
+    )
+  }
+  return <IconButton type="submit" variant="primary" {...submitModes[mode]} disabled={!enabled} />
+}

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import type { RemoteQuery } from '../../../common/remote/index.ts'
+import { deferred } from '../../../lib/pure/deferred.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
+import { started } from '../../account/scripted-service.fixture.ts'
+import { aCloudPage } from '../cloud.fixture.ts'
+import { readHistoryImage } from '../conversation/history-image.ts'
+import { aRead, target } from '../session/session.fixture.ts'
+import { CloudFilesStore, selectActiveDocument } from './cloud-files-store.ts'
+import { type AskComputer, downloadFile } from './download-file.ts'
+
+async function anOpenFile() {
+  const file = { name: 'a.md', kind: 'text', text: '一', version: 'v1', editable: true }
+  aCloudPage({ 'POST /query': () => aRead(file) })
+  const saving = deferred()
+  const save = async ({ buffer }: { buffer: string }) => {
+    await saving.promise
+    Object.assign(file, { text: buffer, version: 'v2' })
+  }
+  const files = started(new CloudFilesStore({ revision: 1, target: () => target, save, onActivePath: () => {} }))
+  await files.open('a.md')
+  files.change('a.md', { editing: true, buffer: '一二' })
+  return { files, saving, shown: () => selectActiveDocument(files.state) }
+}
+
+test('what is typed while a file is being saved stays in the editor, on top of the new version', async () => {
+  const { files, saving, shown } = await anOpenFile()
+  const saved = files.save('a.md')
+  files.change('a.md', { buffer: '一二三' })
+  saving.resolve()
+  await saved
+  expect(shown()).toMatchObject({ text: '一二', buffer: '一二三', version: 'v2', editing: true })
+})
+
+test('after a refused save the edit stays, and so does its tab', async () => {
+  const { files, saving, shown } = await anOpenFile()
+  saving.reject(new Error('保存被拒绝'))
+  await files.save('a.md')
+  expect([files.state.error, files.state.busyPath]).toEqual(['保存被拒绝', ''])
+  files.close('a.md')
+  expect([files.state.error, shown()?.buffer]).toEqual(['请先保存文件编辑，再关闭此标签。', '一二'])
+})
+
+const firstSlice = { name: 'a.png', mime: 'image/png', bytes: 'AP8A', size: 6, version: 'v1', next_offset: 4 }
+const sliceFor = (last: object) => (query: RemoteQuery) =>
+  query.offset ? { ...firstSlice, next_offset: null, ...last } : firstSlice
+
+test.each([
+  [{ size: 40 * MiB }, '0,255,0,0,255,0'],
+  [{ size: 40 * MiB + 1 }, '单次下载最多 40 MiB，请拆分文件后下载。'],
+  [{ version: 'v2' }, '文件已变化，请重新下载。'],
+  [{ next_offset: 4 }, '下载分页异常'],
+])('a download whose second chunk has %j', async (last, outcome) => {
+  const ask = (async query => sliceFor(last)(query)) as AskComputer
+  const bytes = downloadFile(ask, 'a.png').then(async file => new Uint8Array(await file.arrayBuffer()).join())
+  expect(await bytes.catch(failure => failure.message)).toBe(outcome)
+})
+
+test.each([
+  [{}, 'data:image/png;base64,AP8AAP8A'],
+  [{ version: 'v2' }, '历史图像不可用。'],
+  [{ mime: 'text/html' }, '历史图像不可用。'],
+  [{ next_offset: 4 }, '图像分页异常。'],
+])('a picture of the history whose second slice has %j', async (last, outcome) => {
+  aCloudPage({ 'POST /query': (query: RemoteQuery) => aRead(sliceFor(last)(query)) })
+  const image = readHistoryImage({ revision: 1, target, itemId: 't:1' }, new AbortController().signal)
+  expect(await image.then(({ dataURL }) => dataURL).catch(failure => failure.message)).toBe(outcome)
+})

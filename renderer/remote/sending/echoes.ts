@@ -1,0 +1,38 @@
+import { type RemoteItem, remoteMessageId } from '../../../common/remote/index.ts'
+import { cloudTargetKey, taskSubmissionStatusTexts } from '../client/index.ts'
+import type { CloudMessage } from '../drafts/draft-rules.ts'
+import { type CloudPendingOperation, isTaskSubmissionPath } from '../operations/pending-operation.ts'
+import { pendingOperationTarget } from './operation-forms.ts'
+
+/** A message as it is shown between being sent and turning up in its session. */
+export interface Echo extends CloudMessage {
+  operationId: string
+  targetKey: string
+  sentAt: number
+  phase: 'sending' | 'accepted' | 'failed' | 'uncertain'
+  // These two only of a task submission.
+  taskStatus?: string
+  clientMessageId?: string
+}
+
+export function echoOf(operation: CloudPendingOperation, message: CloudMessage): Echo {
+  return {
+    ...message,
+    operationId: operation.body.operation_id,
+    targetKey: cloudTargetKey(pendingOperationTarget(operation)),
+    sentAt: operation.preview?.sentAt ?? Date.now(),
+    phase: 'sending',
+    ...(isTaskSubmissionPath(operation) && { taskStatus: 'accepted' }),
+  }
+}
+
+export function hasArrived({ operationId, clientMessageId }: Echo, items: readonly RemoteItem[]): boolean {
+  const id = clientMessageId || remoteMessageId(operationId)
+  return items.some(({ clientId }) => clientId === id)
+}
+
+export function echoStatusText({ phase, taskStatus = '' }: Echo): string | undefined {
+  if (phase === 'failed') return '发送未完成，内容已保留'
+  if (phase === 'uncertain') return '发送结果待确认，请先核对原会话'
+  return taskSubmissionStatusTexts[taskStatus]
+}

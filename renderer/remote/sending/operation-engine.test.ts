@@ -1,0 +1,175 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { noAnswer, refusal } from '../../account/scripted-service.fixture.ts'
+import { pass } from '../../base/page.fixture.ts'
+import { aComputer, computerId } from '../cloud.fixture.ts'
+import type { CloudSessionStore } from '../session/cloud-session-store.ts'
+import { aCloudView, aRead, draftOf, target } from '../session/session.fixture.ts'
+import { echoStatusText } from './echoes.ts'
+
+const id = '00000000-0000-4000-8000-000000000001'
+const pendingKey = 'cloud-computer-pending-v1'
+const autostart = { capabilities: { task_autostart_v1: true, chat_controls: true } }
+const [receiptRead, submissionRead] = [`GET /operations/${id}`, `GET /task-submissions/${id}`]
+const unknownSubmission = refusal(404, 'CLOUD_TASK_SUBMISSION_NOT_FOUND')
+const unknownOperation = refusal(404, 'CLOUD_OPERATION_NOT_FOUND')
+
+const aReceipt = (status: string, result = {}) => ({ operation_id: id, computer_id: computerId, status, result })
+const aSubmission = (status: string, more = {}) => ({
+  ...aReceipt(status),
+  project_id: 'p1',
+  client_message_id: 'm1',
+  ...more,
+})
+const echoLines = (view: CloudSessionStore) => view.operations.state.echoes.map(echoStatusText)
+
+async function sending(options: Parameters<typeof aCloudView>[0]) {
+  const ids = vi.spyOn(crypto, 'randomUUID').mockReturnValue(id)
+  onTestFinished(() => ids.mockRestore())
+  const page = await aCloudView(options)
+  page.view.type(' 画一张图 ')
+  expect(page.view.send({ effort: 'high', permission: 'read_only' })).toBe(true)
+  await pass()
+  return page
+}
+
+test('a task submission is posted only while the service doesn’t know it, and is echoed until the session has it', async () => {
+  const { view, answers, sent, drafts } = await sending({
+    computer: { ...autostart, state: 'stopped' },
+    answers: { [submissionRead]: unknownSubmission, 'POST /task-submissions': refusal(503) },
+  })
+  await pass(1200)
+  const [first, second] = sent('POST /task-submissions')
+  expect(first).toMatchObject({ text: '画一张图', effort: 'high', permission: 'read_only', tariff_version: 1 })
+  expect(second).toEqual(first)
+  expect(draftOf(view).text).toBe('')
+
+  answers[submissionRead] = aSubmission('waiting_computer')
+  await pass(1200)
+  expect([echoLines(view), view.operations.state.error]).toEqual([['正在启动云端电脑，就绪后自动发送…'], ''])
+  answers[submissionRead] = aSubmission('accepted_by_runtime')
+  await pass(1200)
+  view.type('下一条')
+  expect([drafts.has(pendingKey), view.state.conditions.canSend]).toEqual([false, false])
+
+  answers['GET /sessions/s1'] = aRead({ items: [{ id: 't:1', clientId: 'm1' }] })
+  await pass(2000)
+  expect([echoLines(view), view.state.conditions.canSend]).toEqual([[], true])
+  expect(sent('POST /task-submissions')).toHaveLength(2)
+})
+
+test.each([
+  ['a refused post', {}, { 'POST /operations': refusal(401) }, 0, '连接暂时不可用'],
+  ['a rejection', {}, { [receiptRead]: aReceipt('rejected') }, 0, '操作未完成，输入已保留'],
+  ['a cancelled submission', autostart, { [submissionRead]: aSubmission('cancelled') }, 0, '发送已取消'],
+  ['ten minutes of a lapsed sign-in', autostart, { 'POST /task-submissions': refusal(401) }, 601_200, '超过 10 分钟'],
+])('after %s the message is back in the composer, and saved there', async (_case, computer, given, waitMs, error) => {
+  const answers = { [receiptRead]: unknownOperation, [submissionRead]: unknownSubmission, 'POST /operations': {} }
+  const { view, drafts } = await sending({ computer, answers: { ...answers, ...given } })
+  if (waitMs) expect(drafts.has(pendingKey)).toBe(true)
+  await pass(waitMs)
+  expect(view.operations.state.error).toContain(error)
+  expect([draftOf(view).text, echoLines(view), view.state.conditions.canSend]).toEqual([
+    '画一张图',
+    ['发送未完成，内容已保留'],
+    true,
+  ])
+  expect([...drafts]).toMatchObject([['cloud-composer-v1', { entries: [{ text: '画一张图' }] }]])
+})
+
+test('a rejected message goes in front of what was typed since', async () => {
+  const { view, answers } = await sending({ answers: { 'POST /operations': {}, [receiptRead]: aReceipt('pending') } })
+  view.type('再加图例')
+  answers[receiptRead] = aReceipt('rejected')
+  await pass(1200)
+  expect(draftOf(view).text).toBe('画一张图\n\n再加图例')
+})
+
+test('an operation whose post was lost waits for the user, who repeats the very same one', async () => {
+  const { view, sent } = await sending({ answers: { 'POST /operations': noAnswer, [receiptRead]: unknownOperation } })
+  await pass(4800)
+  expect(view.operations.state.error).toBe('暂未收到操作回执，可以重试原操作。')
+  expect(await view.operate({ kind: 'session.stop' })).toBe(false)
+  view.operations.retry()
+  await pass()
+  const [first, ...others] = sent('POST /operations')
+  expect(others).toEqual([first])
+})
+
+test('an operation that can’t be stored isn’t posted, and the composer stays as it is', async () => {
+  const { view, sent } = await sending({ stored: { 'cloud-sidebar-operation-v1': {} } })
+  expect(view.operations.state).toMatchObject({ phase: 'idle', error: '请先确认上一个云端操作的结果。', echoes: [] })
+  expect([draftOf(view).text, sent('POST /operations')]).toEqual([' 画一张图 ', []])
+})
+
+test('an uncertain outcome blocks the view, also in the next window, until the user has looked', async () => {
+  const { reopen, drafts, sent } = await sending({
+    answers: { 'POST /operations': {}, [receiptRead]: aReceipt('uncertain') },
+  })
+  const view = await reopen()
+  expect([view.operations.state.phase, view.state.conditions.busy]).toEqual(['uncertain', true])
+  await view.operations.confirmUncertain()
+  expect([view.state.conditions.busy, drafts.has(pendingKey)]).toEqual([false, false])
+  expect([echoLines(view), sent('POST /operations').length]).toEqual([['发送结果待确认，请先核对原会话'], 1])
+})
+
+test('a window that died before its draft was saved doesn’t offer the sent message again', async () => {
+  const attachment = { id: 'f1', name: 'a.csv', size: 3, mime: 'text/csv' }
+  const body = { operation_id: id, project_id: 'p1', session_id: 's1', text: '画一张图' }
+  const files = [{ key: 'k1', name: 'a.csv', size: 3, value: attachment }]
+  const { view } = await aCloudView({
+    computer: autostart,
+    answers: { [submissionRead]: aSubmission('waiting_turn') },
+    stored: {
+      [pendingKey]: {
+        path: `/computers/${computerId}/task-submissions`,
+        body,
+        preview: { attachments: [attachment], sentAt: 1 },
+      },
+      'cloud-composer-v1': {
+        version: 1,
+        entries: [{ key: JSON.stringify(Object.values(target)), text: '画一张图 ', files }],
+      },
+    },
+  })
+  expect(draftOf(view)).toMatchObject({ text: '', files: [] })
+  expect(view.operations.state.echoes).toMatchObject([{ text: '画一张图', attachments: [attachment] }])
+})
+
+test('the receipt of another submission settles nothing', async () => {
+  const { view, drafts } = await sending({
+    computer: autostart,
+    answers: { [submissionRead]: aSubmission('accepted_by_runtime', { project_id: 'p2' }) },
+  })
+  expect([view.operations.state.error, drafts.has(pendingKey)]).toEqual(['正在确认原操作结果，可以重试原操作。', true])
+})
+
+test('a new session goes on under its thread’s id, with what was typed meanwhile and its tab', async () => {
+  const { view, answers, moves, sent } = await sending({
+    computer: { capabilities: { queue: true } },
+    shown: { ...target, sessionId: 'draft:1' },
+    answers: { 'GET /sessions/draft%3A1': aRead({}), 'POST /operations': {}, [receiptRead]: aReceipt('pending') },
+  })
+  view.type('再加图例')
+  view.changeTab({ tab: 'files' })
+  answers[receiptRead] = aReceipt('applied', { session_id: 's1' })
+  await pass(1200)
+  expect(sent('POST /operations')).toMatchObject([{ kind: 'session.send' }])
+  expect([moves, draftOf(view).text, view.state.conditions.split]).toEqual([[target], '再加图例', true])
+  expect(view.state.conditions.progressText).toBe('消息已接收，等待云端更新…')
+})
+
+test.each([
+  ['the same terms', 1, undefined, [{ action: 'start', tariff_version: 1 }]],
+  ['new terms that are accepted', 2, 'confirm', [{ action: 'start', tariff_version: 2 }]],
+  ['new terms that are declined', 2, 'cancel', []],
+] as const)('a start under %s', async (_case, tariff_version, choice, posted) => {
+  const computer = aComputer({ state: 'stopped' })
+  const billing = { ...computer.service.billing, tariff_version }
+  const offer = { ...computer.service, id: 'standard', revision: 1, name: '标准型', billing }
+  const { view, sent } = await aCloudView({ computer, answers: { 'GET /catalog': { offers: [offer] } } })
+  await view.computerStart.request(computer)
+  expect(Boolean(view.computerStart.state.asking)).toBe(Boolean(choice))
+  if (choice) view.computerStart[choice]()
+  await pass()
+  expect(sent('POST /lifecycle')).toMatchObject(posted)
+})

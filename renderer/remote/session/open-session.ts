@@ -1,0 +1,78 @@
+import { documentToDraft } from '../../../common/workbench/index.ts'
+import { type CloudReadTicket, endAll, Store } from '../../base/index.ts'
+import { type CloudSessionTarget, type CloudWorkspace, cloudTargetKey } from '../client/index.ts'
+import { AgentTreeStore } from './agent-tree-store.ts'
+import { SessionHistory } from './session-history.ts'
+import { type CloudSessionSnapshot, SessionRefresh } from './session-refresh.ts'
+
+interface OpenSessionState {
+  /** The queued message that stands in the composer, in the draft's place. */
+  editing?: { id: string; text: string }
+}
+
+interface OpenSessionDependencies {
+  revision: number
+  target: CloudSessionTarget
+  readTicket: () => CloudReadTicket | undefined
+  onWorkspace: (workspace: CloudWorkspace) => void
+  onSnapshot: (snapshot: CloudSessionSnapshot) => void
+  onOlder: () => void
+  onChange: () => void
+}
+
+/** All that is read for one target. It ends when the view turns to another, so no late answer can reach that. */
+export class OpenSession extends Store<OpenSessionState> {
+  readonly target: CloudSessionTarget
+  readonly key: string
+  readonly history: SessionHistory
+  readonly refresh: SessionRefresh
+  readonly agents: AgentTreeStore
+  private lastStatus?: string
+
+  constructor(private readonly dependencies: OpenSessionDependencies) {
+    super({})
+    this.target = dependencies.target
+    this.key = cloudTargetKey(this.target)
+    this.history = new SessionHistory(dependencies)
+    this.agents = new AgentTreeStore(dependencies.revision, this.target)
+    this.refresh = new SessionRefresh({
+      ...dependencies,
+      history: this.history,
+      onWorkspace: workspace => this.takeWorkspace(workspace),
+      onSnapshot: snapshot => this.takeSnapshot(snapshot),
+    })
+  }
+
+  protected override onStart(): void {
+    const { onChange } = this.dependencies
+    const parts = [this.history, this.agents, this.refresh]
+    this.endWithView(this.subscribe(onChange), ...parts.map(part => endAll(part.subscribe(onChange), part.start())))
+  }
+
+  editQueued(text: string): void {
+    const { editing } = this.state
+    if (editing) this.set({ editing: { ...editing, text } })
+  }
+
+  leaveEditing(): void {
+    this.set({ editing: undefined })
+  }
+
+  private takeWorkspace(workspace: CloudWorkspace): void {
+    this.agents.enable(workspace.computer.capabilities.agents === true)
+    this.dependencies.onWorkspace(workspace)
+  }
+
+  private takeSnapshot(snapshot: CloudSessionSnapshot): void {
+    // The tree's status goes before the snapshot's, and by itself would follow only seconds later.
+    const status = `${snapshot.status} ${snapshot.treeStatus}`
+    if (this.lastStatus && this.lastStatus !== status) this.agents.restart()
+    this.lastStatus = status
+
+    const edited = snapshot.composer?.items.find(({ id }) => id === snapshot.composer?.editingId)
+    if (edited?.id !== this.state.editing?.id) {
+      this.set({ editing: edited && { id: edited.id, text: documentToDraft(edited.document).text } })
+    }
+    this.dependencies.onSnapshot(snapshot)
+  }
+}
