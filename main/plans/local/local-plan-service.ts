@@ -1,4 +1,4 @@
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { invalidInput } from '../../../common/errors/index.ts'
 import {
   type LocalPlanPage,
   type LocalPlanWorkspace,
@@ -64,13 +64,6 @@ export class LocalPlanService implements ToolAdapter {
 
   /** The last writer wins. */
   writeWorkspaceDraft(value: unknown, owner: string): Promise<LocalPlanWorkspace> {
-    return this.workspace.change(owner, workspace => {
-      if (workspace.cloudAuthority)
-        throw new DesktopError('PLAN_CLOUD_OWNED', '旧计划已进入云端迁移，不能再在本机修改。')
-      const { proposalDecisions, cloudAuthority, ...written } = normalizePlansWorkspace(value)
-      return Object.assign(workspace, written, {
-        storageRevision: Math.max(workspace.storageRevision, written.storageRevision),
-      })
-    })
+    return this.workspace.replace(owner, normalizePlansWorkspace(value))
   }
 }

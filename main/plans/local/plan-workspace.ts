@@ -51,6 +51,17 @@ export class PlanWorkspace {
     return this.write(owner, 'updatePlans', change)
   }
 
+  replace(owner: string, workspace: LocalPlanWorkspace): Promise<LocalPlanWorkspace> {
+    return this.asOwner(owner, drafts =>
+      drafts.changePlans(stored => {
+        if (this.normalize(stored).cloudAuthority)
+          throw new DesktopError('PLAN_CLOUD_OWNED', '旧计划已进入云端迁移，不能再在本机修改。')
+        const value = this.withNextRevision(workspace)
+        return { value, result: value }
+      }, owner),
+    )
+  }
+
   /** Nothing is written for a change that leaves all as it was. */
   private write<Result>(
     owner: string,
@@ -62,12 +73,14 @@ export class PlanWorkspace {
         const workspace = this.normalize(stored)
         const before = JSON.stringify(workspace)
         const result = change(workspace)
-        if (JSON.stringify(workspace) === before) return { result }
-        this.revision = Math.max(this.revision, workspace.storageRevision) + 1
-        workspace.storageRevision = this.revision
-        return { value: workspace, result }
+        return JSON.stringify(workspace) === before ? { result } : { value: this.withNextRevision(workspace), result }
       }, owner),
     )
+  }
+
+  private withNextRevision(workspace: LocalPlanWorkspace): LocalPlanWorkspace {
+    this.revision = Math.max(this.revision, workspace.storageRevision) + 1
+    return { ...workspace, storageRevision: this.revision }
   }
 
   private normalize(stored: unknown): LocalPlanWorkspace {
