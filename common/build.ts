@@ -1,4 +1,5 @@
 import type { TrustedKeys } from './components/index.ts'
+import type { UpdateChannel } from './updates/update-state.ts'
 
 export type Edition = 'standard' | 'enterprise'
 
@@ -24,6 +25,8 @@ interface BuildVariant {
   serviceEnvironment?: ServiceEnvironment
   /** The origin of the update feed and the download page, where it isn't that of the services. */
   updateHost?: string
+  /** Where updates come from until the user chooses. An internal build never leaves its channel. */
+  channel?: UpdateChannel | 'beta'
   /** The keys whose signature makes an update or a component trusted. */
   trustedUpdateKeys?: TrustedKeys
   /** Where R looks for packages, in place of the address that the science environment was packed with. */
@@ -45,6 +48,7 @@ export const buildEdition: Edition = variant.edition ?? 'standard'
 export const isEnterpriseEdition = buildEdition === 'enterprise'
 export const isPackaged = variant.packaged ?? false
 export const updateHost = variant.updateHost ?? null
+export const packagedChannel = variant.channel ?? 'stable'
 export const trustedUpdateKeys = variant.trustedUpdateKeys ?? {}
 export const cranMirror = variant.cranMirror ?? null
 export const searchHost = variant.searchHost ?? 'www.bing.com'

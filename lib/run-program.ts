@@ -11,6 +11,18 @@ export interface RunOptions {
   signal?: AbortSignal
 }
 
+/** The program has ended by itself, with another status than 0. */
+export class ProgramError extends Error {
+  override readonly name = 'ProgramError'
+
+  constructor(
+    message: string,
+    readonly output: string,
+  ) {
+    super(message)
+  }
+}
+
 const hasProcessGroups = process.platform !== 'win32'
 const toldErrorLength = 500
 
@@ -54,11 +66,11 @@ export async function runProgram(program: string, args: string[], options: RunOp
 
   if (failure) throw failure
   const textOf = (chunks: Buffer[] = []) => Buffer.concat(chunks).toString()
-  if (status !== 0) throw new Error(`${program} ended with ${status}: ${textOf(errors).slice(-toldErrorLength)}`)
-  return textOf(output)
+  if (status === 0) return textOf(output)
+  throw new ProgramError(`${program} ended with ${status}: ${textOf(errors).slice(-toldErrorLength)}`, textOf(output))
 }
 
-function killGroup(leader: number): void {
+export function killGroup(leader: number): void {
   try {
     process.kill(-leader, 'SIGKILL')
   } catch (error) {

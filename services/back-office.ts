@@ -25,6 +25,7 @@ import { openPlanner } from './plans/planner.ts'
 import { QaBindings } from './qa/qa-bindings.ts'
 import { QaRuns } from './qa/qa-runs.ts'
 import { openRelay } from './relay/relay.ts'
+import { Releases } from './releases/releases.ts'
 import { Reports } from './reports/reports.ts'
 import { ActivityCodes } from './rewards/activity-codes.ts'
 import { Points } from './rewards/points.ts'
@@ -67,6 +68,7 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
   const messenger = openMessenger({ ...dependencies, accounts, avatars, changes })
   const commerce = openCommerce({ ...dependencies, accounts, memberships })
   const relay = openRelay(dependencies)
+  const releaseKey = new ReleaseKey(dependencies.releaseKeyFile)
   const billingNotices = new BillingNotices(dependencies)
   const shelf = new Shelf(dependencies.downloadFolder)
   const computers = openComputers({ ...dependencies, ...commerce, memberships, objects, billingNotices, relay })
@@ -89,7 +91,8 @@ export function openBackOffice(dependencies: BackOfficeDependencies) {
     sharing: openSharing({ ...dependencies, ...messenger, accounts, objects, drive, assets, papers }),
     answerFeedback: openAnswerFeedback(dependencies),
     shelf,
-    releaseKey: new ReleaseKey(dependencies.releaseKeyFile),
+    releaseKey,
+    releases: new Releases({ ...dependencies, releaseKey }),
     announcements: new Announcements(dependencies),
     releasePolicy: new ReleasePolicy(dependencies),
     reports: new Reports(dependencies),

@@ -38,6 +38,8 @@ import { qaPageRoutes, qaSection } from './qa/pages.ts'
 import { qaRoutes } from './qa/routes.ts'
 import { hostSection } from './relay/pages.ts'
 import { relayRoutes } from './relay/routes.ts'
+import { releaseSection } from './releases/pages.ts'
+import { releaseRoutes } from './releases/routes.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { activityCodeSection } from './rewards/pages.ts'
 import { rewardRoutes } from './rewards/routes.ts'
@@ -142,6 +144,7 @@ function serve(
     ticketSection(office.answerFeedback),
     hostSection(office),
     computerSection(office),
+    releaseSection(office),
   ]
   const operations = new Operations(database)
   const routes = [
@@ -164,6 +167,7 @@ function serve(
     ...sharingRoutes({ ...office, ...office.messenger, ...office.sharing, now }),
     ...answerFeedbackRoutes({ ...office, ...office.answerFeedback }),
     ...downloadRoutes({ ...office, origin }),
+    ...releaseRoutes(office),
     ...noticeRoutes(office),
     ...reportRoutes(office),
     ...relayRoutes(office),

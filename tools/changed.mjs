@@ -8,7 +8,13 @@ const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge']
 export const loaders = {
   'tests/support/installation.ts': [...mainProcess, 'workers', 'renderer', 'runtime', 'services', 'resources'],
   'tests/support/headless-window.ts': ['lib/pure', 'common', 'bridge', 'renderer', 'tests/gallery'],
-  'tests/support/programs.ts': [...mainProcess, 'tests/crashes', 'tests/exactly-once', 'runtime/mcp'],
+  'tests/support/programs.ts': [
+    ...mainProcess,
+    'tests/crashes',
+    'tests/exactly-once',
+    'tests/update-kills',
+    'runtime/mcp',
+  ],
   'tests/support/runtime/runtime-client.ts': ['lib', 'common/runtime', 'runtime'],
   'main/core/runtime-integrity/runtime-check.test.ts': ['lib', 'common/runtime', 'runtime'],
   'runtime/program-folder.test.ts': ['lib', 'common/runtime', 'runtime'],

@@ -123,7 +123,7 @@ import type { DeviceRequest, DeviceState } from '../remote/index.ts'
 import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
 import type { AppSettingsResult, AppSettingsUpdate } from '../settings/index.ts'
 import type { AnswerFeedbackAnswers, AnswerFeedbackRequest, ShareAnswers, ShareRequest } from '../sharing/index.ts'
-import type { NoticeState, UpdateState } from '../updates/index.ts'
+import type { NoticeState, PublicChannel, UpdateState } from '../updates/index.ts'
 import type {
   AppsLayout,
   AppsLayoutRequest,
@@ -309,7 +309,7 @@ export const gatedRequests = {
   'vrd:diagnostic-status': request('diagnosticStatus').answers<unknown>(),
   'vrd:diagnostic-create': request('createDiagnosticReport').answers<unknown>(),
   'vrd:diagnostic-export': request('exportDiagnostics').answers<unknown>(),
-  'vrd:select-update-channel': request('selectUpdateChannel').takes<unknown>().answers<unknown>(),
+  'vrd:select-update-channel': request('selectUpdateChannel').takes<PublicChannel>().answers<UpdateState>(),
   'vrd:check-updates': request('checkUpdates').answers<UpdateState>(),
   'vrd:notice-state': request('noticeState').answers<unknown>(),
   'vrd:notice-refresh': request('refreshNotices').answers<NoticeState>(),

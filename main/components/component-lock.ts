@@ -1,6 +1,7 @@
 import { link, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isRunning } from '../../lib/is-running.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { fieldsOf, isIntegerBetween, parseJson } from '../../lib/pure/records.ts'
 import { readFileBounded } from '../../lib/read-bounded.ts'
@@ -41,7 +42,7 @@ export async function removeStaleLock(path: string): Promise<boolean> {
     const { ino, mtimeMs } = await lstat(path)
     const text = await readLock(path)
     const { pid } = fieldsOf(parseJson(text))
-    const isStale = isIntegerBetween(pid, 1) ? !isAlive(pid) : Date.now() - mtimeMs > unreadableStaleAfterMs
+    const isStale = isIntegerBetween(pid, 1) ? !isRunning(pid) : Date.now() - mtimeMs > unreadableStaleAfterMs
     if (!isStale || (await lstat(path)).ino !== ino || (await readLock(path)) !== text) return false
     await rm(path)
     return true
@@ -73,12 +74,4 @@ async function removeIfStill(path: string, text: string): Promise<void> {
 
 function readLock(path: string): Promise<string> {
   return readFileBounded(path, lockLimitBytes).then(String, () => '')
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return !hasErrorCode(error, 'ESRCH')
-  }
 }

@@ -11,6 +11,7 @@ import * as plans from '../plans/index.ts'
 import * as remote from '../remote/index.ts'
 import * as sessions from '../sessions/index.ts'
 import * as sharing from '../sharing/index.ts'
+import * as updates from '../updates/index.ts'
 import { wirePushes } from './push-table.ts'
 import { StepList } from './step-list.ts'
 
@@ -22,10 +23,13 @@ export const startup = new StepList<core.DesktopCore>()
   .step('window-channels', core.registerWindowChannels)
   .step('power-monitor', core.followScreenLock)
   .step('build-info', async ({ paths }) => ({ buildInfo: await core.readBuildInfo(paths.code) }))
+  .step('install-transaction', updates.openInstallTransaction)
+  .step('install-recovery', updates.recoverInstallation)
   .step('first-party-transport', account.startNetwork)
   .step('account-client', account.startAccountClient)
   .step('enterprise-model', agent.startEnterpriseModels)
   .step('sequence-previews', files.startSequencePreviews)
+  .step('updater', updates.startUpdater)
   .step('runtime-status', agent.verifyRuntime)
   .step('obsolete-files', core.removeObsoleteFiles)
   .step('model-settings', agent.startModelSettings)
@@ -84,9 +88,11 @@ export const startup = new StepList<core.DesktopCore>()
   .step('page-load', ({ window }) => window.load(core.rendererUrl))
   .step('window-handshake', async ({ mainWindow }) => ({ pageIsUp: await mainWindow.windowHandshake() }))
   .step('development-checks', core.requireHandshakeInDevelopment)
+  .step('update-acknowledgement', updates.acknowledgeUpdate)
   .step('local-data', core.openLocalData)
   .step('phone-control-host', remote.startPhoneControlHost)
   .step('account-restore', account.beginAccountRestore)
+  .step('update-schedule', updates.scheduleUpdates)
 
 export async function startDesktop(desktop: core.DesktopCore): Promise<void> {
   const timings = await startup.run(desktop, () => desktop.state.quitting)

@@ -8,6 +8,9 @@ export interface PageProps {
   busy: boolean
   /** The rail's place for the project sidebar. */
   sidebarHost?: Element | null
+  /** Whether the user has put a ready update off. It outlasts the page that asks. */
+  updateDeferred: boolean
+  deferUpdate: (deferred: boolean) => void
   /** Asks the leave guards first, and shows a failure above the page. */
   runDesktopAction: (action: () => Promise<BridgeResult<unknown>>) => Promise<void>
 }

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { Sessions } from '../account/sessions.ts'
-import { content, json } from '../http/reply.ts'
+import { json } from '../http/reply.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { appVersion, digitsIn, integerIn, matching, platform, textUpTo } from '../http/schemas.ts'
 import { secondMs } from '../store/durations.ts'
@@ -42,9 +42,6 @@ const receipt = {
   }),
 }
 
-const downloadQuery = v.strictObject({ channel: v.optional(client.channel) })
-const noDownloads = '本地服务不提供安装包。要更新 Virelo，请取得新版源代码，再运行 npm start。'
-
 interface NoticeRouteDependencies {
   sessions: Sessions
   announcements: Announcements
@@ -59,9 +56,6 @@ export function noticeRoutes({ sessions, announcements, releasePolicy }: NoticeR
     route('GET /api/v1/client/release-policy', { query: policyQuery }, ({ query }) =>
       json(releasePolicy.answerFor(query.version, query.channel)),
     ),
-
-    // The download page, which the application opens in the user's browser.
-    route('GET /updates/vrd/', { query: downloadQuery }, () => content('text/plain; charset=utf-8', noDownloads)),
 
     route('GET /api/v1/client/announcements', { ...signedIn, query: listQuery }, ({ caller }) => {
       const items = announcements.current().map(item => ({

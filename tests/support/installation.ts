@@ -11,6 +11,8 @@ import { startVirtualDesktop, type VirtualDesktop } from './virtual-desktop.ts'
 export interface InstallationOptions {
   edition?: Edition | 'qa'
   serviceOrigin?: string
+  /** Runs the package that the test unpacks in the installation's folder, in place of the build. */
+  packaged?: boolean
   /** In the installation's own folder unless given. */
   userData?: string
   /** A session bus, for a test that plays the desktop's tray or notifications. */
@@ -31,6 +33,8 @@ export class Installation {
   /** All that its runs have printed. */
   output = ''
   readonly userData: string
+  /** A package takes no orders about its data, and keeps it where the system says. */
+  private readonly configFolder: string | undefined
 
   private constructor(
     readonly folder: string,
@@ -38,7 +42,9 @@ export class Installation {
     readonly chromium: string,
     private readonly options: InstallationOptions,
   ) {
-    this.userData = options.userData ?? join(folder, 'user-data')
+    this.configFolder = options.packaged ? join(folder, 'config') : undefined
+    const usual = this.configFolder ? join(this.configFolder, 'Virelo Desktop') : join(folder, 'user-data')
+    this.userData = options.userData ?? usual
   }
 
   static async create(options: InstallationOptions = {}): Promise<Installation> {
@@ -48,14 +54,16 @@ export class Installation {
   }
 
   launch(): ApplicationProcess {
-    const { edition = 'standard', serviceOrigin, env } = this.options
-    const child = spawn(process.execPath, [programs[edition]], {
+    const { edition = 'standard', serviceOrigin, packaged, env } = this.options
+    const program = packaged ? join(this.folder, 'virelo-desktop/virelo-desktop') : process.execPath
+    const child = spawn(program, packaged ? [] : [programs[edition]], {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...this.desktop.env,
         VRD_TEST_USER_DATA: this.userData,
         VRD_TEST_SERVICE_ORIGIN: serviceOrigin,
         VIRELO_CHROMIUM: this.chromium,
+        ...(packaged && { XDG_CONFIG_HOME: this.configFolder }),
         ...env,
       },
     })
@@ -69,7 +77,7 @@ export class Installation {
 
   /** Its main process, Chromium's processes and whatever those have started. */
   processes() {
-    return processesNaming(this.userData)
+    return processesNaming(this.configFolder ?? this.userData)
   }
 
   async remove(): Promise<void> {

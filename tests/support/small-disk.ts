@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { rm, writeFile } from 'node:fs/promises'
+import { chmod, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { onTestFinished, type TestContext } from 'vitest'
 import { hasErrorCode } from '../../lib/system-error.ts'
@@ -26,5 +26,18 @@ export async function smallDisk({ skip }: Pick<TestContext, 'skip'>, sizeBytes =
       remount('rw')
       await rm(filler, { force: true })
     },
+  }
+}
+
+/** For a folder that is there already. Root is kept out by a mount, anybody else by the permissions. */
+export async function whileReadOnly(folder: string, work: () => Promise<void>): Promise<void> {
+  const isRoot = process.getuid?.() === 0
+  if (isRoot) execFileSync('mount', ['--bind', '-o', 'ro', folder, folder])
+  else await chmod(folder, 0o555)
+  try {
+    await work()
+  } finally {
+    if (isRoot) execFileSync('umount', ['--lazy', folder])
+    else await chmod(folder, 0o755)
   }
 }

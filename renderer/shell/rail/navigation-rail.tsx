@@ -1,7 +1,9 @@
 import { type ComponentProps, type Ref, useState } from 'react'
+import { hasFoundUpdate, type UpdateState } from '../../../common/updates/index.ts'
 import { storeLocally, useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { classNames, Icon, type IconName, RowButton } from '../../ui/index.ts'
+import { SidebarUpdateButton } from '../../updates/index.ts'
 import { loadQuickEntries } from '../../workspace/index.ts'
 import { lazyPage } from '../root/lazy-page.tsx'
 import { AccountEntry } from './account-entry.tsx'
@@ -24,7 +26,7 @@ interface NavigationRailProps {
   activeView: string
   signedIn: boolean
   nickname?: string
-  updateAvailable: boolean
+  update: UpdateState
   workspaceAvailable: boolean
   accountRevision: number
   /** The edition without accounts, where there is nothing to sign in to. */
@@ -34,7 +36,8 @@ interface NavigationRailProps {
 }
 
 export function NavigationRail(props: NavigationRailProps) {
-  const { activeView, signedIn, updateAvailable, workspaceAvailable, localOnly } = props
+  const { activeView, signedIn, update, workspaceAvailable, localOnly } = props
+  const updateAvailable = hasFoundUpdate(update)
   const { translate, language } = useMessages('shell')
   const navigate = useGuardedNavigate()
   const [collapsed, setCollapsed] = useState(() => localStorage.getItem(collapsedKey) === '1')
@@ -102,6 +105,7 @@ export function NavigationRail(props: NavigationRailProps) {
             // Popovers that hang on the account entry hang here where there is none.
             className: classNames(localOnly && 'sidebar-user-entry'),
           })}
+        <SidebarUpdateButton update={update} collapsed={collapsed} />
         {!localOnly && (
           <AccountEntry
             signedIn={signedIn}

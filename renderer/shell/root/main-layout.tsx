@@ -25,8 +25,6 @@ import { RoutedPage } from './routed-page.tsx'
 const KeptHomePage = lazyPage(loadHomePage)
 const QuickSidebar = lazyPage(loadQuickSidebar)
 
-const updateFoundPhases = ['available', 'downloading', 'ready']
-
 export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
   const { account } = snapshot
   const alert = useStore(root, state => state.alert)
@@ -51,7 +49,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           localOnly={account.localOnly}
           workspaceAvailable={isWorkspaceAvailable(account)}
           workspaceHostRef={setSidebarHost}
-          updateAvailable={updateFoundPhases.includes(snapshot.update.phase)}
+          update={snapshot.update}
         />
         {sidebarHost && isWorkspaceAvailable(account) && page !== 'workspace' && (
           <QuickSidebar revision={revision} host={sidebarHost} />

@@ -2,6 +2,7 @@ import { Brain, Cpu } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { AccountState } from '../../../common/account/index.ts'
 import type { IconSource } from '../../ui/index.ts'
+import { loadUpdatesPage } from '../../updates/index.ts'
 import type { PageProps } from '../page-props.ts'
 import { SettingsNavigation } from '../settings/settings-navigation.tsx'
 import { lazyPage } from './lazy-page.tsx'
@@ -58,7 +59,13 @@ const table = {
   collaboration: { title: '协作', icon: 'Users', header: 'own', access: 'account', hasStatus: true },
   plans: { title: '计划', icon: 'CalendarCheck', header: 'own', access: 'workspace' },
   sandbox: { title: '沙盒', icon: Cpu, header: 'title', access: 'account', View: SandboxPage },
-  updates: { title: '版本与更新', icon: 'RefreshCw', header: 'title', access: 'anyone' },
+  updates: {
+    title: '版本与更新',
+    icon: 'RefreshCw',
+    header: 'title',
+    access: 'anyone',
+    View: lazyPage(loadUpdatesPage),
+  },
   billing: {
     title: '订阅与账单',
     icon: 'CreditCard',

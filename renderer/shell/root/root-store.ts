@@ -12,6 +12,8 @@ interface RootState {
   /** Shown above the page until the path changes. */
   alert: string
   busy: boolean
+  /** The user has put a ready update off. */
+  updateDeferred: boolean
 }
 
 /** The window's picture of the desktop, and the one way in which the root's own screens act on it. */
@@ -23,7 +25,7 @@ export class RootStore extends Store<RootState> {
     private readonly desktop: DesktopApi,
     private readonly navigation: Navigation,
   ) {
-    super({ alert: '', busy: false })
+    super({ alert: '', busy: false, updateDeferred: false })
   }
 
   get revision(): number | undefined {
@@ -52,6 +54,8 @@ export class RootStore extends Store<RootState> {
     await this.readSnapshot()
     this.set({ busy: false })
   }
+
+  readonly deferUpdate = (updateDeferred: boolean): void => this.set({ updateDeferred })
 
   openExternalLink(url: string): Promise<void> {
     return this.alertOnFailure(() => this.desktop.openExternalLink(url))

@@ -12,6 +12,7 @@ interface RoutedPageProps extends Pick<PageProps, 'snapshot' | 'sidebarHost'> {
 
 export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProps) {
   const busy = useStore(root, state => state.busy)
+  const updateDeferred = useStore(root, state => state.updateDeferred)
   const { account } = snapshot
   const { View, awaitsRestore } = pages[page]
   const isOpen = isOpenTo(page, account)
@@ -22,6 +23,8 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
         snapshot={snapshot}
         busy={busy}
         sidebarHost={sidebarHost}
+        updateDeferred={updateDeferred}
+        deferUpdate={root.deferUpdate}
         runDesktopAction={action => root.runDesktopAction(action)}
       />
     )

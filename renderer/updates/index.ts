@@ -1,0 +1,3 @@
+export { SidebarUpdateButton } from './sidebar-update-button.tsx'
+
+export const loadUpdatesPage = async () => (await import('./updates-page.tsx')).UpdatesPage

@@ -1,0 +1,32 @@
+// A version of the application with nothing in it but its part in an update.
+// stand-in <its folder> <helper> [archive of the next version] [update arguments]
+
+import { once } from 'node:events'
+import { appendFileSync, existsSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { basename, join } from 'node:path'
+import { usualPatience } from '../../main/updates/install/install-transaction.ts'
+import { PosixInstallTransaction } from '../../main/updates/install/posix-install-transaction.ts'
+import { plansIn } from '../support/update-plans.ts'
+
+const [folder = '', helperSource = '', ...args] = process.argv.slice(2)
+const userData = process.env.XDG_CONFIG_HOME ?? ''
+const runningVersion = basename(folder)
+const patience = { ...usualPatience, registrationMs: 60_000 }
+const installed = { userData, target: join(folder, '../..'), runningVersion, patience }
+const transaction = new PosixInstallTransaction({ ...installed, platform: 'linux', helperSource })
+
+// The lock of the one instance, which also keeps this process running.
+await once(createServer().listen(`\0${userData}`), 'listening')
+if (await transaction.recover()) process.exit()
+await transaction.acknowledge(args, !existsSync(join(folder, 'broken')))
+
+const phases = (await plansIn(userData)).map(plan => plan.phase)
+appendFileSync(join(userData, 'opened'), `${JSON.stringify({ version: runningVersion, pid: process.pid, phases })}\n`)
+
+const archive = args.find(argument => argument.endsWith('.tar.gz'))
+if (archive) {
+  const helper = await transaction.prepare(JSON.parse(readFileSync(`${archive}.json`, 'utf8')), archive)
+  await helper.start('install')
+  process.exit()
+}
