@@ -51,16 +51,7 @@ test('on a new computer an attached table becomes a report, which is edited, dow
 
   await journey.chooseFiles([tablePath], () => press(journey, '添加附件'))
   await journey.control('group', '待发送附件').getByText('1 KB').waitFor()
-  await journey.control('textbox', '会话输入').click()
-  const create = { width: 64, height: 48, channels: 3, background: 'teal' } as const
-  await pastePicture(page, await sharp({ create }).png().toBuffer())
-  await journey
-    .control('button', /^预览图片/)
-    .locator('img')
-    .waitFor()
-  await journey.control('textbox', '会话输入').fill('分析这个表格')
-  await lookAt(journey, 'attachments')
-  await press(journey, '发送')
+  await send(journey, '分析这个表格')
   await journey.control('region', '交付文件').getByRole('button', { name: 'figure.svg' }).click()
   await page.locator('[data-previewed-path$="figure.svg"]').waitFor()
   await lookAt(journey, 'figure')
@@ -77,13 +68,23 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   await chooseFolder(page, savedPath, () => press(journey, '下载'), '保存')
   await expect.poll(() => readFile(savedPath, 'utf8').catch(() => ''), patience).toMatch(/25\.75[\s\S]*已复核。$/)
 
-  await press(journey, '引用')
-  await logOf(journey).hover()
-  await page.mouse.wheel(0, -5000)
-  await journey.control('button', /^查看图片/).waitFor()
-  await lookAt(journey, 'conversation')
   await chooseFolder(page, `${savedPath}.csv`, () => press(journey, '预览附件 体重.csv'), '保存')
   await expect.poll(() => readFile(`${savedPath}.csv`, 'utf8').catch(() => ''), patience).toBe(table)
+
+  await journey.control('textbox', '会话输入').click()
+  const create = { width: 64, height: 48, channels: 3, background: 'teal' } as const
+  await pastePicture(page, await sharp({ create }).png().toBuffer())
+  await journey
+    .control('button', /^预览图片/)
+    .locator('img')
+    .waitFor()
+  await lookAt(journey, 'attachment')
+  services.model.next([steps.say('看到了。')])
+  await press(journey, '发送')
+  await see(journey, '看到了。')
+  await journey.control('button', /^查看图片/).waitFor()
+  await press(journey, '引用')
+  await lookAt(journey, 'conversation')
 
   await journey.restart()
   await chooseFromAccountMenu(journey.page, '云端电脑')
@@ -149,16 +150,21 @@ test('an approval, a question, a queued message that is edited, a stop, sub-agen
 test('older history is loaded by scrolling and by a search, and a message starts the stopped computer', async () => {
   const { journey, computer } = await inCloudSession('standard', async (computer, { services }) => {
     for (const turn of [1, 2, 3, 4, 5]) {
-      services.model.next(Array.from({ length: 24 }, (_, line) => steps.say(`第 ${turn} 批的样本 ${line} 合格。`)))
+      services.model.next(
+        Array.from({ length: 12 }, (_, line) => [
+          steps.think('核对'),
+          steps.say(`第 ${turn} 批的样本 ${line} 合格。`),
+        ]).flat(),
+      )
       await computer.send(`检查第 ${turn} 批`)
       await computer.page(
-        ({ status, items }) => status === 'completed' && items.at(-1)?.text.includes(`${turn} 批的样本 23`),
+        ({ status, items }) => status === 'completed' && items.at(-1)?.text.includes(`${turn} 批的样本 11`),
       )
     }
   })
   const { page, services } = journey
   const turns = logOf(journey).locator('.vrd-turn')
-  await see(journey, '第 5 批的样本 23')
+  await see(journey, '第 5 批的样本 11')
   expect(await turns.count()).toBe(2)
   await logOf(journey).press('Home')
   await expect.poll(() => turns.count(), patience).toBe(4)
@@ -168,13 +174,13 @@ test('older history is loaded by scrolling and by a search, and a message starts
       .evaluate(
         element => element.getBoundingClientRect().top > 0 && element.getBoundingClientRect().bottom < innerHeight,
       )
-  expect(await isInView('第 4 批的样本 9 ')).toBe(true)
+  expect(await isInView('第 4 批的样本 5 ')).toBe(true)
 
   await press(journey, '搜索当前会话')
-  await journey.control('textbox', '搜索当前会话内容').fill('第 1 批的样本 20')
+  await journey.control('textbox', '搜索当前会话内容').fill('第 1 批的样本 7')
   await see(journey, /^1 条匹配消息$/)
   await page.keyboard.press('Enter')
-  await expect.poll(() => isInView('第 1 批的样本 20'), patience).toBe(true)
+  await expect.poll(() => isInView('第 1 批的样本 7'), patience).toBe(true)
   await lookAt(journey, 'search')
   await page.keyboard.press('Escape')
 
@@ -192,12 +198,15 @@ test('the application quits in the middle of a task, and later finds the answer 
   services.model.next([steps.say('正在比对'), steps.silence(mayAnswer.promise), steps.say('比对完成。')])
   await send(journey, '比对序列')
   await see(journey, '正在比对')
+  // With nothing but cloud projects the next window would open on the answer, and so read it.
+  await enterNewProject(journey, '小鼠肝脏')
   await journey.quit()
   mayAnswer.resolve()
   await computer.page(({ status }) => status === 'completed')
 
   await journey.start()
-  await enterNewProject(journey, '小鼠肝脏')
+  await journey.control('region', '项目 小鼠肝脏').hover()
+  await press(journey, '在「小鼠肝脏」中新建会话')
   services.model.next([steps.say('正在分析'), steps.silence()])
   await sendMessage(journey, '差异表达分析')
   await see(journey, '正在分析')

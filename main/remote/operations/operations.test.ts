@@ -113,3 +113,17 @@ test('a queued message with a file is edited, and follows the turn although no w
     .poll(async () => (await ask({ session_id })).items.at(-1))
     .toMatchObject({ text: '新话', cloudAttachments: [attachment] })
 })
+
+test.each([
+  ['nothing was waiting', [], 2],
+  ['a message was waiting', ['旧话'], 1],
+])('a message that is queued after a stop at which %s', async (_case, waiting, turns) => {
+  const { deliver, ask, startRemoteTask, turnsStarted } = await aHost(cloud)
+  const { session_id, turn_id } = await startRemoteTask()
+  for (const text of waiting) await deliver({ kind: 'queue.enqueue', session_id, text })
+  await deliver({ kind: 'session.stop', session_id, turn_id })
+  await expect.poll(async () => (await ask({ session_id })).status).toBe('interrupted')
+  await deliver({ kind: 'queue.enqueue', session_id, text: '新话' })
+  await expect.poll(turnsStarted).toBe(turns)
+  expect(Boolean((await ask({ session_id })).composer?.paused)).toBe(waiting.length > 0)
+})

@@ -12,6 +12,7 @@ import {
   type ComposerQueue,
   isQueueItemLocked,
   newComposerQueue,
+  pauseReasons,
   type QueueItem,
 } from '../../../common/workbench/index.ts'
 import { messageOf } from '../../../lib/pure/message-of.ts'
@@ -66,7 +67,10 @@ export async function enqueueMessage(
     throw new DesktopError('QUEUE_LIMIT', '待发送消息最多 32 条。')
   }
   if (!queue.items.some(({ document }) => document.id === remoteMessageId(operation.operation_id))) {
-    queue.items.push((await composeMessage(step, id, connection)).item)
+    const { item } = await composeMessage(step, id, connection)
+    // A stop holds back what was waiting then. The first message after it goes, as a local one does.
+    if (queue.items.length === 0 && queue.paused === pauseReasons.stopped) queue.paused = null
+    queue.items.push(item)
   }
   context.cloudQueueAccess.set(id, step.isLive)
   data.cloudQueues = { ...data.cloudQueues, [id]: true }

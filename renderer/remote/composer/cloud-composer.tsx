@@ -37,14 +37,6 @@ export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
   return (
     <div>
       {!archived && <Queue {...{ view, open, onFollow }} />}
-      {editing && (
-        <div className="vrd-composer-banner">
-          编辑待发送消息
-          <Button variant="ghost" size="sm" disabled={busy} onClick={() => view.queueAction({ type: 'cancelEdit' })}>
-            取消编辑
-          </Button>
-        </div>
-      )}
       <ComposerInput
         input={input}
         className="vrd-cloud-composer"
@@ -62,6 +54,14 @@ export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
           </>
         }
       >
+        {editing && (
+          <div className="vrd-composer-banner">
+            编辑待发送消息
+            <Button variant="ghost" size="sm" disabled={busy} onClick={() => view.queueAction({ type: 'cancelEdit' })}>
+              取消编辑
+            </Button>
+          </div>
+        )}
         <CloudAttachmentTray {...{ view, open }} />
       </ComposerInput>
     </div>
