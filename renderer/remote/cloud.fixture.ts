@@ -1,11 +1,16 @@
 import { DesktopError } from '../../common/errors/index.ts'
 import { aPageWithService } from '../account/scripted-service.fixture.ts'
-import type { CloudComputer, CloudProject, CloudSession, CloudWorkspace } from './client/index.ts'
+import type { CloudCatalog, CloudOffer, CloudComputer, CloudProject, CloudSession, CloudWorkspace } from './client/index.ts'
 
 export const computerId = 'a'.repeat(32)
 const terms = { rules_version: 'r1', tariff_version: 1, mode: 'enforced' }
 
 const service = { family: 'standard', cpu: 2, memory_mib: 4096, disk_gib: 20, environment: 'Python', terms: '' }
+
+export function aCatalog(offer: Partial<CloudOffer> = {}): CloudCatalog {
+  const standard = { ...service, id: 'standard', revision: 1, name: '标准型', available: true, billing: terms }
+  return { enabled: true, service_active: true, offers: [{ ...standard, ...offer }] }
+}
 
 export function aComputer(facts: Partial<CloudComputer> = {}): CloudComputer {
   const standing = { id: computerId, name: '分析机', state: 'ready', offer_id: 'standard', capabilities: {} }
@@ -16,7 +21,7 @@ export function aCloudProject(facts: Partial<CloudProject> = {}): CloudProject {
   return { id: 'p1', name: '低氧', description: '', archived: false, revision: 0, updated_at: 1, ...facts }
 }
 
-function aCloudSession(facts: Partial<CloudSession> = {}): CloudSession {
+export function aCloudSession(facts: Partial<CloudSession> = {}): CloudSession {
   return { id: 's1', project_id: 'p1', title: '作图', archived: false, status: 'idle', updated_at: 1, ...facts }
 }
 

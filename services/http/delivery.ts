@@ -9,7 +9,7 @@ export interface Delivery {
 }
 
 export async function deliver(response: ServerResponse, { reply, broken }: Delivery, signal: AbortSignal) {
-  if (!reply) return void response.socket?.resetAndDestroy()
+  if (!reply) return reset(response)
   if ('body' in reply) {
     response.writeHead(reply.status, { 'content-length': reply.body.length, ...reply.headers }).write(reply.body)
   } else {
@@ -25,4 +25,10 @@ async function writeEach(response: ServerResponse, pieces: AsyncIterable<string 
   for await (const piece of pieces) {
     if (!response.write(piece)) await once(response, 'drain', { signal })
   }
+}
+
+/** Only TCP has a reset, and a cloud computer's socket has no address. */
+function reset({ socket }: ServerResponse): void {
+  if (socket?.remoteAddress) socket.resetAndDestroy()
+  else socket?.destroy()
 }

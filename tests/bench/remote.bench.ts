@@ -1,6 +1,8 @@
 import type { Figure } from './figure.ts'
+import { cloudFigures } from './remote/cloud.ts'
 import { phoneFigures } from './remote/phone.ts'
 
 export default async function* bench(): AsyncIterable<Figure> {
   yield* phoneFigures()
+  yield* cloudFigures()
 }

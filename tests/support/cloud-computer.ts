@@ -6,14 +6,14 @@ import type { OfferId } from '../../services/computers/offers.ts'
 import type { TestServices } from './services.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: tests read the service's answers as they come
-type Answer = Record<string, any>
+export type Answer = Record<string, any>
 
 const base = '/api/cloud-computers/v1'
 const patienceMs = 50_000
 const ends = ['applied', 'accepted_by_runtime', 'rejected', 'cancelled', 'expired']
 
 /** Asks until `find` returns something. */
-async function eventually<Value>(
+export async function eventually<Value>(
   what: string,
   find: () => Promise<Value | undefined | false> | Value | undefined | false,
 ): Promise<Value> {
@@ -25,7 +25,7 @@ async function eventually<Value>(
 }
 
 /** The cloud computer service as a window of that account calls it. A refusal is returned as `{ refused: code }`. */
-class CloudCaller {
+export class CloudCaller {
   private readonly token: string
 
   constructor(
@@ -126,6 +126,15 @@ export class TestComputer extends CloudCaller {
     return this.call(`POST ${this.path}/task-submissions`, { operation_id: randomUUID(), ...message, ...fields })
   }
 
+  /** Returns the id by which a message names it. */
+  async upload(file: File): Promise<string> {
+    const form = new FormData()
+    form.append('file', file)
+    form.append('project_id', this.projectId)
+    form.append('upload_id', randomUUID())
+    return (await this.call(`POST ${this.path}/task-inputs`, form)).id
+  }
+
   power(action: 'start' | 'stop'): Promise<Answer> {
     return this.carryOut(`${this.path}/lifecycle`, { action, ...(action === 'start' && this.consent) })
   }
@@ -139,6 +148,14 @@ export class TestComputer extends CloudCaller {
     return eventually('the session', async () => {
       const { snapshot, pending } = await this.call(`GET ${this.path}/sessions/${encodeURIComponent(this.sessionId)}`)
       return !pending && snapshot && isWanted(snapshot) && snapshot
+    })
+  }
+
+  /** Returns the snapshot of a query about its session. */
+  query(query: object): Promise<Answer> {
+    return eventually('the query', async () => {
+      const answer = await this.call(`POST ${this.path}/sessions/${encodeURIComponent(this.sessionId)}/query`, query)
+      return !answer.pending && (answer.snapshot ?? answer)
     })
   }
 

@@ -4,13 +4,14 @@ import { killDuringPhoneOperations } from '../../phone-kills/phone-kill-trial.ts
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { Phone } from '../../support/phone.ts'
-import { steps, TestServices } from '../../support/services.ts'
+import { TestServices } from '../../support/services.ts'
 import { startSession, storeProject, streamAtOnce } from '../agent/running-application.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
+import { type Figure, median } from '../figure.ts'
 import { inspectable, longestStretchMs } from '../main-thread.ts'
 import { duringRun, inWindow } from '../runs.ts'
 import { act, untilAllEnded } from '../workbench-calls.ts'
 import { idlePhoneAccess } from './idle-phone-access.ts'
+import { msUntilGateway } from './until-gateway.ts'
 
 const messages = 15
 const storedSessions = 2000
@@ -55,14 +56,8 @@ async function delayAndStretch(): Promise<Figure[]> {
 async function messageDelay(page: Page, services: TestServices, phone: Phone): Promise<Figure> {
   const { sessionId, projectId } = await act(page, { kind: 'snapshot' })
   const [session_id, project_id] = [sessionId ?? '', projectId ?? '']
-  async function msUntilGateway(send: () => unknown): Promise<number> {
-    services.model.next([steps.say('好')])
-    const asked = () => services.requests('POST /api/model/v1/responses').length
-    const before = asked()
-    const ms = await durationMs(async () => {
-      void send()
-      while (asked() === before) await sleep(2)
-    })
+  async function timeMessage(send: () => unknown): Promise<number> {
+    const ms = await msUntilGateway(services, send)
     await untilAllEnded(page)
     return ms
   }
@@ -70,10 +65,10 @@ async function messageDelay(page: Page, services: TestServices, phone: Phone): P
   const [local, remote]: [number[], number[]] = [[], []]
   for (let count = 0; count < messages; count++) {
     await act(page, { kind: 'draft', sessionId: session_id, text: '本机' })
-    local.push(await msUntilGateway(() => act(page, { kind: 'send', sessionId: session_id })))
+    local.push(await timeMessage(() => act(page, { kind: 'send', sessionId: session_id })))
     await sleep((500 * count) / messages)
     remote.push(
-      await msUntilGateway(() => phone.submit({ kind: 'session.send', project_id, session_id, text: '手机' })),
+      await timeMessage(() => phone.submit({ kind: 'session.send', project_id, session_id, text: '手机' })),
     )
   }
   const [slowest, usual] = [Math.max(...remote), median(local)]

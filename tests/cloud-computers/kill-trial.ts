@@ -1,0 +1,167 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { KillableProgram } from '../queue-kills/killable-program.ts'
+import { type Answer, eventually } from '../support/cloud-computer.ts'
+import { processesNaming } from '../support/processes.ts'
+import { bundleProgram } from '../support/programs.ts'
+import { seededRandom } from '../support/random.ts'
+import { traceHeaders } from '../support/services.ts'
+
+const killsPerTrial = 10
+const ends = ['applied', 'accepted_by_runtime', 'rejected', 'cancelled']
+
+/** Returns how each operation ended. Throws unless each had the one effect that its receipt says, or none. */
+export async function killDuringOperations({ kills, sideBySide }: { kills: number; sideBySide: number }) {
+  const program = await bundleProgram('tests/cloud-computers/doomed-services.ts')
+  const outcomes: string[] = []
+  for (let seed = 0; outcomes.length < kills; ) {
+    const round = Array.from({ length: sideBySide }, () => new KillTrial(program, ++seed).run())
+    // A failure is reported only when the other trials have ended their processes too.
+    await Promise.allSettled(round)
+    outcomes.push(...(await Promise.all(round)).flat())
+  }
+  return outcomes
+}
+
+/** A window that sends operations to one computer, and kills it or the services at some moment of each. */
+class KillTrial {
+  private readonly services: KillableProgram
+  private readonly random: () => number
+  private link = { origin: '', token: '', consent: {} }
+  private folder = ''
+  private computerId = ''
+  private projectId = ''
+  private sessionId = ''
+
+  constructor(
+    program: string,
+    private readonly seed: number,
+  ) {
+    this.services = new KillableProgram(program)
+    this.random = seededRandom(seed)
+  }
+
+  async run(): Promise<string[]> {
+    this.folder = await mkdtemp(join(tmpdir(), 'virelo-cloud-kills-'))
+    try {
+      await this.begin()
+      const outcomes: string[] = []
+      for (let count = 0; count < killsPerTrial; count++) outcomes.push(await this.step(count))
+      assert.equal(this.services.complaints, '')
+      return outcomes
+    } catch (cause) {
+      throw new Error(`The trial with seed ${this.seed} failed. ${this.services.complaints}`, { cause })
+    } finally {
+      await this.killServices()
+      await rm(this.folder, { recursive: true, force: true })
+    }
+  }
+
+  private async begin(): Promise<void> {
+    await this.startServices()
+    const wanted = { name: '试验', offer_id: 'standard', offer_revision: 1, ...this.link.consent }
+    const { computer_id, result } = await this.settle('/tasks', { operation_id: randomUUID(), ...wanted })
+    this.computerId = computer_id
+    this.projectId = result.project_id
+    this.sessionId = result.session_id
+  }
+
+  private step(count: number): Promise<string> {
+    if (count % 5 === 3) return this.rename(`名字 ${count}`)
+    return count % 5 === 4 ? this.createSession() : this.send(`消息 ${count}`)
+  }
+
+  private async send(text: string): Promise<string> {
+    const message = { session_id: this.sessionId, text, effort: 'low', permission: 'workspace', attachment_ids: [] }
+    const receipt = await this.underFire('task-submissions', { ...message, ...this.link.consent }, 1200)
+    // The user sends a message that has come back once more. Nothing that the kill has left may stand in its way.
+    const again = { operation_id: randomUUID(), project_id: this.projectId, ...message, ...this.link.consent }
+    const isSent = receipt.status === 'accepted_by_runtime'
+    const last = isSent ? receipt : await this.settle(`/computers/${this.computerId}/task-submissions`, again)
+    assert.equal(last.status, 'accepted_by_runtime', JSON.stringify([receipt, last]))
+    this.sessionId = last.session_id
+    const pages = await Promise.all((await this.catalogue()).sessions.map(({ id }: Answer) => this.read(id)))
+    const copies = pages.flatMap(page => page.items).filter(item => item.text === text)
+    assert.equal(copies.length, 1, `“${text}” is ${JSON.stringify(receipt)}`)
+    return `message ${receipt.status}`
+  }
+
+  private async rename(name: string): Promise<string> {
+    const [before] = (await this.catalogue()).projects
+    const change = { kind: 'project.update', expected_revision: before.revision, patch: { name } }
+    const { status } = await this.underFire('operations', change, 100)
+    const [after] = (await this.catalogue()).projects
+    const expected = status === 'applied' ? [name, before.revision + 1] : [before.name, before.revision]
+    assert.deepEqual([after.name, after.revision], expected)
+    return `rename ${status}`
+  }
+
+  private async createSession(): Promise<string> {
+    const before = (await this.catalogue()).sessions.length
+    const { status, result } = await this.underFire('operations', { kind: 'session.create' }, 100)
+    assert.equal((await this.catalogue()).sessions.length, before + Number(status === 'applied'))
+    this.sessionId = result.session_id ?? this.sessionId
+    return `session ${status}`
+  }
+
+  private async underFire(route: string, fields: object, withinMs: number): Promise<Answer> {
+    const path = `/computers/${this.computerId}/${route}`
+    const request = { operation_id: randomUUID(), project_id: this.projectId, ...fields }
+    const { pid } = await this.services.ask<{ pid: number }>({ computerId: this.computerId })
+    // Its answer may never come. The window then sends the same request again.
+    const first = this.call(path, request).catch(() => {})
+    await sleep(this.random() ** 2 * withinMs)
+    if (this.random() < 0.5) {
+      process.kill(pid, 'SIGKILL')
+      await eventually('the computer’s end', async () => (await this.services.ask<Answer>({ computerId: this.computerId })).pid !== pid)
+    } else {
+      await this.killServices()
+      await this.startServices()
+    }
+    await first
+    const start = { operation_id: randomUUID(), action: 'start', ...this.link.consent }
+    await this.settle(`/computers/${this.computerId}/lifecycle`, start)
+    return this.settle(path, request)
+  }
+
+  private settle(path: string, request: object): Promise<Answer> {
+    return eventually(`the end of ${JSON.stringify(request)}`, async () => {
+      const receipt = await this.call(path, request)
+      return ends.includes(receipt.status) && receipt
+    })
+  }
+
+  /** A computer publishes its catalogue before it answers a read. */
+  private async catalogue(): Promise<Answer> {
+    await this.read(this.sessionId)
+    return this.call(`/computers/${this.computerId}/workspace`)
+  }
+
+  private read(sessionId: string): Promise<Answer> {
+    return eventually('a session at rest', async () => {
+      const { pending, snapshot } = await this.call(`/computers/${this.computerId}/sessions/${sessionId}`)
+      return !pending && !['starting', 'running'].includes(snapshot.status) && snapshot
+    })
+  }
+
+  private async call(path: string, body?: object): Promise<Answer> {
+    const headers = { ...traceHeaders(), authorization: `Bearer ${this.link.token}`, 'content-type': 'application/json' }
+    const init = { method: body ? 'POST' : 'GET', headers, body: body && JSON.stringify(body) }
+    const answer = await fetch(`${this.link.origin}/api/cloud-computers/v1${path}`, init)
+    assert.ok(answer.ok, `${path}: ${await answer.clone().text()}`)
+    return (await answer.json()) as Answer
+  }
+
+  private async startServices(): Promise<void> {
+    this.link = await this.services.start(['--data', this.folder])
+  }
+
+  private async killServices(): Promise<void> {
+    await this.services.kill()
+    await eventually('the computer to end with the services', async () => (await processesNaming(this.folder)).length === 0)
+  }
+}
