@@ -50,7 +50,8 @@ test('a message that its computer died over comes back with its file, and can be
 test('a secret answer stays nowhere in the services once the computer has it', async () => {
   const services = await startServices()
   const computer = await TestComputer.start(services)
-  const question = { id: 'key', title: '密钥是什么？', secret: true }
+  const options = ['稍后', '不用'].map(label => ({ id: label, label }))
+  const question = { id: 'key', title: '密钥是什么？', options, recommendedOptionId: '稍后', secret: true }
   services.model.next([steps.call('request_user_input', { purpose: 'information', questions: [question] })])
   await computer.send('问我')
   const { turn_id, questions } = await computer.page(page => page.questions.length > 0)

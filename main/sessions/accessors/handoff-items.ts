@@ -10,7 +10,7 @@ const withheldFields = ['dataURL', 'encrypted_content']
 export function trimItemsForHandoff(items: readonly DisplayItem[], folder: string): DisplayItem[] {
   const taken: DisplayItem[] = []
   let bytesLeft = limits.totalBytes
-  for (const item of items.slice(-limits.items).flatMap(withoutRawReasoning).reverse()) {
+  for (const item of items.slice(-limits.items).flatMap(withoutRawReasoning).map(withoutAnswers).reverse()) {
     const copy = trimmed(item, folder) as DisplayItem
     bytesLeft -= Buffer.byteLength(JSON.stringify(copy))
     if (bytesLeft < 0) break
@@ -24,6 +24,11 @@ function withoutRawReasoning(item: DisplayItem): DisplayItem[] {
   const { detail: _, reasoning, ...rest } = item
   const summary = reasoning?.summary ?? []
   return summary.length > 0 ? [{ ...rest, text: summary.join('\n'), reasoning: { content: [], summary } }] : []
+}
+
+/** A question's detail has the answers as the model got them, secret ones too. Readers draw it from its record. */
+function withoutAnswers(item: DisplayItem): DisplayItem {
+  return item.type === 'hitl' ? { ...item, detail: undefined } : item
 }
 
 function trimmed(value: unknown, folder: string, field?: string): unknown {
