@@ -32,6 +32,7 @@ export type ComparedCode =
   | 'DRAG_BUSY'
   | 'DRAG_DEFERRED'
   | 'ERR_CANCELED'
+  | 'FEATURE_UNAVAILABLE'
   | 'FILE_ACCESS_DENIED'
   | 'OFFICE_BUSY'
   | 'OFFICE_REQUIRED'

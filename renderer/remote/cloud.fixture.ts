@@ -1,6 +1,13 @@
 import { DesktopError } from '../../common/errors/index.ts'
 import { aPageWithService } from '../account/scripted-service.fixture.ts'
-import type { CloudCatalog, CloudOffer, CloudComputer, CloudProject, CloudSession, CloudWorkspace } from './client/index.ts'
+import type {
+  CloudCatalog,
+  CloudComputer,
+  CloudOffer,
+  CloudProject,
+  CloudSession,
+  CloudWorkspace,
+} from './client/index.ts'
 
 export const computerId = 'a'.repeat(32)
 const terms = { rules_version: 'r1', tariff_version: 1, mode: 'enforced' }

@@ -1,7 +1,14 @@
-export * from './client/index.ts'
+export {
+  type CloudSessionTarget,
+  type CloudWorkspace,
+  cloudErrorText,
+  cloudLocationOf,
+  cloudTargetKey,
+  pollCloudQuery,
+} from './client/index.ts'
 export { CloudRefreshButton } from './cloud-refresh-button.tsx'
 export type { CloudComputersStore } from './computers/cloud-computers-store.ts'
-export { type CloudPicture, findWorkspace } from './computers/cloud-picture.ts'
+export { findWorkspace } from './computers/cloud-picture.ts'
 export { readCloudComputers, useCloudComputers } from './computers/use-cloud-computers.ts'
 export { flushCloudDrafts } from './drafts/cloud-drafts-store.ts'
 export { CloudComputerManager } from './manager/computer-manager.tsx'

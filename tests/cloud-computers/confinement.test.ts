@@ -78,10 +78,20 @@ test('the window reaches no file outside the project, and another account nothin
   await symlink(key, join(computer.folder, 'link'))
   await symlink('../..', join(computer.folder, 'up'))
   expect(await computer.query({ kind: 'files.read', path: 'own.txt' })).toMatchObject({ text: '1' })
-  for (const path of [key, '/computer/.virelo/local-secrets/storage.key', 'link', 'up/.virelo/local-secrets/storage.key']) {
+  for (const path of [
+    key,
+    '/computer/.virelo/local-secrets/storage.key',
+    'link',
+    'up/.virelo/local-secrets/storage.key',
+  ]) {
     expect(await computer.query({ kind: 'files.chunk', path, offset: 0 }), path).toMatchObject({ unavailable: true })
   }
-  for (const fields of [{ kind: 'plan.run' }, { kind: 'directory.list' }, { permission: 'full' }, { attachments: [] }]) {
+  for (const fields of [
+    { kind: 'plan.run' },
+    { kind: 'directory.list' },
+    { permission: 'full' },
+    { attachments: [] },
+  ]) {
     expect(await computer.operate('session.send', { text: '你好', ...fields })).toEqual({ refused: 'REQUEST_INVALID' })
   }
 

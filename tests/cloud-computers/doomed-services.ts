@@ -15,6 +15,8 @@ const { origin, office, trial, supervisor } = await startServer({
   model: new ScriptedModel({ clock }),
   watcher: { textMessage: () => {}, failed: error => console.error(error) },
 })
-process.on('message', ({ computerId }: { computerId: string }) => process.send?.({ pid: supervisor.findPid(computerId) }))
+process.on('message', ({ computerId }: { computerId: string }) =>
+  process.send?.({ pid: supervisor.findPid(computerId) }),
+)
 process.once('disconnect', () => process.exit())
 process.send?.({ origin, token: office.sessions.open(trial.id), consent: office.computers.tariff.consent })

@@ -117,7 +117,10 @@ class KillTrial {
     await sleep(this.random() ** 2 * withinMs)
     if (this.random() < 0.5) {
       process.kill(pid, 'SIGKILL')
-      await eventually('the computer’s end', async () => (await this.services.ask<Answer>({ computerId: this.computerId })).pid !== pid)
+      await eventually(
+        'the computer’s end',
+        async () => (await this.services.ask<Answer>({ computerId: this.computerId })).pid !== pid,
+      )
     } else {
       await this.killServices()
       await this.startServices()
@@ -149,7 +152,11 @@ class KillTrial {
   }
 
   private async call(path: string, body?: object): Promise<Answer> {
-    const headers = { ...traceHeaders(), authorization: `Bearer ${this.link.token}`, 'content-type': 'application/json' }
+    const headers = {
+      ...traceHeaders(),
+      authorization: `Bearer ${this.link.token}`,
+      'content-type': 'application/json',
+    }
     const init = { method: body ? 'POST' : 'GET', headers, body: body && JSON.stringify(body) }
     const answer = await fetch(`${this.link.origin}/api/cloud-computers/v1${path}`, init)
     assert.ok(answer.ok, `${path}: ${await answer.clone().text()}`)
@@ -162,6 +169,9 @@ class KillTrial {
 
   private async killServices(): Promise<void> {
     await this.services.kill()
-    await eventually('the computer to end with the services', async () => (await processesNaming(this.folder)).length === 0)
+    await eventually(
+      'the computer to end with the services',
+      async () => (await processesNaming(this.folder)).length === 0,
+    )
   }
 }

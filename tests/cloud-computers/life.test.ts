@@ -1,10 +1,10 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { expect, test } from 'vitest'
 import { deferred } from '../../lib/pure/deferred.ts'
 import type { Step } from '../../services/model/scripts/language.ts'
 import { hourMs } from '../../services/store/durations.ts'
 import { sha256 } from '../../services/store/tokens.ts'
-import { expect, test } from 'vitest'
 import { TestComputer } from '../support/cloud-computer.ts'
 import { faults, startServices, steps } from '../support/services.ts'
 
@@ -53,7 +53,10 @@ test('a message waits for the turn ahead, unless that asks the user or the compu
 
   const stopped = await behindATurn()
   await computer.power('stop')
-  expect(await stopped.outcome()).toMatchObject({ status: 'cancelled', result: { code: 'CLOUD_COMPUTER_STOP_REQUESTED' } })
+  expect(await stopped.outcome()).toMatchObject({
+    status: 'cancelled',
+    result: { code: 'CLOUD_COMPUTER_STOP_REQUESTED' },
+  })
   expect(await computer.page()).toMatchObject({ status: 'interrupted', turn_id: null })
 }, 180_000)
 
@@ -79,7 +82,9 @@ test('an operation that is repeated, or whose receipt is lost, late or doubled, 
     services.faults.next(/workspace\/operations/, (mishaps[index % mishaps.length] ?? faults.loseAnswer)())
     const receipts = await Promise.all([computer.operate(kind, request), computer.operate(kind, request)])
     expect(receipts, kind).toMatchObject([{ status: 'applied' }, { status: 'applied' }])
-    expect(await computer.operate(kind, { ...request, name: '别的' })).toEqual({ refused: 'CLOUD_IDEMPOTENCY_CONFLICT' })
+    expect(await computer.operate(kind, { ...request, name: '别的' })).toEqual({
+      refused: 'CLOUD_IDEMPOTENCY_CONFLICT',
+    })
   }
 
   const { items } = await computer.page(page => page.status === 'completed' && page.items.length >= 4)
@@ -111,7 +116,10 @@ test('running time is charged, runs on an advance if allowed, and that is repaid
 
   services.advanceClock(hourMs)
   await expect.poll(billing).toMatchObject({ state: 'stopped', stop_reason: 'CLOUD_ADVANCE_EXHAUSTED' })
-  expect(services.office.billingNotices.claim(id)).toMatchObject([{ message: expect.stringContaining('预支运行') }, { message: expect.stringContaining('已停止') }])
+  expect(services.office.billingNotices.claim(id)).toMatchObject([
+    { message: expect.stringContaining('预支运行') },
+    { message: expect.stringContaining('已停止') },
+  ])
   expect(await computer.power('start')).toEqual({ refused: 'CLOUD_ADVANCE_EXHAUSTED' })
 
   services.advanceClock(5 * hourMs)

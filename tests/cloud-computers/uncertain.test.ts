@@ -16,7 +16,10 @@ test('an uncertain operation that took effect is found in the catalogue or the h
   const computer = await TestComputer.start(services)
   const ofProject = { session_id: undefined }
   const operations = [
-    [() => computer.operate('project.update', { ...ofProject, expected_revision: 0, patch: { name: '常氧' } }), 'revision'],
+    [
+      () => computer.operate('project.update', { ...ofProject, expected_revision: 0, patch: { name: '常氧' } }),
+      'revision',
+    ],
     [() => computer.operate('session.create', ofProject), 'session_id'],
     [() => computer.operate('session.files', { expected_revision: 0, paths: [] }), 'revision'],
     [async () => computer.outcomeOf(await computer.submit('你好')), 'session_id'],
@@ -60,7 +63,10 @@ test('a secret answer stays nowhere in the services once the computer has it', a
   const page = await computer.page(page => page.status === 'completed')
 
   const { relay, computers } = services.office
-  const kept = [relay.operations.find(computer.id, operation_id), computers.ledger.find(services.trial.id, operation_id)]
+  const kept = [
+    relay.operations.find(computer.id, operation_id),
+    computers.ledger.find(services.trial.id, operation_id),
+  ]
   expect(status).toBe('applied')
   expect(JSON.stringify([kept, page])).not.toContain('open-sesame')
 }, 180_000)

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { DesktopError } from '../../../common/errors/index.ts'
 import { deferred } from '../../../lib/pure/deferred.ts'
 import { refusal } from '../../account/scripted-service.fixture.ts'
 import { raiseWindowEvent } from '../../base/index.ts'
@@ -39,8 +40,11 @@ test.for([
   expect(store.state).toMatchObject({ loaded: true, loading: false, error })
 })
 
-test('a service without cloud computers is no error', async () => {
-  const { store } = await aWatchedPicture({ 'GET /catalog': refusal(404) })
+test.for([
+  ['a service', refusal(404)],
+  ['an edition', new DesktopError('FEATURE_UNAVAILABLE', '此功能不在企业版中提供。')],
+] as const)('%s without cloud computers is no error', async ([, answer]) => {
+  const { store } = await aWatchedPicture({ 'GET /catalog': answer })
   expect(store.state).toMatchObject({ loaded: true, error: '', computers: [] })
 })
 

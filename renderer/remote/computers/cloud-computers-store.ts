@@ -1,3 +1,4 @@
+import { hasCode } from '../../../common/errors/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { type CancelTimer, keepUnchanged, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
 import { CloudComputerClient, type CloudWorkspace, statusOf } from '../client/index.ts'
@@ -81,7 +82,11 @@ export class CloudComputersStore extends Store<CloudComputersState> {
 
 /** Returns nothing when cloud computers aren't open to the account. */
 async function readAll(client: CloudComputerClient): Promise<Reading[] | undefined> {
-  if (!(await client.catalog()).enabled) return undefined
+  const catalog = await client.catalog().catch(failure => {
+    // The enterprise edition has no way to the maker's services.
+    if (!hasCode(failure, 'FEATURE_UNAVAILABLE')) throw failure
+  })
+  if (!catalog?.enabled) return undefined
   const { items } = await client.computers()
   const reads = await Promise.allSettled(items.map(({ id }) => client.workspace(id)))
   return items.map((computer, index) => {

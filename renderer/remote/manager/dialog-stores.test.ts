@@ -18,7 +18,9 @@ async function aStart(answers: Record<string, unknown>) {
     ...answers,
   })
   const onClose = vi.fn()
-  const power = started(new PowerStore({ revision: 1, computer, action: 'start', onCatalog() {}, onChanged() {}, onClose }))
+  const power = started(
+    new PowerStore({ revision: 1, computer, action: 'start', onCatalog() {}, onChanged() {}, onClose }),
+  )
   await pass()
   void power.confirm()
   await pass(31_000)
@@ -30,17 +32,20 @@ test.for([
   ['is throttled', refusal(429), { error: expect.stringContaining('连接暂时不可用') }, true],
   ['is refused', refusal(409, 'CLOUD_TARIFF_CHANGED'), { error: expect.stringContaining('额度规则已更新') }, false],
   ['is rejected', aReceipt('rejected', 'CLOUD_QUEUE_FULL'), { error: expect.stringContaining('任务较多') }, false],
-] as const)('a start that %s is retried as the same operation only if it may be on its way', async ([, answer, shown, isSame]) => {
-  const { power, answers, sent, onClose } = await aStart({ 'POST /lifecycle': answer })
-  expect(power.state).toMatchObject({ confirming: false, ...shown })
+] as const)(
+  'a start that %s is retried as the same operation only if it may be on its way',
+  async ([, answer, shown, isSame]) => {
+    const { power, answers, sent, onClose } = await aStart({ 'POST /lifecycle': answer })
+    expect(power.state).toMatchObject({ confirming: false, ...shown })
 
-  vi.spyOn(crypto, 'randomUUID').mockReturnValue('00000000-0000-4000-8000-000000000002')
-  answers['POST /lifecycle'] = aReceipt('applied')
-  await power.confirm()
-  const [first, second] = sent('POST /lifecycle') as { operation_id: string }[]
-  expect(first).toMatchObject({ action: 'start', billing_rules_version: 'r2', tariff_version: 2 })
-  expect([first?.operation_id === second?.operation_id, onClose.mock.calls.length]).toEqual([isSame, 1])
-})
+    vi.spyOn(crypto, 'randomUUID').mockReturnValue('00000000-0000-4000-8000-000000000002')
+    answers['POST /lifecycle'] = aReceipt('applied')
+    await power.confirm()
+    const [first, second] = sent('POST /lifecycle') as { operation_id: string }[]
+    expect(first).toMatchObject({ action: 'start', billing_rules_version: 'r2', tariff_version: 2 })
+    expect([first?.operation_id === second?.operation_id, onClose.mock.calls.length]).toEqual([isSame, 1])
+  },
+)
 
 test('a metered computer whose offer has gone is not started', async () => {
   const { power, sent } = await aStart({ 'GET /catalog': aCatalog({ id: 'another' }) })

@@ -18,7 +18,9 @@ async function aCreation(changes: Record<string, unknown> = {}, stored: Record<s
   }
   const page = aCloudPage({ ...answers, ...changes }, stored)
   const onCreated = vi.fn()
-  const project = started(new CloudProjectStore({ revision: 1, initialView: 'cloud', initialComputerId: computerId, onCreated }))
+  const project = started(
+    new CloudProjectStore({ revision: 1, initialView: 'cloud', initialComputerId: computerId, onCreated }),
+  )
   await pass()
   project.change({ name: ' 低氧 ' })
   await project.create()
@@ -29,7 +31,11 @@ async function aCreation(changes: Record<string, unknown> = {}, stored: Record<s
 test.for([
   ['the computer is stopping', { 'GET /computers': { items: [aComputer({ state: 'stopping' })] } }, {}],
   ['the service is not active', { 'GET /catalog': { ...aCatalog(), service_active: false } }, {}],
-  ['a message is pending', {}, { 'cloud-computer-pending-v1': { path: '/computers/…', body: { operation_id: 'other' } } }],
+  [
+    'a message is pending',
+    {},
+    { 'cloud-computer-pending-v1': { path: '/computers/…', body: { operation_id: 'other' } } },
+  ],
 ] as const)('no project is asked for while %s', async ([, answers, stored]) => {
   const { sent, project } = await aCreation(answers, stored)
   expect([sent('POST /tasks'), project.state.request]).toEqual([[], undefined])

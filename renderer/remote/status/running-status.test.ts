@@ -13,7 +13,11 @@ const sessions = ['running', 'waiting_input', 'completed', 'failed', 'interrupte
 function listed(workspaces: CloudWorkspace[], tasks: TaskStatusEntry[] = [], localStale = false) {
   const marks = { loaded: true, records: reconcileCloudReadMarks({}, [aWorkspace({ sessions })]) }
   const picture = { computers: workspaces.map(({ computer }) => computer), workspaces }
-  const { machines, readyComputers: _, ...lists } = aggregateRunningStatus({ overview: { tasks }, localStale, picture, marks })
+  const {
+    machines,
+    readyComputers: _,
+    ...lists
+  } = aggregateRunningStatus({ overview: { tasks }, localStale, picture, marks })
   const titles = Object.entries(lists).map(([name, entries]) => [name, entries.map(({ title }) => title).join(' ')])
   return { ...Object.fromEntries(titles.filter(([, text]) => text)), labels: machines.map(({ label }) => label) }
 }
@@ -22,7 +26,13 @@ test.for<[string, Partial<CloudWorkspace>, object]>([
   [
     'ready',
     {},
-    { running: 'running', attention: 'waiting_input failed', completedUnread: 'completed', recent: 'interrupted', labels: ['1 个会话执行中'] },
+    {
+      running: 'running',
+      attention: 'waiting_input failed',
+      completedUnread: 'completed',
+      recent: 'interrupted',
+      labels: ['1 个会话执行中'],
+    },
   ],
   [
     'out of date',

@@ -1,6 +1,6 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/message-of.ts'
 import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { endAll, type Navigation, registerTaskNavigationPreparer, type WorkspaceRequest } from '../../base/index.ts'
 import {
@@ -177,7 +177,7 @@ export class WorkspaceMoves {
       await this.workbench.flush(options)
       return true
     } catch (error) {
-      this.workbench.setError(messageOf(error))
+      this.workbench.setError(failureText(error, '草稿尚未保存，请重试。'))
       return false
     }
   }

@@ -67,9 +67,7 @@ async function messageDelay(page: Page, services: TestServices, phone: Phone): P
     await act(page, { kind: 'draft', sessionId: session_id, text: '本机' })
     local.push(await timeMessage(() => act(page, { kind: 'send', sessionId: session_id })))
     await sleep((500 * count) / messages)
-    remote.push(
-      await timeMessage(() => phone.submit({ kind: 'session.send', project_id, session_id, text: '手机' })),
-    )
+    remote.push(await timeMessage(() => phone.submit({ kind: 'session.send', project_id, session_id, text: '手机' })))
   }
   const [slowest, usual] = [Math.max(...remote), median(local)]
   const parts = `median ${median(remote).toFixed(0)} ms against ${usual.toFixed(0)}`
