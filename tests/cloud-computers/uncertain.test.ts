@@ -56,6 +56,7 @@ test('a secret answer stays nowhere in the services once the computer has it', a
   const options = ['稍后', '不用'].map(label => ({ id: label, label }))
   const question = { id: 'key', title: '密钥是什么？', options, recommendedOptionId: '稍后', secret: true }
   services.model.next([steps.call('request_user_input', { purpose: 'information', questions: [question] })])
+  services.model.next([steps.say('收到')])
   await computer.send('问我')
   const { turn_id, questions } = await computer.page(page => page.questions.length > 0)
   const answer = { turn_id, question_key: questions[0]?.key, answers: ['open-sesame'] }
