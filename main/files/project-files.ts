@@ -24,6 +24,8 @@ export interface ProjectFilesDependencies extends ActionDependencies {
   readProject(projectId: string): RootedProject | Promise<RootedProject>
 }
 
+export const unsharableLinkError = () => new DesktopError('LINK', '符号链接不能分享，请选择实际文件。')
+
 /** The way to a project's files: the guards that keep a path inside it, and the actions on top of them. See README.md. */
 export class ProjectFiles {
   private readonly order: ActionOrder
@@ -54,7 +56,7 @@ export class ProjectFiles {
     let prefix = guarded.root
     for (const segment of relativePath.split('/').filter(Boolean)) {
       prefix = join(prefix, segment)
-      if ((await lstat(prefix)).isSymbolicLink()) throw new DesktopError('LINK', '符号链接不能分享，请选择实际文件。')
+      if ((await lstat(prefix)).isSymbolicLink()) throw unsharableLinkError()
     }
     return guarded
   }

@@ -8,7 +8,7 @@ import { newId, sha256 } from '../store/tokens.ts'
 type Scene = Awaited<ReturnType<typeof aScene>>
 type Person = Awaited<ReturnType<typeof aMessenger>>['ann']
 
-const wording = { title: '结果', note: '' }
+const wording = { title: '结果: a/b?', note: '' }
 const everything = { allow_download: true, allow_forward: true, allow_save_copy: true }
 
 async function aScene() {
@@ -80,7 +80,7 @@ test.each(endings)('when %s, a share also ends where it was forwarded or merged'
   const batch = await bob.call(`POST ${pathOf(direct)}/forward-batches`, { ...choice, revision, note: '', ...target })
   await finish(bob, `/direct-forward-batches/${batch.batch_id}`, batch)
   const [card] = (await eve.call(`GET ${pathOf(messenger.direct(bob, eve))}/messages`)).items
-  expect(card).toMatchObject({ message_type: 'share_card', body: '结果', forwarded_from: { author: '安然' } })
+  expect(card).toMatchObject({ message_type: 'share_card', body: wording.title, forwarded_from: { author: '安然' } })
   const begun = await bob.call(`POST ${pathOf(direct)}/snapshot`, { ...choice, revision, ...wording })
   await finish(bob, `/snapshots/${begun.snapshot_id}/direct-record`, begun)
   const merged = await deliver(bob, begun.snapshot_id, eve, { allow_download: true })
@@ -164,7 +164,7 @@ test("a paper is saved with its file into the recipient's literature and drive, 
       .subtree(folder_id)
       .map(({ name }) => name)
       .sort(),
-  ).toEqual(['oxyr.pdf', '结果'])
+  ).toEqual(['oxyr.pdf', '结果_ a_b_'])
   const { items } = papers.page(bob.id, { favorite_only: false, page: 1 })
   expect(items).toMatchObject([{ title: 'OxyR', ...ids, files: [{ name: 'oxyr.pdf' }] }])
 })

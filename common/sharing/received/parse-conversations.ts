@@ -5,8 +5,8 @@ import type { ReceivedConversation, ReceivedMessage, ReceivedPart, ReceivedSourc
 
 interface Reading {
   kind: ReceivedSourceKind | undefined
-  /** As received: they are checked after the conversations. */
-  files: readonly unknown[]
+  /** By artifact id, and as received: they are checked after the conversations. */
+  files: Map<unknown, Record<string, unknown>>
   messages: number
   characters: number
 }
@@ -18,7 +18,14 @@ export function parseConversations(
   kind: ReceivedSourceKind | undefined,
   files: readonly unknown[],
 ): ReceivedConversation[] {
-  const reading: Reading = { kind, files, messages: 0, characters: 0 }
+  // Of two with one id, the first counts, as it does for whoever shows it.
+  const byId = new Map(
+    files
+      .map(fieldsOf)
+      .toReversed()
+      .map(file => [file.artifact_id, file]),
+  )
+  const reading: Reading = { kind, files: byId, messages: 0, characters: 0 }
   return conversations.map(conversation => {
     const { title, messages } = fieldsOf(conversation)
     if (typeof title !== 'string' || !Array.isArray(messages)) throw new Error('分享记录无效')
@@ -57,7 +64,7 @@ function parsePart({ kind, text, artifact_id, index, title }: Record<string, unk
     return { kind, index, title }
   }
   if (typeof artifact_id === 'string') {
-    const file = reading.files.map(fieldsOf).find(file => file.artifact_id === artifact_id)
+    const file = reading.files.get(artifact_id)
     if (kind === 'image' && matches(file?.mime_type, /^image\/(png|jpeg|gif|webp)$/)) return { kind, artifact_id }
     if (kind === 'file' && isDirect && file) return { kind, artifact_id }
   }

@@ -1,4 +1,3 @@
-import { plainName } from '../../collaboration/files/file-kinds.ts'
 import type { Drive } from '../../drive/drive.ts'
 import { refusal as driveRefusal } from '../../drive/refusals.ts'
 import type { Papers } from '../../literature/papers.ts'
@@ -8,7 +7,7 @@ import { totalBytesOf } from '../limits.ts'
 import { refusal } from '../refusals.ts'
 import type { Artifacts } from '../snapshots/artifacts.ts'
 import type { SharedEntry, SharedPaper } from '../snapshots/content.ts'
-import { nameOf, parentOf } from '../snapshots/share-paths.ts'
+import { nameOf, parentOf, portableName } from '../snapshots/share-paths.ts'
 import { isStepDue } from '../steps.ts'
 import { fileOf, type OpenedShare, type ReceivedShares, requirePermission } from './received-shares.ts'
 
@@ -105,7 +104,7 @@ export class LibraryCopies {
       copy.folderId = this.addFolder(accountId, null, path)
       return { id: copy.folderId, path }
     }
-    copy.folderId ??= this.addFolder(accountId, null, plainName(title))
+    copy.folderId ??= this.addFolder(accountId, null, portableName(title))
     const parentId = completed.find(done => done.path === parentOf(path))?.id ?? copy.folderId
     if (entry.kind === 'directory') return { id: this.addFolder(accountId, parentId, nameOf(path)), path }
     const { id } = drive.uploads.saveFile(accountId, { ...artifacts.read(fileOf(share, entry.artifact_id)), parentId })

@@ -18,8 +18,11 @@ test('what cannot be shared is listed with its reason, beside what can', async (
   await writeFiles({ 'd/Report.txt': 'a', 'd/report.txt': 'b', 'd/aux.txt': '', 'd/huge': '', 'd/.hidden': '' })
   await mkdir(join(root, 'd/empty'))
   await symlink('Report.txt', join(root, 'd/link'))
+  await symlink('loop', join(root, 'd/loop'))
+  await symlink(process.execPath, join(root, 'd/outside'))
   await truncate(join(root, 'd/huge'), 100 * MiB + 1)
   execFileSync('mkfifo', [join(root, 'd/pipe')])
+  for (const byte of [0xe4, 0xf6]) await writeFile(Buffer.concat([Buffer.from(`${root}/d/`), Buffer.of(byte)]), '')
   const { candidates } = await fileSource('d')
   expect(candidates.map(({ author, relativePath, unavailable }) => `${author} ${unavailable ?? relativePath}`)).toEqual(
     [
@@ -27,9 +30,10 @@ test('what cannot be shared is listed with its reason, beside what can', async (
       'd/aux.txt 名称或层级不支持跨平台分享。',
       '空文件夹 d/empty',
       'd/huge 单文件最多 100 MiB，请缩小范围。',
-      'd/link 请直接选择真实目录中的文件。',
+      ...['link', 'loop', 'outside'].map(name => `d/${name} 符号链接不能分享，请选择实际文件。`),
       'd/pipe 目录包含链接或特殊文件，请选择实际普通文件。',
       'd/report.txt 目录存在跨平台重名，请先调整名称。',
+      'd/\ufffd 文件不存在或没有读取权限。',
     ],
   )
   expect(await failureOf(fileSource('d/link'))).toMatch(/^LINK/)

@@ -1,4 +1,4 @@
-import type { Stats } from 'node:fs'
+import type { Dirent, Stats } from 'node:fs'
 import { lstat, opendir } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { DesktopError } from '../../../../common/errors/index.ts'
@@ -6,7 +6,13 @@ import { type FileShareTarget, folderShareLimits, portableShareName } from '../.
 import { fieldsOf } from '../../../../lib/pure/records.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import { hasErrorCode } from '../../../../lib/system-error.ts'
-import { type GuardedPath, type ProjectFiles, withEntry, withFolder } from '../../../files/index.ts'
+import {
+  type GuardedPath,
+  type ProjectFiles,
+  unsharableLinkError,
+  withEntry,
+  withFolder,
+} from '../../../files/index.ts'
 import type { LocalEntry } from '../../outbox/payloads.ts'
 
 export interface WalkedItem {
@@ -76,10 +82,12 @@ class Walker {
     private readonly root: string,
   ) {}
 
-  async visit(projectPath: string, sharePath: string): Promise<void> {
+  async visit(projectPath: string, sharePath: string, listed?: Dirent): Promise<void> {
     this.context.check()
     this.claim(sharePath)
     if (this.items.length >= maxEntries) throw tooLarge('目录超过 100 个文件和目录，请选择更小的范围。')
+    // Told from the listing: a link that loops, dangles or leads outside would fail as something else.
+    if (listed?.isSymbolicLink()) throw unsharableLinkError()
     const place = await locate(this.context, this.root, projectPath)
     const status = await statusOf(place)
     const stamp = fileStamp(status)
@@ -88,16 +96,16 @@ class Walker {
       : entryAt(sharePath, 'file', this.admit(status))
     this.items.push({ projectPath, stamp, entry })
     if (entry.kind === 'file') return
-    for (const name of await this.namesIn(place)) {
-      await this.visitChild(projectPath ? `${projectPath}/${name}` : name, `${sharePath}/${name}`)
+    for (const [name, child] of await this.childrenOf(place)) {
+      await this.visitChild(projectPath ? `${projectPath}/${name}` : name, `${sharePath}/${name}`, child)
     }
     if (fileStamp(await statusOf(place)) !== stamp) throw sourceChanged()
   }
 
-  private async visitChild(projectPath: string, sharePath: string): Promise<void> {
+  private async visitChild(projectPath: string, sharePath: string, listed: Dirent): Promise<void> {
     const countBefore = this.items.length
     try {
-      await this.visit(projectPath, sharePath)
+      await this.visit(projectPath, sharePath, listed)
     } catch (error) {
       if (!hasErrorCode(error, ...toleratedCodes)) throw error
       this.context.check()
@@ -125,16 +133,17 @@ class Walker {
   }
 
   /** Name by name, so that a folder of millions is refused after the first hundred. */
-  private namesIn(place: GuardedPath): Promise<string[]> {
+  private childrenOf(place: GuardedPath): Promise<[string, Dirent][]> {
     const { check, target } = this.context
     return withFolder(place, async folder => {
-      const names: string[] = []
-      for await (const { name } of await opendir(folder.child('.'))) {
+      // Two names that aren't UTF-8, as an old archive leaves them, can read the same, and would get the same id.
+      const children = new Map<string, Dirent>()
+      for await (const child of await opendir(folder.child('.'))) {
         check()
-        if (target.hidden || !name.startsWith('.')) names.push(name)
-        if (names.length > maxEntries) throw tooManyNames()
+        if (target.hidden || !child.name.startsWith('.')) children.set(child.name, child)
+        if (children.size > maxEntries) throw tooManyNames()
       }
-      return names.sort()
+      return [...children].sort(([one], [other]) => (one < other ? -1 : 1))
     })
   }
 }
