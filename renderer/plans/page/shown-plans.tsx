@@ -1,0 +1,90 @@
+import { memo, useDeferredValue, useMemo } from 'react'
+import {
+  type CalendarView,
+  type CloudPlan,
+  calendarDays,
+  localInstant,
+  planDayKey,
+  planFallsOnDay,
+} from '../../../common/plans/index.ts'
+import { useStore } from '../../base/index.ts'
+import { EmptyState } from '../../ui/index.ts'
+import { filterPlans, isUnscheduled, type PlanFilter } from './plan-filter.ts'
+import { PlanRows } from './plan-rows.tsx'
+import type { PlansStore, PlansView } from './plans-store.ts'
+import { useCanCreate } from './use-can-create.ts'
+
+interface ShownPlansProps {
+  page: PlansStore
+  items: CloudPlan[]
+  filter: PlanFilter
+  view: PlansView
+  day: string
+  loaded: boolean
+}
+
+const rowsAtATime = { list: 24, day: 24, week: 10, month: 4 }
+const weekdays = ['周日', '周一', '周二', '周三', '周四', '周五', '周六']
+
+/** Drawn in the background, so that typing into the search never waits for a month. */
+export function ShownPlans({ page }: { page: PlansStore }) {
+  const { snapshot, filter, view, day, loaded } = useDeferredValue(useStore(page))
+  // Anew for each choice, so that a list that has grown long starts short again.
+  const key = JSON.stringify([filter, view])
+  return <FilteredPlans key={key} items={snapshot.items} {...{ page, filter, view, day, loaded }} />
+}
+
+const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, day, loaded }: ShownPlansProps) {
+  const plans = useMemo(() => filterPlans(items, filter), [items, filter])
+  return (
+    <>
+      {view !== 'list' && (
+        <>
+          <div className="vrd-plan-calendar" data-view={view}>
+            {calendarDays(day, view).map(day => (
+              <Day key={day} {...{ page, plans, view, day }} />
+            ))}
+          </div>
+          <h2>未安排时间 / 条件触发</h2>
+        </>
+      )}
+      <PlanRows page={page} plans={view === 'list' ? plans : plans.filter(isUnscheduled)} shape="row" step={rowsAtATime.list} />
+      {plans.length === 0 && (
+        <EmptyState icon="Clock" heading={loaded ? '还没有计划' : '正在读取计划'}>
+          <p>创建个人待办，或让智能体在指定电脑执行任务。</p>
+        </EmptyState>
+      )}
+    </>
+  )
+})
+
+function Day({ page, plans, view, day }: { page: PlansStore; plans: CloudPlan[]; view: CalendarView; day: string }) {
+  return (
+    <section>
+      <CreateButton page={page} day={day} />
+      <PlanRows
+        page={page}
+        plans={plans.filter(plan => planFallsOnDay(plan, day))}
+        shape={view === 'day' ? 'row' : 'tile'}
+        step={rowsAtATime[view]}
+      />
+    </section>
+  )
+}
+
+function CreateButton({ page, day }: { page: PlansStore; day: string }) {
+  return (
+    <button
+      type="button"
+      className="vrd-plan-day"
+      aria-label={`${day} 新建计划`}
+      aria-current={day === planDayKey(Date.now()) ? 'date' : undefined}
+      disabled={!useCanCreate(page)}
+      onClick={() => page.editor.openNew(day)}
+    >
+      <b>{day.slice(5)}</b>
+      <small>{weekdays[localInstant(day).getDay()]}</small>
+      <span>＋ 新建计划</span>
+    </button>
+  )
+}
