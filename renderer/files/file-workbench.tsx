@@ -34,6 +34,8 @@ interface FileWorkbenchProps {
   referenceDisabled?: boolean
   onWebLink: OpenWebLink
   onReferenceToAgent: (path: string) => void
+  /** No control of the workbench offers it yet. */
+  onAddToPlan?: (path: string) => void
   onPreviewChange?: (documentShown: boolean) => void
   /** With it the explorer's toggle closes the whole workbench. */
   onClose?: () => void

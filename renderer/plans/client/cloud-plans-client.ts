@@ -116,10 +116,12 @@ export class CloudPlansClient {
   }
 
   private async send(operation: PendingPlanOperation, keep?: KeepResult): Promise<unknown> {
-    const receipt = await this.dependencies.request(operation.path, operation.method, operation.body).catch(async error => {
-      if (finalRefusals.includes(statusOf(error) ?? 0)) await this.clearPending(operation)
-      throw error
-    })
+    const receipt = await this.dependencies
+      .request(operation.path, operation.method, operation.body)
+      .catch(async error => {
+        if (finalRefusals.includes(statusOf(error) ?? 0)) await this.clearPending(operation)
+        throw error
+      })
     if (!confirms(receipt, operation)) throw new PlanRequestError('计划操作结果尚未确认。')
     return this.settle(operation, receipt, keep)
   }

@@ -32,7 +32,10 @@ export class ExtraRecordsStore extends Store<PlanHistoryExtra & { olderFailed: b
   async loadOlder(): Promise<void> {
     const { next } = this.state
     try {
-      const page = await this.client.get(`/plans/${this.plan.id}/legacy-results?before=${next}`, pageSchemas.legacyResults)
+      const page = await this.client.get(
+        `/plans/${this.plan.id}/legacy-results?before=${next}`,
+        pageSchemas.legacyResults,
+      )
       // A second click has asked for the same page.
       if (next !== this.state.next) return
       this.set({ legacy: [...this.state.legacy, ...page.items], next: page.next_cursor ?? null, olderFailed: false })

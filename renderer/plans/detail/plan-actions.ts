@@ -12,7 +12,11 @@ export function offeredActions({ type, status, schedule }: CloudPlanConfig) {
     { action: 'complete', label: '标记完成', isOffered: type === 'human' && isOpen },
     { action: 'reopen', label: '重新打开', isOffered: type === 'human' && status === 'done' },
     { action: 'run', label: '立即执行', isOffered: type === 'agent' && isActive },
-    { action: 'confirm', label: '确认条件已满足', isOffered: isActive && schedule.condition?.predicate === 'confirmed' },
+    {
+      action: 'confirm',
+      label: '确认条件已满足',
+      isOffered: isActive && schedule.condition?.predicate === 'confirmed',
+    },
   ] as const
   return actions.filter(({ isOffered }) => isOffered)
 }

@@ -1,9 +1,4 @@
-import {
-  type CloudPlan,
-  type CloudPlanRun,
-  isPlanRunActive,
-  planExecutionLabel,
-} from '../../../common/plans/index.ts'
+import { type CloudPlan, type CloudPlanRun, isPlanRunActive, planExecutionLabel } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, CloseButton, Dialog, DialogContent, DialogTitle } from '../../ui/index.ts'
 import { PlanNotices } from '../page/plan-notices.tsx'

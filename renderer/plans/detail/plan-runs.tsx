@@ -24,7 +24,11 @@ export function PlanRuns({ page, onOpenRun }: { page: PlansStore; onOpenRun: (ru
               </Button>
             )}
             {isPlanRunActive(run.state) && (
-              <Button size="sm" disabled={locked || Boolean(run.cancel_requested)} onClick={() => page.cancelRun(run.id)}>
+              <Button
+                size="sm"
+                disabled={locked || Boolean(run.cancel_requested)}
+                onClick={() => page.cancelRun(run.id)}
+              >
                 取消本次执行
               </Button>
             )}

@@ -30,7 +30,8 @@ interface AssociationsEditorProps {
 }
 
 export function AssociationsEditor({ label, associations, onChange }: AssociationsEditorProps) {
-  const add = () => onChange([...associations, { id: newId(), kind: 'local-file', role: 'context', label: '', ref: '' }])
+  const add = () =>
+    onChange([...associations, { id: newId(), kind: 'local-file', role: 'context', label: '', ref: '' }])
   return (
     <FoldedSection summary={label} data-wide>
       {associations.map((association, index) => (

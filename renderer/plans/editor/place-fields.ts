@@ -56,7 +56,6 @@ export function sessionField(
     value: sessionId ?? '',
     choices: [['', '选择会话'], ...sessions.map(({ id, title }) => [id, title || id] as const)],
     required: true,
-    wide: true,
     change: id => change(id || null),
   })
 }

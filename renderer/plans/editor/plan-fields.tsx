@@ -73,7 +73,11 @@ function Control({ id, field, onChange }: { id: string; field: ValueField; onCha
     )
   }
   const change = (value: string) => onChange(field.change(value))
-  const typed = { ...control, value: field.value, onChange: (event: { target: { value: string } }) => change(event.target.value) }
+  const typed = {
+    ...control,
+    value: field.value,
+    onChange: (event: { target: { value: string } }) => change(event.target.value),
+  }
   switch (field.kind) {
     case 'choice':
       return <ChoiceSelect {...control} value={field.value} choices={field.choices} onChoose={change} />

@@ -36,7 +36,13 @@ function triggerField(config: CloudPlanConfig): EditorField {
     value: schedule.trigger,
     choices: [
       ['time', '到时间执行'],
-      ...when(type === 'agent', ...([['event', '条件满足后执行'], ['both', '时间与条件都满足']] as const)),
+      ...when(
+        type === 'agent',
+        ...([
+          ['event', '条件满足后执行'],
+          ['both', '时间与条件都满足'],
+        ] as const),
+      ),
     ],
     change: trigger => ({
       ...rescheduled(config, { trigger, condition: trigger === 'time' ? null : byConfirmation, mode: 'point' }),
@@ -139,7 +145,7 @@ export function conditionFields(config: CloudPlanConfig, computers: readonly Pla
     ...when(
       predicate !== 'confirmed',
       computerField('来源电脑', { place, computers }, moveTo),
-      { ...projectField('来源项目', { place, computers }, moveTo), wide: true },
+      projectField('来源项目', { place, computers }, moveTo),
       sessionField('来源会话', { place, computers, sessionId }, session_id => changed({ session_id })),
     ),
     ...when<EditorField>(predicate === 'artifact', {

@@ -1,4 +1,3 @@
-import { hasCode } from '../../../common/errors/index.ts'
 import {
   type CalendarView,
   type CloudPlan,
@@ -7,6 +6,7 @@ import {
   planErrorMessage,
 } from '../../../common/plans/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import { endAll, keepUnchanged, onWindowEvent, Store } from '../../base/index.ts'
 import type { CloudPlansClient } from '../client/cloud-plans-client.ts'
 import { type CloudPlansSnapshot, pageSchemas } from '../client/records.ts'
@@ -156,8 +156,9 @@ export class PlansStore extends Store<PlansState> {
       await action()
       await this.refreshAfterChange()
     } catch (error) {
-      const isResultConflict = hasCode(error, 'PLAN_RESULT_CONFLICT')
-      if (isResultConflict || hasCode(error, 'PLAN_REVISION_CONFLICT')) await this.refreshAfterChange()
+      const { code } = fieldsOf(error)
+      const isResultConflict = code === 'PLAN_RESULT_CONFLICT'
+      if (isResultConflict || code === 'PLAN_REVISION_CONFLICT') await this.refreshAfterChange()
       if (isResultConflict) this.set({ message: '执行结果已在其他设备更新，当前输入已保留，请核对下方最新结果。' })
       else this.tell(error)
     }

@@ -35,7 +35,12 @@ export function PlansToolbar({ page }: { page: PlansStore }) {
         value={filter.search}
         onChange={({ target }) => page.narrow({ search: target.value })}
       />
-      <ChoiceSelect aria-label="计划类型" value={filter.type} choices={types} onChoose={type => page.narrow({ type })} />
+      <ChoiceSelect
+        aria-label="计划类型"
+        value={filter.type}
+        choices={types}
+        onChoose={type => page.narrow({ type })}
+      />
       <ChoiceSelect
         aria-label="计划状态"
         value={filter.status}
@@ -70,7 +75,10 @@ function PlaceFilters({ page }: { page: PlansStore }) {
       <ChoiceSelect
         aria-label="执行电脑筛选"
         value={filter.computer}
-        choices={[['all', '全部电脑'], ...computers.map(it => [planTargetKey(it), planTargetLabel(it, computers)] as const)]}
+        choices={[
+          ['all', '全部电脑'],
+          ...computers.map(it => [planTargetKey(it), planTargetLabel(it, computers)] as const),
+        ]}
         onChoose={computer => page.narrow({ computer })}
       />
       {filter.computer !== 'all' && (

@@ -4,7 +4,11 @@ import { parseJson } from '../../../lib/pure/records.ts'
 
 const storageKey = 'vrd-plan-run-jump'
 
-const runJumpSchema = v.object({ target: v.nullish(executionTargetSchema), sessionId: v.string(), revision: v.number() })
+const runJumpSchema = v.object({
+  target: v.nullish(executionTargetSchema),
+  sessionId: v.string(),
+  revision: v.number(),
+})
 
 /** For the workspace page, which is made only once the navigation has happened. */
 export function leavePlanRunJump({ execution_target: target, session_id: sessionId }: CloudPlanRun, revision: number) {

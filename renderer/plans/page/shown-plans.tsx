@@ -48,7 +48,12 @@ const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, d
           <h2>未安排时间 / 条件触发</h2>
         </>
       )}
-      <PlanRows page={page} plans={view === 'list' ? plans : plans.filter(isUnscheduled)} shape="row" step={rowsAtATime.list} />
+      <PlanRows
+        page={page}
+        plans={view === 'list' ? plans : plans.filter(isUnscheduled)}
+        shape="row"
+        step={rowsAtATime.list}
+      />
       {plans.length === 0 && (
         <EmptyState icon="Clock" heading={loaded ? '还没有计划' : '正在读取计划'}>
           <p>创建个人待办，或让智能体在指定电脑执行任务。</p>

@@ -57,7 +57,12 @@ function Card({ resetKey, proposal, revision, reading, ...props }: PlanProposalC
         </div>
       )}
       {ending && (
-        <button type="button" className="vrd-box-head" aria-expanded={expanded} onClick={() => store.setExpanded(!expanded)}>
+        <button
+          type="button"
+          className="vrd-box-head"
+          aria-expanded={expanded}
+          onClick={() => store.setExpanded(!expanded)}
+        >
           <Icon name={ending.icon} tone={ending.tone} />
           <span>{phase === 'confirmed' && deleted ? '已创建 · 计划已删除' : ending.text}</span>
           <b>{proposal.plan.title}</b>
@@ -96,7 +101,9 @@ function ProposedPlan({ proposal }: { proposal: PlanProposal }) {
         <dd>{planScheduleText(proposal)}</dd>
         <dt>运行目标</dt>
         <dd>
-          {target && <div>{executionLabel || `${target.kind === 'desktop' ? '本地' : '云端'} · ${target.target_id}`}</div>}
+          {target && (
+            <div>{executionLabel || `${target.kind === 'desktop' ? '本地' : '云端'} · ${target.target_id}`}</div>
+          )}
           {sessionTarget === 'existing' ? '继续现有会话' : '新建会话'}
           {projectId && ` · 项目 ${projectId}`}
         </dd>

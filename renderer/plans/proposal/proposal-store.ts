@@ -62,7 +62,12 @@ export class ProposalStore extends Store<ProposalState> {
 
   private check(messageIfPending = ''): Promise<void> {
     const { desktop, proposal, revision } = this.dependencies
-    const request = { kind: 'proposal-status', proposalId: proposal.proposalId, planId: proposal.plan.id, revision } as const
+    const request = {
+      kind: 'proposal-status',
+      proposalId: proposal.proposalId,
+      planId: proposal.plan.id,
+      revision,
+    } as const
     return this.checks.run(
       () => askDesktop(() => desktop.localPlan(request), checkFailure),
       result => {

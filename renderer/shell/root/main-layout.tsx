@@ -19,6 +19,7 @@ import { lazyPage } from './lazy-page.tsx'
 import { LiteratureHost } from './literature-host.tsx'
 import { PageQueryCache } from './page-query-cache.tsx'
 import { isWorkspaceAvailable, pageOf, pages } from './pages.ts'
+import { PlansHost } from './plans-host.tsx'
 import type { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
 
@@ -92,6 +93,9 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
               <CloudDriveHost active={page === 'library'} accountRevision={revision} />
             </RenderErrorBoundary>
           )}
+          <RenderErrorBoundary scope="page" title="计划暂时无法显示" active={page === 'plans'}>
+            {isWorkspaceAvailable(account) && <PlansHost active={page === 'plans'} revision={revision} />}
+          </RenderErrorBoundary>
           <RenderErrorBoundary scope="page" title={`${title}暂时无法显示`} resetKey={pathname}>
             <RoutedPage root={root} snapshot={snapshot} page={page} sidebarHost={sidebarHost} />
           </RenderErrorBoundary>

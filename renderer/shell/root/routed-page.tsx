@@ -37,7 +37,8 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
     )
   }
   // The layout keeps these pages, also while another is shown.
-  const isKept = page === 'collaboration' || page === 'literature' || (page === 'library' && snapshot.libraryAvailable)
+  const isKept =
+    ['collaboration', 'literature', 'plans'].includes(page) || (page === 'library' && snapshot.libraryAvailable)
   if (page === 'home' || (isKept && isOpen)) return null
 
   return (

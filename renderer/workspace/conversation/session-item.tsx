@@ -1,7 +1,14 @@
 import type { DisplayItem } from '../../../common/conversation/index.ts'
 import { useStore } from '../../base/index.ts'
 import { HitlAnswerForm } from '../../composer/index.ts'
-import { AsyncQuestions, CompactionRow, StableTimelineItem, type TimelineItemProps } from '../../timeline/index.ts'
+import { findPlanProposal, type PlanProposal, PlanProposalCard } from '../../plans/index.ts'
+import {
+  AsyncQuestions,
+  CompactionRow,
+  StableTimelineItem,
+  type TimelineItemProps,
+  type TimelineScroll,
+} from '../../timeline/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 
 interface OfSession {
@@ -10,12 +17,16 @@ interface OfSession {
   archived: boolean
 }
 
-export function SessionItem({ page, sessionId, archived, ...shown }: OfSession & TimelineItemProps) {
+type InTimeline = OfSession & { scroll: TimelineScroll }
+
+export function SessionItem({ page, scroll, sessionId, archived, ...shown }: InTimeline & TimelineItemProps) {
   const { item } = shown
   const { id: itemId, type } = item
   if (type === 'contextCompaction') return <CompactionRow running={shown.streaming} />
   if (type === 'hitl') return <BlockingQuestion {...{ page, sessionId, archived, item }} />
   if (item.delivery === 'async') return <AskedInPassing {...{ page, sessionId, archived, item }} />
+  const proposal = findPlanProposal(item)
+  if (proposal) return <ProposedPlan {...{ page, scroll, sessionId, itemId, proposal }} />
   return (
     <>
       {type === 'userMessage' && <RailAnchor id={itemId} />}
@@ -52,6 +63,23 @@ function AskedInPassing({ page: { workbench }, sessionId, archived, item }: OfSe
         onAction={request => workbench.sessionAction(request)}
       />
     </>
+  )
+}
+
+function ProposedPlan(props: Omit<InTimeline, 'archived'> & { itemId: string; proposal: PlanProposal }) {
+  const { page, scroll, sessionId, itemId, proposal } = props
+  const key = `plan:${itemId}:${proposal.proposalId}`
+  const stored = useStore(page.workbench, ({ view }) => view?.draft.expanded?.[key])
+  const edited = useStore(page.viewState, ({ flags }) => flags[sessionId]?.[key])
+  return (
+    <PlanProposalCard
+      identity={`${sessionId}:${key}`}
+      proposal={proposal}
+      revision={page.accountRevision}
+      expanded={edited ?? stored}
+      onExpanded={open => page.viewState.update(sessionId, { [key]: open })}
+      reading={scroll}
+    />
   )
 }
 

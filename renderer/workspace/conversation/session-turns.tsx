@@ -8,6 +8,7 @@ import {
   type RenderItem,
   type ShownTurn,
   shownTurns,
+  type TimelineScroll,
   TurnBlock,
 } from '../../timeline/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
@@ -16,6 +17,7 @@ import { SessionItem } from './session-item.tsx'
 
 interface SessionTurnsProps {
   page: WorkspaceStore
+  scroll: TimelineScroll
   view: WorkbenchView
   state: ConversationState
   sessionId: string
@@ -27,7 +29,7 @@ interface SessionTurnsProps {
 /** Enough to fill a tall window with the shortest. */
 const turnsInFirstFrame = 16
 
-export function SessionTurns({ page, view, state, sessionId, archived, drawsAll }: SessionTurnsProps) {
+export function SessionTurns({ page, scroll, view, state, sessionId, archived, drawsAll }: SessionTurnsProps) {
   const turns = useTurns(view, state, drawsAll ? undefined : turnsInFirstFrame)
   const projectRoot = useStore(page.workbench, selectProjectRoot)
   const showReasoning = useSettingsSwitch('showReasoning')
@@ -35,13 +37,13 @@ export function SessionTurns({ page, view, state, sessionId, archived, drawsAll 
   const edited = useStore(page.viewState, ({ flags }) => flags[sessionId])
   const expanded = useMemo(() => ({ ...stored, ...edited }), [stored, edited])
   const callbacks = useMemo(() => {
-    const renderItem: RenderItem = shown => <SessionItem {...{ page, sessionId, archived }} {...shown} />
+    const renderItem: RenderItem = shown => <SessionItem {...{ page, scroll, sessionId, archived }} {...shown} />
     return {
       renderItem,
       onFile: (path: string) => page.openFile(path),
       onExpanded: (key: string, open: boolean) => page.viewState.update(sessionId, { [key]: open }),
     }
-  }, [page, sessionId, archived])
+  }, [page, scroll, sessionId, archived])
 
   const { recovery } = state
   const banner = recovery && <Recovery {...{ page, sessionId, recovery }} />

@@ -3,6 +3,7 @@ import type { ProjectRecord } from '../../../common/runtime/index.ts'
 import { useStore } from '../../base/index.ts'
 import { useArchivedSession } from '../../composer/index.ts'
 import { selectProject } from '../workbench/selectors.ts'
+import { addFileToPlan } from './plan-jumps.ts'
 import { isSplit, showsLocalSession } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
@@ -39,6 +40,7 @@ function ProjectFiles({ page, project, onPreviewChange }: FilesHostProps & { pro
           split={isSplit(state)}
           referenceDisabled={busy || !sessionId || Boolean(archived)}
           onReferenceToAgent={path => sessionId && workbench.execute({ kind: 'agentReference', sessionId, path })}
+          onAddToPlan={path => addFileToPlan(project.id, path)}
           onWebLink={(url, external) => page.openLink(url, external)}
           onPreviewChange={onPreviewChange}
           onClose={() => page.selectTab('chat')}

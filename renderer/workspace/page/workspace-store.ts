@@ -20,6 +20,7 @@ import { ProjectList } from '../projects/project-list.ts'
 import { selectProject, selectProjectRoot } from '../workbench/selectors.ts'
 import { WorkbenchStore } from '../workbench/workbench-store.ts'
 import { type CloudPlace, cloudPlaceOf, findLatestTarget } from './cloud-place.ts'
+import { followPlanJumps } from './plan-jumps.ts'
 import { isConversationVisible, type WorkspaceLayout, type WorkspaceTab } from './workspace-layout.ts'
 import { WorkspaceMoves } from './workspace-moves.ts'
 
@@ -108,6 +109,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       this.cloudOperations.start(),
       this.projectDialogs.start(),
       this.moves.start(),
+      followPlanJumps(this),
       this.attachments.start(),
       this.history.start(),
       this.typedAnswers.start(),
