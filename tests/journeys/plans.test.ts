@@ -17,8 +17,14 @@ const patience = { timeout: 60_000 }
 const longMs = 480_000
 const timeOfDay = (ms: number) => new Date(ms).toTimeString().slice(0, 5)
 
-function plansAtService({ services }: Journey) {
-  return services.office.planner.planStore.page(services.trial.id, { limit: 100 }).items
+function plansAtService({ services }: Journey, query: string) {
+  return services.office.planner.planStore.page(services.trial.id, { limit: 100, query }).items
+}
+
+async function openSession({ page }: Journey, title: string): Promise<void> {
+  await page.locator('.vrd-project-twist').waitFor()
+  for (const twist of await page.locator('.vrd-project-twist[aria-expanded="false"]').all()) await twist.click()
+  await page.locator('.vrd-session-entry', { hasText: title }).first().click()
 }
 
 async function untilProjectIsOffered({ services }: Journey): Promise<void> {
@@ -45,12 +51,21 @@ test('a proposed plan is confirmed and runs; others wait, are cancelled, are tri
   await plans.visit()
   await page.getByText('智能体提议创建计划：分析表格').waitFor()
   await lookAt(journey, 'week-with-proposal')
-  await page.getByText('称重记录').first().click()
+  await openSession(journey, '称重记录')
   await pressByKeyboard(card.getByRole('button', { name: '确认创建', disabled: false }))
   await card.locator('button:focus', { hasText: /已创建.*分析表格.*每天 · 按时间/ }).waitFor()
   await lookAt(journey, 'card-confirmed')
 
   await plans.visit()
+  await plans.row('分析表格').waitFor()
+  // Before the services' clock runs ahead of the desktop's: a plan takes no event from before it was activated.
+  await plans.create('新数据到了', {
+    ...{ 类型: '智能体计划', 计划事项: '分析表格', 执行电脑: '本地', 项目: '小鼠体重', 触发方式: '条件满足后执行' },
+    ...{ 触发条件: '指定会话产出文件', 来源电脑: '本地', 来源项目: '小鼠体重', 来源会话: '称重记录' },
+    项目内文件路径: '演示结果-2/report.md',
+  })
+  await plans.press('关闭详情')
+  await lookAt(journey, 'list')
   await plans.row('分析表格').click()
   await plans.detail.getByText('暂无执行记录').waitFor()
   services.advanceClock(11 * minuteMs)
@@ -78,16 +93,7 @@ test('a proposed plan is confirmed and runs; others wait, are cancelled, are tri
   expect(await readdir(folder)).not.toContain('mean.txt')
   await plans.press('关闭详情')
 
-  await plans.create('新数据到了', {
-    ...{ 类型: '智能体计划', 计划事项: '分析表格', 执行电脑: '本地', 项目: '小鼠体重', 触发方式: '条件满足后执行' },
-    ...{ 触发条件: '指定会话产出文件', 来源电脑: '本地', 来源项目: '小鼠体重', 来源会话: '称重记录' },
-    项目内文件路径: '演示结果-2/report.md',
-  })
-  await plans.press('关闭详情')
-  await lookAt(journey, 'list')
-  // The desktop dates a turn's end by its own clock, and a plan takes none from before it was activated.
-  services.office.planner.planStore.save({ ...plansAtService(journey)[0]!, armedAt: Date.now() })
-  await page.getByText('称重记录').first().click()
+  await openSession(journey, '称重记录')
   await sendMessage(journey, '分析表格')
   await untilTurnsEnded(journey, 3)
   await plans.visit()
@@ -119,8 +125,9 @@ test('an edit outlasts a restart, a conflict, an outage and a lost answer; old p
   await plans.press('编辑')
   await plans.fill({ 计划事项: '1:8 传代' })
   await journey.restart()
-  const plan = plansAtService(journey).find(({ config }) => config.title.includes('HEK293T'))!
-  services.office.planner.plans.edit(plan, { ...plan.config, note: '手机上改过了' })
+  for (const plan of plansAtService(journey, 'HEK293T')) {
+    services.office.planner.plans.edit(plan, { ...plan.config, note: '手机上改过了' })
+  }
   await plans.visit()
   await plans.editor.getByText('云端已有更新，当前输入仍保留。').waitFor()
   await plans.press('保存修改')
@@ -151,7 +158,7 @@ test('an edit outlasts a restart, a conflict, an outage and a lost answer; old p
   await plans.press('核对原操作')
   await journey.control('dialog', '编辑计划').waitFor()
   await plans.save()
-  expect(plansAtService(journey).filter(({ config }) => config.title === '换液')).toHaveLength(1)
+  expect(plansAtService(journey, '换液')).toHaveLength(1)
   await plans.press('关闭详情')
 
   await services.stop()
@@ -187,6 +194,17 @@ test('an edit outlasts a restart, a conflict, an outage and a lost answer; old p
   await plans.detail.getByText('迁移前的执行结果（只读）').click()
   await plans.detail.getByText('温度平稳').waitFor()
   await lookAt(journey, 'migrated')
+  await plans.press('关闭详情')
+
+  await journey.control('button', '新建任务').click()
+  const detail = { association: { kind: 'local-file', label: 'log.csv', ref: 'data/log.csv' } }
+  await journey.page.evaluate(detail => dispatchEvent(new CustomEvent('vrd:add-to-plan', { detail })), detail)
+  await plans.editor.getByText('关联资源（1）').click()
+  expect(await plans.field('资源引用').inputValue()).toBe('data/log.csv')
+  await plans.press('添加引用')
+  await lookAt(journey, 'associations')
+  await journey.page.keyboard.press('Escape')
+  await plans.editor.waitFor({ state: 'detached' })
 })
 
 test('a plan starts a stopped cloud computer and stops it again', { timeout: longMs }, async () => {
@@ -237,7 +255,7 @@ test('in the enterprise edition a plan confirmed on its card runs, and the page 
     .toMatchObject({ value: { items: [{ status: 'done', latestResult: { summary: '正常' } }] } })
   await lookAt(journey, 'enterprise-card')
 
-  await page.evaluate(() => dispatchEvent(new CustomEvent('vrd:add-to-plan')))
+  await new PlansDesk(journey).visit()
   await page.getByText('此功能不在企业版中提供。').waitFor()
   expect(await journey.control('button', '＋ 新建计划').isDisabled()).toBe(true)
   await lookAt(journey, 'enterprise-page')
