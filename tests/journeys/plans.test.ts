@@ -25,6 +25,7 @@ async function openSession({ page }: Journey, title: string): Promise<void> {
   await page.locator('.vrd-project-twist').waitFor()
   for (const twist of await page.locator('.vrd-project-twist[aria-expanded="false"]').all()) await twist.click()
   await page.locator('.vrd-session-entry', { hasText: title }).first().click()
+  await page.locator('.vrd-turn', { hasText: title }).first().waitFor()
 }
 
 async function untilProjectIsOffered({ services }: Journey): Promise<void> {
