@@ -28,7 +28,7 @@ export async function* inATask(
   }
 }
 
-async function startTask(page: Page, folder: string): Promise<void> {
+export async function startTask(page: Page, folder: string): Promise<void> {
   const project = join(folder, 'project')
   await mkdir(project)
   await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('你好')

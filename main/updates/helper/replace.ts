@@ -68,7 +68,7 @@ async function launch(transaction: Transaction, version: string, args: string[] 
     const options = { cwd: transaction.plan.target, detached: true }
     const child = spawn(transaction.installation.starterOf(version), args, {
       ...options,
-      stdio: ['ignore', 'ignore', log.fd],
+      stdio: ['ignore', log.fd, log.fd],
     })
     await once(child, 'spawn')
     child.unref()

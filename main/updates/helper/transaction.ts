@@ -6,7 +6,7 @@ import { Installation } from './installation.ts'
 /** The plan in the helper's hands. */
 export class Transaction {
   readonly installerCopy: string
-  /** What the version that the helper starts writes to its error output. */
+  /** What the versions that the helper starts print. */
   readonly launchLog: string
   readonly installation: Installation
 

@@ -1,0 +1,16 @@
+import type { Figure } from './figure.ts'
+import { timeDownload } from './updates/download.ts'
+import { killInstallations } from './updates/kills.ts'
+import { PackagedDesktop } from './updates/packaged-desktop.ts'
+import { timeRestart } from './updates/restart.ts'
+
+export default async function* (): AsyncIterable<Figure> {
+  yield* timeDownload(1e9)
+  const desktop = await PackagedDesktop.create()
+  try {
+    yield await timeRestart(desktop)
+    yield* killInstallations(desktop, 100)
+  } finally {
+    await desktop.remove()
+  }
+}

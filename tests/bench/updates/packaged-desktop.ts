@@ -1,0 +1,109 @@
+import { join } from 'node:path'
+import type { PublicChannel } from '../../../common/updates/index.ts'
+import { poll } from '../../../lib/poll.ts'
+import { writeAtomic } from '../../../lib/write-atomic.ts'
+import type { InstallPlan } from '../../../main/updates/install/install-plan.ts'
+import { rethrowUnlessClosed } from '../../support/driven-chromium.ts'
+import { Installation } from '../../support/installation.ts'
+import { Packages } from '../../support/packages.ts'
+import { signIn } from '../../support/person.ts'
+import { TestServices } from '../../support/services.ts'
+import { plansIn } from '../../support/update-plans.ts'
+import { startTask } from '../in-a-task.ts'
+import { inWindow } from '../runs.ts'
+import { act } from '../workbench-calls.ts'
+
+/** With one on each channel, there is always another version to go to. */
+const versions = { stable: '0.1.0', latest: '0.2.0' }
+
+export async function until(what: string, probe: () => boolean | Promise<boolean>, everyMs = 10): Promise<void> {
+  if (!(await poll(probe, { everyMs, limitMs: 180_000 }))) throw new Error(`It never happened that ${what}`)
+}
+
+export function untilStarted(readOutput: () => string | Promise<string>): Promise<void> {
+  return until('the application started', async () => (await readOutput()).includes('"desktop-started"'))
+}
+
+export function silenceReminder({ userData }: Installation): Promise<void> {
+  return writeAtomic(join(userData, 'update-reminder.json'), JSON.stringify({ shownAt: Date.now() }))
+}
+
+/** A real package that runs, signed in and with one session. */
+export class PackagedDesktop {
+  private constructor(
+    readonly installation: Installation,
+    private readonly services: TestServices,
+  ) {}
+
+  static async create(): Promise<PackagedDesktop> {
+    const [installation, services] = await Promise.all([Installation.create({ packaged: true }), TestServices.start()])
+    const packages = await Packages.build(installation, services.origin)
+    for (const channel of ['stable', 'latest'] as const) {
+      const archive = await packages.pack(versions[channel])
+      await services.office.releases.publish({ version: versions[channel], channel, archive })
+      if (channel === 'stable') await packages.install(archive)
+    }
+    await silenceReminder(installation)
+    installation.launch()
+    await untilStarted(() => installation.output)
+    await inWindow(installation, async page => {
+      await signIn(page, services.trial)
+      await startTask(page, installation.folder)
+    })
+    return new PackagedDesktop(installation, services)
+  }
+
+  /** Confirms the update to the other version. Returns how to read its plan, once that is there. */
+  async beginUpdate(runningVersion: string): Promise<() => Promise<InstallPlan | undefined>> {
+    const { userData } = this.installation
+    const earlier = (await plansIn(userData)).map(plan => plan.id)
+    const channel = runningVersion === versions.stable ? 'latest' : 'stable'
+    await inWindow(this.installation, async page => {
+      // The check that follows a start may be in the way.
+      const select = () =>
+        page.evaluate(channel => window.desktop.selectUpdateChannel(channel), channel as PublicChannel)
+      const isReady = () => select().then(read => read.ok && read.value.phase === 'ready')
+      await page.waitForFunction(() => performance.now() > 8000)
+      await until('the update was ready', isReady, 200)
+      const opened = page.context().waitForEvent('page')
+      await page.evaluate(() => void window.desktop.installUpdate())
+      await (await opened)
+        .getByRole('button', { name: /并重启$/ })
+        .click()
+        .catch(rethrowUnlessClosed)
+    })
+    const readPlan = async () => (await plansIn(userData)).find(plan => !earlier.includes(plan.id))
+    await until('the plan was written', async () => (await readPlan()) !== undefined)
+    return readPlan
+  }
+
+  /** Waits until no helper works, and returns what the user is left with, if with anything. */
+  async outcome() {
+    let shown: Awaited<ReturnType<PackagedDesktop['look']>>
+    let emptyLooks = 0
+    const isCalm = async () => {
+      const commands = (await this.installation.processes()).map(running => running.command).join('\n')
+      // A process that is just being replaced by another program shows no environment, so one look isn't enough.
+      emptyLooks = commands.includes('/out/main/main.js') || commands.includes('vrd-update-helper') ? 0 : emptyLooks + 1
+      if (emptyLooks === 0 && !commands.includes('vrd-update-helper')) shown = await this.look().catch(() => undefined)
+      return shown !== undefined || emptyLooks >= 5
+    }
+    await until('the installation came to rest', isCalm, 200)
+    return shown
+  }
+
+  async remove(): Promise<void> {
+    await this.installation.remove()
+    await this.services.close()
+  }
+
+  private look() {
+    return inWindow(this.installation, async page => {
+      const read = await page.evaluate(() => window.desktop.snapshot())
+      if (!read.ok || read.value.localStoragePreparing || read.value.account.status === 'restoring') return undefined
+      const { version, account } = read.value
+      const hasItsWork = account.status === 'signed-in' && (await act(page, { kind: 'snapshot' })).sessions.length === 1
+      return { version, hasItsWork }
+    })
+  }
+}

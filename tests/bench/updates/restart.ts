@@ -1,0 +1,45 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { endApplication } from '../../support/packages.ts'
+import { durationMs, type Figure, median } from '../figure.ts'
+import { untilUndisturbed } from '../runs.ts'
+import { type PackagedDesktop, until, untilStarted } from './packaged-desktop.ts'
+
+const rounds = 3
+
+export async function timeRestart(desktop: PackagedDesktop): Promise<Figure> {
+  const [ordinary, updating] = [[] as number[], [] as number[]]
+  for (let round = 0; round < rounds; round++) {
+    ordinary.push(await timeQuitAndStart(desktop))
+    updating.push(await timeUpdate(desktop))
+  }
+  const name = "from the helper's start to the new version's window, against a quit and a start plus 1 s"
+  return { name, value: median(updating), unit: 'ms', goal: { atMost: median(ordinary) + 1000 } }
+}
+
+async function timeQuitAndStart({ installation }: PackagedDesktop): Promise<number> {
+  function start() {
+    installation.output = ''
+    const run = installation.launch()
+    return untilStarted(() => installation.output).then(() => run)
+  }
+  await endApplication(installation)
+  const { child, exited } = await start()
+  await untilUndisturbed()
+  return durationMs(async () => {
+    child.kill()
+    await exited
+    await start()
+  })
+}
+
+/** Counted from the end of the preparation, which is a little before the helper starts. */
+async function timeUpdate(desktop: PackagedDesktop): Promise<number> {
+  const readPlan = await desktop.beginUpdate((await desktop.outcome())?.version ?? '')
+  const log = join(desktop.installation.userData, 'update-transactions', `${(await readPlan())?.id}`, 'launch.log')
+  await until('the update was prepared', async () => (await readPlan())?.phase !== 'created')
+  const tookMs = await durationMs(() => untilStarted(() => readFile(log, 'utf8').catch(() => '')))
+  if ((await readPlan())?.phase !== 'confirmed') throw new Error(`The update failed:\n${await readFile(log, 'utf8')}`)
+  await desktop.outcome()
+  return tookMs
+}
