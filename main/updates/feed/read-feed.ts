@@ -1,5 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import { download } from '../../../lib/download.ts'
+import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { readBounded, TooLargeError } from '../../../lib/read-bounded.ts'
 import { buildFeedUrl, factsOf } from './feed-address.ts'
@@ -15,7 +15,7 @@ export async function readFeed(
 ): Promise<UpdateRelease | 'empty' | undefined> {
   const feedUrl = buildFeedUrl(reader)
   const headers = { 'cache-control': 'no-cache' }
-  const text = await download(feedUrl + factsOf(reader).feedFile, { signal, headers }, readText)
+  const text = await readText(await fetchWithoutRedirects(feedUrl + factsOf(reader).feedFile, { signal, headers }))
   if (text === undefined) return 'empty'
   const { parseReleaseFeed } = await import('./release-feed.ts')
   return parseReleaseFeed(text, feedUrl, reader, clock.now())

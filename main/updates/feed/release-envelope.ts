@@ -1,4 +1,5 @@
-import semver from 'semver'
+import lt from 'semver/functions/lt.js'
+import valid from 'semver/functions/valid.js'
 import * as v from 'valibot'
 import type { TrustedKeys } from '../../../common/components/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
@@ -22,7 +23,7 @@ const releaseUse: EnvelopeUse = {
 const clockToleranceMs = 5 * 60_000
 const longestLifeMs = 90 * 24 * 60 * 60_000
 
-export const isVersion = (value: unknown): value is string => typeof value === 'string' && semver.valid(value) !== null
+export const isVersion = (value: unknown): value is string => typeof value === 'string' && valid(value) !== null
 
 const payloadSchema = v.object({
   schema: v.literal(1),
@@ -49,7 +50,7 @@ export function verifyReleaseEnvelope(envelope: unknown, recipient: Recipient, n
   if (!isInForce(payload, now)) {
     throw new DesktopError('RELEASE_EXPIRED', '更新清单已过期或时间无效，请稍后重新检查。')
   }
-  if (semver.lt(recipient.runningVersion, payload.minimumVersion)) {
+  if (lt(recipient.runningVersion, payload.minimumVersion)) {
     throw new DesktopError('MANUAL_UPGRADE_REQUIRED', '此版本需要通过下载页面手动升级。')
   }
   return payload

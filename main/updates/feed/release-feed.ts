@@ -1,4 +1,6 @@
-import semver from 'semver'
+import eq from 'semver/functions/eq.js'
+import gt from 'semver/functions/gt.js'
+import gte from 'semver/functions/gte.js'
 import { parse } from 'yaml'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { fieldsOf, isIntegerBetween, matches } from '../../../lib/pure/records.ts'
@@ -53,10 +55,10 @@ function assertWindowsManifestPolicy({ windowsTrust = windowsManifestPolicy.mode
 /** Only the way back to the stable channel may lead to an older version. */
 function isToBeTaken(version: string, reader: FeedReader): boolean {
   const { switching, channel, runningVersion } = reader
-  if (!switching || channel !== 'stable') return semver.gt(version, runningVersion)
-  if (semver.eq(version, runningVersion)) return false
+  if (!switching || channel !== 'stable') return gt(version, runningVersion)
+  if (eq(version, runningVersion)) return false
   const { minimumStableVersion } = factsOf(reader)
-  if (minimumStableVersion && semver.gte(version, minimumStableVersion)) return true
+  if (minimumStableVersion && gte(version, minimumStableVersion)) return true
   throw new DesktopError('ROLLBACK_INCOMPATIBLE', '此稳定版不能读取当前本地数据，请等待兼容的稳定版。')
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { copyFile, link, mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import semver from 'semver'
+import valid from 'semver/functions/valid.js'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { isRunning } from '../../../lib/is-running.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
@@ -113,7 +113,7 @@ export class WindowsInstallTransaction implements UpdateInstallTransaction {
 }
 
 async function validateInstallPlan(plan: InstallPlan, installed: Installed): Promise<boolean> {
-  if (!noncePattern.test(plan.nonce) || !semver.valid(plan.version) || !semver.valid(plan.oldVersion)) return false
+  if (!noncePattern.test(plan.nonce) || !valid(plan.version) || !valid(plan.oldVersion)) return false
   if (plan.phase === 'replacing' || plan.phase === 'confirmed') return false
   const isSame = async (place: 'target' | 'userData') =>
     (await realpath(plan[place]).catch(() => undefined)) === installed[place]

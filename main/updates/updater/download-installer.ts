@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { download, saveBody } from '../../../lib/download.ts'
-import { TooLargeError } from '../../../lib/read-bounded.ts'
+import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
 import { isInstallerIntact, type UpdateRelease } from '../feed/update-release.ts'
 
 interface DownloadOptions {
@@ -17,27 +18,36 @@ export async function downloadInstaller(release: UpdateRelease, path: string, op
   if (await isInstallerIntact(path, release)) return
   const partial = `${path}.partial`
   try {
-    await download(release.url, { signal: options.signal }, response => save(response, release, partial, options))
+    await save(await fetchWithoutRedirects(release.url, { signal: options.signal }), release, partial, options)
     await rename(partial, path)
   } catch (error) {
     await rm(partial, { force: true })
-    throw error instanceof TooLargeError ? new DesktopError('INVALID_SIZE', '更新文件大小与版本信息不一致。') : error
+    throw error
   }
 }
 
-async function save({ ok, body }: Response, { size, sha512 }: UpdateRelease, path: string, options: DownloadOptions) {
+async function save({ ok, body }: Response, release: UpdateRelease, path: string, { onProgress }: DownloadOptions) {
   if (!ok || !body) throw new DesktopError('DOWNLOAD_FAILED', '更新文件下载失败。')
+  const file = await open(path, 'w', 0o600)
+  // The buffer lets the next chunks arrive and be hashed while the disk takes the last ones.
+  await pipeline(verified(body, release, onProgress), file.createWriteStream({ highWaterMark: 4 * MiB }))
+}
+
+async function* verified(
+  body: AsyncIterable<Uint8Array>,
+  { size, sha512 }: UpdateRelease,
+  onProgress: DownloadOptions['onProgress'],
+) {
   const hash = createHash('sha512')
-  let savedBytes = 0
-  await saveBody(body, path, {
-    limitBytes: size,
-    onChunk(chunk, sizeBytes) {
-      hash.update(chunk)
-      savedBytes = sizeBytes
-      options.onProgress(Math.floor((sizeBytes * 100) / size))
-    },
-  })
-  if (savedBytes !== size || hash.digest('base64') !== sha512) {
+  let receivedBytes = 0
+  for await (const chunk of body) {
+    receivedBytes += chunk.byteLength
+    if (receivedBytes > size) throw new DesktopError('INVALID_SIZE', '更新文件大小与版本信息不一致。')
+    hash.update(chunk)
+    onProgress(Math.floor((receivedBytes * 100) / size))
+    yield chunk
+  }
+  if (receivedBytes !== size || hash.digest('base64') !== sha512) {
     throw new DesktopError('CHECKSUM_FAILED', '更新文件校验失败，未准备安装。')
   }
 }

@@ -182,6 +182,8 @@ export class Updater {
       await work(requests.signal)
     } finally {
       clearTimeout(limit)
+      // A response that was refused unread would keep its connection.
+      requests.abort()
       this.requests = undefined
       this.busy = false
     }
