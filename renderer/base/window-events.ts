@@ -21,6 +21,9 @@ interface WindowEvents {
   'vrd:image-menu-open': []
   /** Without a path, every picture of the messenger. */
   'vrd:media-invalidated': [detail?: { path: string }]
+  'vrd:share-outbox-changed': []
+  /** A share has been saved into the drive. */
+  'vrd:library-updated': []
   online: []
   offline: []
   focus: []

@@ -1,3 +1,5 @@
+export { CollaborationAvatar } from './parts/collaboration-avatar.tsx'
+export { formatExactCollaborationTime } from './parts/times.ts'
 export { CollaborationApi } from './service/collaboration-api.ts'
 export { prewarmImages, resetCollaborationWindowState, startCollaborationSync } from './sync/collaboration-sync.ts'
 export { startCollaborationPoller } from './sync/poller.ts'

@@ -41,7 +41,7 @@ export class FileWorkbenchStore extends Store<object> {
     this.documents = documents
     this.recovery = new EditRecovery({ access, documents })
     this.editing = new EditingStore({ access, documents, tree, recovery: this.recovery, registerLeaveGuard })
-    this.commands = new CommandStore({ access, tree, documents })
+    this.commands = new CommandStore({ access, tree, documents, recovery: this.recovery })
     this.cloudSave = new CloudSaveStore({ access, documents, tree, editing: this.editing, recovery: this.recovery })
   }
 

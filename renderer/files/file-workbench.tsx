@@ -14,6 +14,7 @@ import {
 import { type OpenWebLink, openMenuByKey } from '../ui/index.ts'
 import { CloudSaveDialogs } from './cloud-save/cloud-save-dialogs.tsx'
 import { FileMenus } from './commands/file-menus.tsx'
+import { FileShareDialog } from './commands/file-share-dialog.tsx'
 import { DocumentArea } from './documents/document-area.tsx'
 import type { FileOpenRequest } from './documents/open-tab.ts'
 import { EditDialogs } from './editing/edit-dialogs.tsx'
@@ -116,6 +117,7 @@ export function FileWorkbench(props: FileWorkbenchProps) {
         onLocate={locate}
         onReference={props.referenceDisabled ? undefined : props.onReferenceToAgent}
       />
+      <FileShareDialog commands={files.commands} visible={visible} />
       <EditDialogs files={files} />
       <CloudSaveDialogs store={files.cloudSave} />
     </div>

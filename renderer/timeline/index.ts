@@ -1,4 +1,4 @@
-export { AnswerBar } from './answer/answer-bar.tsx'
+export { AnswerBar, type AnswerHost } from './answer/answer-bar.tsx'
 export { ApprovalCard, decisionLabels } from './asking/approval-card.tsx'
 export { AsyncQuestions } from './asking/async-questions.tsx'
 export { HitlQuestionForm } from './asking/question-form.tsx'

@@ -11,6 +11,7 @@ import { type TestAccount, TestServices } from '../support/services.ts'
 import { type Figure, median } from './figure.ts'
 import { inspectable } from './main-thread.ts'
 import { largeFolder } from './sharing/large-folder.ts'
+import { picker } from './sharing/picker.ts'
 
 type Measure = (
   services: TestServices,
@@ -22,6 +23,7 @@ type Measure = (
 const kills = 200
 
 export default async function* bench(): AsyncIterable<Figure> {
+  yield* picker()
   yield* withSender('条带清楚。', largeFolder)
   yield* withSender('条带清楚。', arrival)
   // Three bytes a character, so that 50 of it are 15 MiB.

@@ -1,6 +1,7 @@
 export { boundsInWindow, followSurface } from './follow-surface.ts'
 export { menuPointOf, type Point, PointMenu, PointMenuItem } from './point-menu.tsx'
 export { ResizablePanel } from './resizable-panel.tsx'
+export { useFirstNear } from './use-first-near.ts'
 export { useMeasuredWidth } from './use-measured-width.ts'
 export { type ScrollView, useScrollView } from './use-scroll-view.ts'
 export { useStoredNumber } from './use-stored-number.ts'

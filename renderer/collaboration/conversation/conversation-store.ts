@@ -122,6 +122,23 @@ export class ConversationStore extends Store<ConversationState> {
     this.show()
   }
 
+  /** For what a share has put here. Fails while the service doesn't list all of them. */
+  async insertConfirmedForwards(messageIds: readonly string[], signal: AbortSignal): Promise<void> {
+    const found = new Map<string, CollaborationMessage>()
+    for (const id of messageIds) {
+      // The first share to a friend makes the conversation, which the list may not know yet.
+      if (!found.has(id) && this.conversation.id) {
+        const context = await CollaborationApi.messageContext(this.conversation, id, { signal })
+        for (const message of context)
+          if (messageIds.includes(message.message_id)) found.set(message.message_id, message)
+      }
+      if (!found.has(id)) throw new Error('消息正在同步')
+    }
+    if (this.ended || this.history?.hasNewer) return
+    this.ownHistory().includeContext([...found.values()])
+    this.show()
+  }
+
   /** Also after the user has left: the view that is kept must lose the text. */
   takeRecall(messageId: string, recalledAt: string): void {
     this.history?.recall(messageId, recalledAt)

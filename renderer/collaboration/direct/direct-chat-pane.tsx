@@ -4,6 +4,8 @@ import { useStableCallback, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { CollaborationComposer } from '../composer/collaboration-composer.tsx'
 import type { UnitSender } from '../composer/sending/send-unit.ts'
+import { ForwardBar, ForwardDialog } from '../conversation/forward-bar.tsx'
+import { hasSharingFlag } from '../conversation/forward-store.ts'
 import { sendUnit } from '../conversation/send-unit.ts'
 import { withoutRecalled } from '../inbox/list-rules.ts'
 import type { MessengerStore } from '../page/messenger-store.ts'
@@ -32,7 +34,7 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
   const errors = useListErrors(messenger)
   const mayMarkRead = useStore(preferences.direct, () => preferences.direct.canMarkRead(friendshipId))
   const [isOpening, setOpening] = useState(false)
-  const { chat, frame, refreshMetadata, files, composer, failure, stream } = useChatPane(
+  const { chat, frame, refreshMetadata, files, forwarding, composer, failure, stream } = useChatPane(
     { kind: 'direct', id },
     {
       ...{ messenger, model, active },
@@ -64,7 +66,8 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
   const sendComposerUnit: UnitSender = async (unit, key, save) => {
     feedback.showError('')
     const threadId = await ensureDirectThread(unit.accountRevision)
-    const message = await sendUnit({ kind: 'direct', id: threadId }, unit, { key, save })
+    const allowForward = hasSharingFlag(model.sharing_capabilities, 'direct_forward')
+    const message = await sendUnit({ kind: 'direct', id: threadId }, unit, { key, save, allowForward })
     if (latest().conversation.id === threadId) latest().acceptSent(message)
   }
 
@@ -93,11 +96,17 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
         <MessageStream
           key={id}
           {...stream}
+          recipient={{ kind: 'friend', id: friendshipId }}
           emptyText={translate('direct.noMessages')}
           mayMarkRead={mayMarkRead && model.unread_available === true}
           onRead={({ last_read_sequence, unread_count }) =>
             direct.changeConversation(id, conversation => ({ ...conversation, last_read_sequence, unread_count }))
           }
+        />
+        <ForwardBar
+          forwarding={forwarding}
+          offersAll
+          offersMerged={hasSharingFlag(model.sharing_capabilities, 'direct_merged')}
         />
         <CollaborationComposer
           ref={composer}
@@ -115,6 +124,7 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
         />
       </ConversationTools>
       {files.preview}
+      <ForwardDialog forwarding={forwarding} />
     </section>
   )
 }

@@ -12,6 +12,7 @@ import { useMessages } from '../../i18n/index.ts'
 import { Button } from '../../ui/index.ts'
 import { CollaborationComposer } from '../composer/collaboration-composer.tsx'
 import type { UnitSender } from '../composer/sending/send-unit.ts'
+import { ForwardBar, ForwardDialog } from '../conversation/forward-bar.tsx'
 import { sendUnit } from '../conversation/send-unit.ts'
 import { withoutRecalled } from '../inbox/list-rules.ts'
 import type { MessengerStore } from '../page/messenger-store.ts'
@@ -47,7 +48,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   const summary = useLastKnown(useStore(groups, state => state.groups.find(group => group.group_id === id)))
   const [showsMembers, setShowsMembers] = useState(false)
   const [discussed, onDiscuss] = useState<CollaborationMessage>()
-  const { chat, frame, files, composer, failure, stream, refreshMetadata, isLocal } = useChatPane(
+  const { chat, frame, files, forwarding, composer, failure, stream, refreshMetadata, isLocal } = useChatPane(
     { kind: 'group', id },
     {
       ...{ messenger, model, active, onDiscuss },
@@ -97,12 +98,14 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
         <CollaborationSyncNotice local={isLocal && !messagesError} />
         <MessageStream
           {...stream}
+          recipient={{ kind: 'group', id }}
           emptyText={translate('group.noMessages')}
           mayMarkRead={mayMarkRead}
           onRead={({ last_read_sequence }) =>
             groups.changeGroup(id, group => ({ ...group, last_read_sequence, unread_count: 0 }))
           }
         />
+        <ForwardBar forwarding={forwarding} />
         <CollaborationComposer
           ref={composer}
           allowOrdinaryFiles
@@ -118,6 +121,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
         />
       </ConversationTools>
       {files.preview}
+      <ForwardDialog forwarding={forwarding} />
       {showsMembers && active && detail && (
         <ResearchGroupMembersDialog
           detail={detail}

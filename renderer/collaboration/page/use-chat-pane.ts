@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import type { ConversationRef } from '../../../common/account/index.ts'
 import type { CollaborationBootstrap, MessagePage } from '../../../common/collaboration/index.ts'
 import { useStableCallback, useStore } from '../../base/index.ts'
+import { ForwardStore, hasSharingFlag } from '../conversation/forward-store.ts'
 import { useConversation } from '../conversation/use-conversation.ts'
 import { useConversationFilePreview } from '../gallery/use-conversation-file-preview.tsx'
 import type { MessageHost } from '../rows/message-host.ts'
@@ -36,15 +37,46 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
   const { failure, loading } = useStore(chat)
   const onLocate = useStableCallback((messageId: string) => void toolState.locate(messageId))
   const onRecalled = useStableCallback(options.onRecalled)
+  const forwarding = useMemo(() => new ForwardStore(chat, feedback), [chat, feedback])
+  const mayForward = kind === 'group' || hasSharingFlag(model.sharing_capabilities, 'direct_forward')
+  useEffect(() => {
+    if (active) return
+    forwarding.endSelection()
+    forwarding.closeForwardDialog()
+  }, [forwarding, active])
 
   const host = useMemo<MessageHost>(
     () => ({
-      ...{ principal, tools, feedback, recalledTexts, personOf, onLocate, onRecalled, onDiscuss },
+      ...{
+        principal,
+        tools,
+        feedback,
+        recalledTexts,
+        forwarding,
+        mayForward,
+        personOf,
+        onLocate,
+        onRecalled,
+        onDiscuss,
+      },
       onOpenFile: entry => files.open(entry),
       onReply: reply => composer.current?.setReply(reply),
       onRestoreText: text => composer.current?.restoreText(text) ?? false,
     }),
-    [principal, tools, feedback, recalledTexts, personOf, onLocate, onRecalled, onDiscuss, files.open, composer],
+    [
+      principal,
+      tools,
+      feedback,
+      recalledTexts,
+      forwarding,
+      mayForward,
+      personOf,
+      onLocate,
+      onRecalled,
+      onDiscuss,
+      files.open,
+      composer,
+    ],
   )
 
   const isOnScreen = messageVisible && id !== ''
@@ -82,12 +114,14 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
     state: toolState,
     onSaveDraft: () => composer.current?.saveDraft(),
     onPreview: files.open,
+    onForward: mayForward ? (messageId: string) => forwarding.openForwardDialog([messageId]) : undefined,
     onPreferences: (record: ConversationPreferences) => messenger.takePreferences(kind, record),
   }
   return {
     chat,
     frame,
     files,
+    forwarding,
     composer,
     failure,
     stream,

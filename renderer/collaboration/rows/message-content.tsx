@@ -1,5 +1,5 @@
 import { bareMediaType, isMessageImageType } from '../../../common/collaboration/index.ts'
-import { ExternalFileDragSource } from '../../base/index.ts'
+import { ExternalFileDragSource, useShareViews, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { Icon } from '../../ui/index.ts'
 import { ComposedMessageBody, composedBubbleKind } from '../content/composed-message-body.tsx'
@@ -31,8 +31,20 @@ function Body(props: ContentProps) {
     return <ComposedMessageBody message={message} onOpen={host.onOpenFile} onError={host.feedback.showError} />
   }
   if (type === 'text') return <p className="collaboration-text">{message.body}</p>
+  if (type === 'share_card') return <ShareCard {...props} />
   if (conversation.kind === 'group' && type !== 'file' && type !== 'image') return <ResearchResult {...props} />
   return messageFileEntries(message).map(entry => <Attachment key={imageEntryKey(entry)} entry={entry} {...props} />)
+}
+
+function ShareCard({ host, message }: ContentProps) {
+  const { ReceivedShareCard } = useShareViews()
+  return (
+    <ReceivedShareCard
+      deliveryId={message.share_delivery_id ?? ''}
+      title={message.body || '分享内容'}
+      canRevoke={message.sender_principal_id === host.principal.id}
+    />
+  )
 }
 
 function isInlineImage(entry: CollaborationFileEntry, isInGroup: boolean): boolean {
@@ -41,6 +53,7 @@ function isInlineImage(entry: CollaborationFileEntry, isInGroup: boolean): boole
 
 function Attachment({ conversation, host, message, entry }: ContentProps & { entry: CollaborationFileEntry }) {
   const { translate } = useMessages('collaboration')
+  const isSelecting = useStore(host.forwarding, ({ selection }) => selection !== undefined)
   const { kind, id } = conversation
   const { file_name, preview_path, size_bytes, gallery_ref_index: fileRefIndex } = entry
   const name = file_name ?? ''
@@ -52,6 +65,7 @@ function Attachment({ conversation, host, message, entry }: ContentProps & { ent
   return (
     <div data-file-ref-index={fileRefIndex ?? 0}>
       <ExternalFileDragSource
+        enabled={!isSelecting}
         source={{ kind: 'collaboration-file', conversationKind: kind, conversationId: id, messageId, fileRefIndex }}
       >
         {preview_path && (isImageMessage || isInlineImage(entry, kind === 'group')) ? (

@@ -2,6 +2,7 @@ import type { CollaborationBootstrap, CollaborationMessage } from '../../../comm
 import type { Point } from '../../base/index.ts'
 import type { MessageMenuTarget } from '../content/message-menu-target.ts'
 import type { ActionFeedback } from '../conversation/action-feedback.ts'
+import type { ForwardStore } from '../conversation/forward-store.ts'
 import type { RecallTextMemory } from '../conversation/recall-text-memory.ts'
 import type { CollaborationFileEntry } from '../history/file-entries.ts'
 import type { ReplyDraft } from '../history/quotes.ts'
@@ -12,6 +13,8 @@ export interface MessageHost {
   tools: CollaborationBootstrap['conversation_tools']
   feedback: ActionFeedback
   recalledTexts: RecallTextMemory
+  forwarding: ForwardStore
+  mayForward: boolean
   /** Of somebody else. The name is absent while it isn't known. */
   personOf(principalId: string): { name?: string | null; avatarPath?: string | null }
   onOpenFile(entry: CollaborationFileEntry): void

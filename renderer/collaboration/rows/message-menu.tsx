@@ -4,6 +4,7 @@ import type { MessageMetadata } from '../../../common/collaboration/index.ts'
 import { PointMenu, PointMenuItem } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { canSaveToDrive } from '../content/file-transfers.ts'
+import { isForwardable } from '../conversation/forward-store.ts'
 import { messageFileEntries } from '../history/file-entries.ts'
 import { useRecallWindow } from '../history/recall-window.ts'
 import { type MessageActionDependencies, messageActions, messagePreviewText, recallOffText } from './message-actions.ts'
@@ -18,8 +19,8 @@ interface MessageMenuProps extends MessageActionDependencies {
 type Item = ComponentProps<typeof PointMenuItem>
 
 const orders = {
-  direct: ['copyImage', 'open', 'download', 'copy', 'pin', 'recall', 'quote', 'save'],
-  group: ['copy', 'copyImage', 'pin', 'recall', 'quote', 'open', 'download', 'save', 'discuss'],
+  direct: ['copyImage', 'open', 'download', 'copy', 'pin', 'recall', 'quote', 'forward', 'select', 'save'],
+  group: ['copy', 'copyImage', 'pin', 'recall', 'quote', 'open', 'download', 'save', 'forward', 'select', 'discuss'],
 } as const
 
 export function MessageMenu(props: MessageMenuProps) {
@@ -81,6 +82,17 @@ function useMenuItems(props: MessageMenuProps): Record<(typeof orders.group)[num
       onClick: actions.recall,
     },
     quote: { icon: 'Quote', children: '引用', onClick: actions.quote },
+    forward: host.mayForward && {
+      icon: 'CornerUpRight',
+      children: translate('direct.forwardMessage'),
+      disabled: !isForwardable(message),
+      onClick: () => host.forwarding.openForwardDialog([message.message_id]),
+    },
+    select: host.mayForward && {
+      icon: 'ListChecks',
+      children: translate('direct.selectMessages'),
+      onClick: () => host.forwarding.startForwardSelection(message.message_id),
+    },
     discuss: host.onDiscuss && { icon: 'MessageCircle', children: '讨论', onClick: () => host.onDiscuss?.(message) },
   }
 }

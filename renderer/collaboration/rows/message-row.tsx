@@ -3,8 +3,9 @@ import type { ConversationRef } from '../../../common/account/index.ts'
 import { type CollaborationMessage, isRecalled, type MessageMetadata } from '../../../common/collaboration/index.ts'
 import { menuPointOf, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
-import { Button, Icon, openMenuByKey } from '../../ui/index.ts'
+import { Button, Checkbox, Icon, openMenuByKey } from '../../ui/index.ts'
 import { messageMenuTarget } from '../content/message-menu-target.ts'
+import { isForwardable } from '../conversation/forward-store.ts'
 import { stripStickerMarkers } from '../history/quotes.ts'
 import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
@@ -52,9 +53,18 @@ function StandingMessage(props: MessageRowProps) {
     ? { name: host.principal.display_name, avatarPath: host.principal.avatar_path }
     : host.personOf(message.sender_principal_id)
   const showsAuthor = conversation.kind === 'group' && !isOwn
+  // Absent outside selection mode.
+  const isSelected = useStore(host.forwarding, ({ selection }) => selection?.includes(message.message_id))
+  const isSelecting = isSelected !== undefined
+
+  function select(event: MouseEvent) {
+    event.stopPropagation()
+    host.forwarding.toggleForwardSelection(message.message_id, { range: event.shiftKey })
+  }
 
   function openMenu(event: MouseEvent<HTMLElement>) {
     event.preventDefault()
+    if (isSelecting) return
     const { currentTarget: row, target } = event
     // The menu key on the row itself means its picture or file, where it has one.
     const hit = (target === row && event.button !== 2 && row.querySelector('[data-file-ref-index] button')) || target
@@ -67,11 +77,19 @@ function StandingMessage(props: MessageRowProps) {
       className="collaboration-message-row"
       data-own={isOwn || undefined}
       title={formatFullCollaborationTime(time)}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: the menu key opens its menu.
-      tabIndex={0}
+      data-selecting={isSelecting || undefined}
+      tabIndex={isSelecting ? undefined : 0}
+      onClickCapture={isSelecting ? select : undefined}
       onContextMenu={openMenu}
       onKeyDown={openMenuByKey}
     >
+      {isSelecting && (
+        <Checkbox
+          aria-label={`选择消息 ${message.sequence_no}`}
+          checked={isSelected}
+          disabled={!isForwardable(message)}
+        />
+      )}
       <CollaborationAvatar compact self={isOwn} name={sender.name} avatarPath={sender.avatarPath} />
       <div className="collaboration-message-main">
         {(showsAuthor || source || metadata?.pin?.pinned) && (

@@ -1,5 +1,6 @@
 import { type Ref, useImperativeHandle, useState } from 'react'
 import type { CollaborationMessage } from '../../../common/collaboration/index.ts'
+import type { ShareRecipient } from '../../../common/sharing/index.ts'
 import { useReadingPresence, useStableCallback, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { IconButton } from '../../ui/index.ts'
@@ -10,6 +11,7 @@ import { useMinuteClock } from '../parts/use-minute-clock.ts'
 import type { MenuRequest, MessageHost } from '../rows/message-host.ts'
 import { MessageMenu } from '../rows/message-menu.tsx'
 import { MessageRow } from '../rows/message-row.tsx'
+import { OutgoingShares } from './outgoing-shares.tsx'
 import { useStreamScroll } from './use-stream-scroll.ts'
 import { type LocateRequest, VirtualMessageList } from './virtual-message-list.tsx'
 import './stream.css'
@@ -33,6 +35,8 @@ interface MessageStreamProps {
   onRead: (cursor: ReadCursor) => void
   /** Stands in a conversation without messages. */
   emptyText: string
+  /** As whom a share names this conversation. */
+  recipient: ShareRecipient
 }
 
 /** The scrolling messages of one conversation, direct or group, with their menu. Another conversation needs another `key`. */
@@ -94,6 +98,7 @@ export function MessageStream(props: MessageStreamProps) {
         {messages.length === 0 && !loading && !failure && (
           <p className="collaboration-stream-note">{props.emptyText}</p>
         )}
+        <OutgoingShares open={open} to={props.recipient} />
       </div>
       {scroll.offersJump && (
         <IconButton

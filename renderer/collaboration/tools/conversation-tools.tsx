@@ -32,6 +32,7 @@ interface ConversationToolsProps {
   state: ConversationToolState
   onSaveDraft: () => Promise<void> | undefined
   onPreview: (file: CollaborationFileEntry, source?: GallerySource) => void
+  onForward?: (messageId: string) => void
   /** A preference or a message's pin has been written. */
   onChanged: () => void
   onPreferences: (record: ConversationPreferences) => void
@@ -99,6 +100,7 @@ export function ConversationTools(props: ConversationToolsProps) {
         onFilter={filter => state.keepFilter(tool, filter)}
         onLocate={locate}
         onPreview={props.onPreview}
+        onForward={props.onForward}
         onChanged={props.onChanged}
       />
     )

@@ -1,4 +1,4 @@
-import { useStore } from '../../base/index.ts'
+import { useShareViews, useStore } from '../../base/index.ts'
 import { selectPath } from '../listing/listing-store.ts'
 import { mayShareNewFolderIn } from '../nodes/rights.ts'
 import type { DrivePageStore } from '../page/drive-page-store.ts'
@@ -10,6 +10,7 @@ import './dialogs.css'
 
 export function DriveDialogs({ page }: { page: DrivePageStore }) {
   const { api, commands, listing } = page
+  const { ShareDialog } = useShareViews()
   const { dialog, transfers } = useStore(page)
   const { busyKind, error } = useStore(page.operations)
   const scope = useStore(listing, state => state.scope)
@@ -35,6 +36,12 @@ export function DriveDialogs({ page }: { page: DrivePageStore }) {
           nodes={dialog.nodes}
           scope={scope}
           onMove={parentId => commands.move(dialog.nodes, parentId)}
+        />
+      )}
+      {dialog?.kind === 'share' && (
+        <ShareDialog
+          library={[{ kind: dialog.node.kind === 'file' ? 'cloud_file' : 'cloud_folder', id: dialog.node.id }]}
+          onClose={onClose}
         />
       )}
       {dialog?.kind === 'permissions' && (

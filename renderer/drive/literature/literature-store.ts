@@ -8,7 +8,7 @@ export type LiteratureFilter = { kind: 'all' | 'favorites'; id?: undefined } | {
 
 type OpenDialog =
   | { kind: 'editor'; record?: LiteratureRecord }
-  | { kind: 'link'; recordId: string }
+  | { kind: 'link' | 'share'; recordId: string }
   | { kind: 'label'; labelKind: LabelKind }
 
 interface LiteratureState extends Record<LabelKind, LiteratureLabel[]> {

@@ -112,7 +112,7 @@ test('nothing is deleted for ever when the question is declined', async () => {
 test.each([
   ['read', '进入文件夹 引用到智能体'],
   ['write', '进入文件夹 引用到智能体 新建文件夹 上传到此处 重命名 移动到…'],
-  ['manage', '进入文件夹 引用到智能体 新建文件夹 上传到此处 重命名 移动到… 移入回收站 权限管理'],
+  ['manage', '进入文件夹 引用到智能体 新建文件夹 上传到此处 重命名 移动到… 分享 移入回收站 权限管理'],
 ] as const)('a folder that is shared to %s offers: %s', async (permission, offered) => {
   const { page } = await aDrivePage({ view: { scope: 'shared' } })
   const node = aNode('F', { kind: 'folder', effective_permission: permission })

@@ -27,7 +27,7 @@ export type DriveDialog =
   /** Without a node it makes a folder. */
   | { kind: 'name'; node?: DriveNode }
   | { kind: 'move'; nodes: readonly DriveNode[] }
-  | { kind: 'permissions'; node: DriveNode }
+  | { kind: 'permissions' | 'share'; node: DriveNode }
 
 interface DrivePageState {
   active: boolean

@@ -7,7 +7,7 @@ import type { DriveContextMenu, DrivePageStore } from './drive-page-store.ts'
 import type { PageStatus } from './use-page-status.ts'
 
 export interface RowAction {
-  id: 'restore' | 'delete' | 'rename' | 'recycle' | 'acl' | 'download'
+  id: 'restore' | 'delete' | 'rename' | 'share' | 'recycle' | 'acl' | 'download'
   label: string
   icon: IconName
   danger?: boolean
@@ -26,7 +26,7 @@ export interface MenuEntry {
 /** The buttons at the end of a row. */
 export function rowActions(page: DrivePageStore, node: DriveNode, status: PageStatus): RowAction[] {
   const { scope, recycled, blocked, writeBlocked: disabled } = status
-  const { restore, deleteForEver, rename, recycle, editPermissions, download } = commandsOn(page, node)
+  const { restore, deleteForEver, rename, share, recycle, editPermissions, download } = commandsOn(page, node)
   if (recycled) {
     return [
       { id: 'restore', label: '恢复', icon: 'RotateCcw', disabled, run: restore },
@@ -35,6 +35,7 @@ export function rowActions(page: DrivePageStore, node: DriveNode, status: PageSt
   }
   return offered<RowAction>([
     scope === 'owned' && { id: 'rename', label: '重命名', icon: 'Pencil', disabled, run: rename },
+    scope === 'owned' && { id: 'share', label: '分享', icon: 'Share2', disabled, run: share },
     scope === 'owned' && { id: 'recycle', label: '移入回收站', icon: 'Trash2', disabled, run: recycle },
     mayGrant(node) && { id: 'acl', label: '权限管理', icon: 'Users', disabled: blocked, run: editPermissions },
     node.kind === 'file' && { id: 'download', label: '下载', icon: 'Download', disabled: blocked, run: download },
@@ -44,7 +45,7 @@ export function rowActions(page: DrivePageStore, node: DriveNode, status: PageSt
 export function menuEntries(page: DrivePageStore, { node, path }: DriveContextMenu): MenuEntry[] {
   if (!node) return [...additions(page, path), { label: '刷新目录', run: () => page.refresh() }]
   const { scope, recycled } = page.listing.state
-  const { rename, recycle, editPermissions, download } = commandsOn(page, node)
+  const { rename, share, recycle, editPermissions, download } = commandsOn(page, node)
   const isFile = node.kind === 'file'
   const ticked = selectTickedNodes(page.listing.state)
   const nodes = ticked.some(({ id }) => id === node.id) ? ticked : [node]
@@ -58,6 +59,7 @@ export function menuEntries(page: DrivePageStore, { node, path }: DriveContextMe
     ...(isFile ? [] : additions(page, path, { entersFolder: true })),
     mayEdit(scope, node) && { label: '重命名', run: rename },
     mayEdit(scope, node) && { label: nodes.length > 1 ? '移动所选项目到…' : '移动到…', run: move },
+    mayManage(scope, node) && { label: '分享', run: share },
     mayManage(scope, node) && { label: '移入回收站', run: recycle },
     mayManage(scope, node) && { label: '权限管理', run: editPermissions },
   ])
@@ -80,6 +82,7 @@ function additions(page: DrivePageStore, path: DrivePath, { entersFolder = false
 function commandsOn(page: DrivePageStore, node: DriveNode) {
   return {
     rename: () => page.showDialog({ kind: 'name', node }),
+    share: () => page.showDialog({ kind: 'share', node }),
     editPermissions: () => page.showDialog({ kind: 'permissions', node }),
     download: () => page.commands.download(node),
     recycle: () => page.commands.applyBinAction(node, 'recycle'),

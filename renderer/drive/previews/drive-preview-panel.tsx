@@ -3,6 +3,7 @@ import { useStore } from '../../base/index.ts'
 import { FilePreviewHost } from '../../previews/index.ts'
 import { CloseButton, IconButton, Notice } from '../../ui/index.ts'
 import { formatCompactBytes } from '../nodes/node-labels.ts'
+import { mayManage } from '../nodes/rights.ts'
 import type { DrivePageStore } from '../page/drive-page-store.ts'
 import { useBusy } from '../page/use-page-status.ts'
 import { Waiting } from '../page/waiting.tsx'
@@ -16,6 +17,7 @@ interface DrivePreviewPanelProps {
 
 export function DrivePreviewPanel({ page, tab: { node, file, loading, error }, onClose }: DrivePreviewPanelProps) {
   const busy = useBusy(page)
+  const canShare = useStore(page.listing, ({ scope }) => mayManage(scope, node))
   return (
     <section className="vrd-drive-preview" aria-label="云盘文件预览">
       <header>
@@ -32,6 +34,15 @@ export function DrivePreviewPanel({ page, tab: { node, file, loading, error }, o
           disabled={busy || loading}
           onClick={() => page.commands.download(node)}
         />
+        {canShare && (
+          <IconButton
+            label={`分享 ${node.name}`}
+            title="分享"
+            icon="Share2"
+            disabled={busy}
+            onClick={() => page.showDialog({ kind: 'share', node })}
+          />
+        )}
         <CloseButton autoFocus label={`关闭 ${node.name}`} title="关闭当前标签" disabled={busy} onClick={onClose} />
       </header>
       <PageFailure page={page} />

@@ -1,8 +1,10 @@
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
+import type { FileShareTarget } from '../../../common/sharing/index.ts'
 import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../../../lib/pure/project-paths.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import { checkOpenFiles } from '../editing/check-open-files.ts'
+import type { EditRecovery } from '../editing/edit-recovery.ts'
 import { type FileAccess, valueOrThrow } from '../file-access.ts'
 import type { FileTreeStore } from '../tree/file-tree-store.ts'
 
@@ -27,18 +29,20 @@ interface CommandState {
   /** The workbench's own, never the system's. */
   clipboard: { path: string; move: boolean } | null
   inlineEditor: InlineEditor | null
+  shareTarget: FileShareTarget | null
 }
 
 interface CommandDependencies {
   access: FileAccess
   tree: FileTreeStore
   documents: DocumentStore
+  recovery: EditRecovery
 }
 
 /** What the menus and the explorer's buttons do to the project's files. */
 export class CommandStore extends Store<CommandState> {
   constructor(private readonly dependencies: CommandDependencies) {
-    super({ menu: null, clipboard: null, inlineEditor: null })
+    super({ menu: null, clipboard: null, inlineEditor: null, shareTarget: null })
   }
 
   protected override onStart(): void {
@@ -82,6 +86,22 @@ export class CommandStore extends Store<CommandState> {
   copyText(text: string): Promise<void> {
     const { access } = this.dependencies
     return access.runFileCommand(async () => valueOrThrow(await askDesktop(() => access.desktop.copyText(text))))
+  }
+
+  /** A share reads the disk, so it must not look as if it held what is only in an editor. */
+  openShare(path: string): Promise<void> {
+    const { access, tree, documents, recovery } = this.dependencies
+    return access.runFileCommand(async () => {
+      if (recovery.isRestoring) throw new Error('正在恢复文件编辑，请稍后再分享。')
+      if (documents.dirtyTabs.some(tab => path === '' || isAtOrBelow(tab.path, path))) {
+        throw new Error('请先保存此文件或目录中的未保存编辑，再分享。')
+      }
+      this.set({ shareTarget: { projectId: access.projectId, path, hidden: tree.state.showHidden } })
+    })
+  }
+
+  closeShare(): void {
+    this.set({ shareTarget: null })
   }
 
   startCreate(kind: 'file' | 'directory'): void {

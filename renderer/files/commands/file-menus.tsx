@@ -65,9 +65,13 @@ function PointMenu({ menu, heading, context }: { menu: OpenMenu; heading: string
   )
 }
 
-function treeEntries(path: string, { files: { commands, cloudSave }, root, onReference }: MenuContext): MenuEntry[] {
+const isLink = ({ tree }: FileWorkbenchStore, path: string) => tree.listings.kindOf(path) === 'link'
+
+function treeEntries(path: string, { files, root, onReference }: MenuContext): MenuEntry[] {
+  const { commands, cloudSave } = files
   const isEntry = path !== ''
   return [
+    ['分享', !isLink(files, path), () => commands.openShare(path)],
     ['重命名', isEntry, () => commands.startRename(path)],
     ['复制', isEntry, () => commands.hold(path, { move: false })],
     ['剪切', isEntry, () => commands.hold(path, { move: true })],
@@ -89,6 +93,7 @@ function tabEntries(path: string, { files, root, onLocate, onReference }: MenuCo
     [tab?.fixed ? '取消固定' : '固定到标签栏', true, () => documents.changeTab(path, { fixed: !tab?.fixed })],
     ['定位到目录', inProject, () => onLocate(path)],
     ['复制路径', inProject, () => commands.copyText(absolutePath(root, path))],
+    ['分享', inProject && !isLink(files, path), () => commands.openShare(path)],
     ['引用到智能体', inProject && onReference !== undefined, () => onReference?.(path)],
     ['保存到云盘', inProject, () => cloudSave.startCloudSave(path)],
     ['在文件管理器中显示', inProject, () => commands.handToSystem('reveal', path)],

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import {
   SessionOperationsProvider,
+  ShareViewsContext,
   useGuardedNavigate,
   useLocation,
   useOwnedStore,
@@ -14,6 +15,7 @@ import { followNavigationRequests } from './navigation-requests.ts'
 import { isWorkspaceAvailable, needsSignIn, pageOf, pages, prefetchPagesWhenIdle } from './pages.ts'
 import { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
+import { shareViews } from './share-views.ts'
 import { useCollaborationLife } from './use-collaboration-life.ts'
 import { interceptWebLinks } from './web-links.ts'
 
@@ -65,7 +67,9 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
   // Whatever is kept below belongs to one account.
   return (
     <SessionOperationsProvider key={revision ?? 0} revision={revision ?? 0}>
-      <MainLayout root={root} snapshot={snapshot} />
+      <ShareViewsContext value={shareViews}>
+        <MainLayout root={root} snapshot={snapshot} />
+      </ShareViewsContext>
     </SessionOperationsProvider>
   )
 }

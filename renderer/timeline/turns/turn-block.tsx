@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { type DisplayItem, selectFinalAnswers } from '../../../common/conversation/index.ts'
 import type { OpenFile } from '../../ui/index.ts'
-import { AnswerBar } from '../answer/answer-bar.tsx'
+import { AnswerBar, type AnswerHost } from '../answer/answer-bar.tsx'
 import { TurnChangeSummary } from '../changes/turn-change-summary.tsx'
 import type { TimelineItemProps } from '../items/timeline-item-props.ts'
 import { TurnExecutionSection } from '../outcome/turn-execution-section.tsx'
@@ -18,6 +18,8 @@ interface TurnBlockProps extends Folding {
   threadId: string
   /** A sub-agent has no sub-agents and gives the user no answer, so its turns are told more briefly. */
   agent: 'root' | 'child'
+  /** Whose answers these are. Only a root agent has one. */
+  answerHost?: AnswerHost
   projectRoot?: string
   showReasoning: boolean
   renderItem: RenderItem
@@ -34,7 +36,7 @@ export const TurnBlock = memo(function TurnBlock(props: TurnBlockProps) {
 })
 
 function TurnContents(props: TurnBlockProps) {
-  const { turn, expanded, onExpanded, onFile } = props
+  const { turn, answerHost, expanded, onExpanded, onFile } = props
   const { running, settled, timing } = turn
   const isRoot = props.agent === 'root'
   const folding = { expanded, onExpanded }
@@ -72,7 +74,14 @@ function TurnContents(props: TurnBlockProps) {
           {...folding}
         />
       )}
-      {answers.length > 0 && <AnswerBar text={answers.map(({ text }) => text).join('\n\n')} />}
+      {answerHost && answers.length > 0 && (
+        <AnswerBar
+          {...answerHost}
+          turnId={turn.id}
+          itemIds={answers.map(({ id }) => id)}
+          text={answers.map(({ text }) => text).join('\n\n')}
+        />
+      )}
       {(settled || !isRoot) && <TurnTiming timing={timing} live={running} />}
     </>
   )

@@ -43,7 +43,7 @@ function Toggle({
 
 interface SegmentedProps<Value> extends Omit<ComponentProps<'fieldset'>, 'onChange' | 'children'> {
   value: Value
-  options: readonly { value: Value; label: string; description?: string }[]
+  options: readonly { value: Value; label: string; description?: string; disabled?: boolean }[]
   onChange: (value: Value) => void
 }
 
@@ -57,6 +57,7 @@ export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
           key={option.value}
           type="button"
           title={option.description}
+          disabled={option.disabled}
           aria-pressed={option.value === value}
           onClick={() => option.value !== value && onChange(option.value)}
         >

@@ -4,6 +4,7 @@ import { asyncAnswerMessages } from '../../../common/questions/index.ts'
 import type { WorkbenchView } from '../../../common/workbench/index.ts'
 import { keepUnchanged, useSettingsSwitch, useStore } from '../../base/index.ts'
 import {
+  type AnswerHost,
   ConnectionRecoveryBanner,
   type RenderItem,
   type ShownTurn,
@@ -38,8 +39,14 @@ export function SessionTurns({ page, scroll, view, state, sessionId, archived, d
   const expanded = useMemo(() => ({ ...stored, ...edited }), [stored, edited])
   const callbacks = useMemo(() => {
     const renderItem: RenderItem = shown => <SessionItem {...{ page, scroll, sessionId, archived }} {...shown} />
+    const answerHost: AnswerHost = {
+      sessionId,
+      revision: page.accountRevision,
+      onForward: answer => page.share({ sessionId, answer }),
+    }
     return {
       renderItem,
+      answerHost,
       onFile: (path: string) => page.openFile(path),
       onExpanded: (key: string, open: boolean) => page.viewState.update(sessionId, { [key]: open }),
     }

@@ -1,7 +1,7 @@
 import { ConversationHeader, useStore, WorkspaceTabStrip } from '../../base/index.ts'
 import { ConversationSearch } from '../../remote/index.ts'
 import type { TimelineScroll } from '../../timeline/index.ts'
-import { Button, Icon } from '../../ui/index.ts'
+import { Button, Icon, IconButton } from '../../ui/index.ts'
 import { jumpToMessage } from '../conversation/use-conversation-scroll.ts'
 import { selectProject, selectRunning, selectSession } from '../workbench/selectors.ts'
 import type { WorkbenchState } from '../workbench/workbench-store.ts'
@@ -12,13 +12,21 @@ export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll
   const { workbench } = page
   const tab = useStore(page, state => state.tab)
   const isShown = useStore(page, showsLocalSession)
-  const { title, hasProject, sessionId, onlyChildrenRun } = useStore(workbench, selectHeader)
+  const { title, hasProject, sessionId, canShare, onlyChildrenRun } = useStore(workbench, selectHeader)
   const showsConversation = useStore(page, isConversationVisible)
   const showsFiles = tab === 'files'
   const showsWeb = tab === 'web'
 
   return (
     <ConversationHeader title={title} active={isShown}>
+      {showsConversation && (
+        <IconButton
+          icon="Share2"
+          label="分享对话"
+          disabled={!canShare}
+          onClick={() => sessionId && page.share({ sessionId })}
+        />
+      )}
       {showsConversation && <ConversationSearch sessionId={sessionId} onJump={id => jumpToMessage(page, scroll, id)} />}
       {sessionId && onlyChildrenRun && (
         <Button onClick={() => workbench.execute({ kind: 'stop', sessionId })}>停止全部</Button>
@@ -90,6 +98,7 @@ function selectHeader(state: WorkbenchState) {
     title: selectSession(state)?.name || project?.name || '开始本地研究',
     hasProject: project !== undefined,
     sessionId: state.view?.sessionId,
+    canShare: Boolean(state.view?.state?.threadId) && !selectRunning(state),
     onlyChildrenRun: state.view?.agentTree?.treeStatus === 'children_running' && !selectRunning(state),
   }
 }

@@ -10,6 +10,7 @@ import { AppsHost } from './apps-host.tsx'
 import { CloudViews } from './cloud-views.tsx'
 import { FilesHost } from './files-host.tsx'
 import { SeenStatusTracker } from './seen-status-tracker.ts'
+import { SessionShareDialog } from './session-share-dialog.tsx'
 import { useReferenceFocus } from './use-reference-focus.ts'
 import { useWorkspaceShow } from './use-workspace-show.ts'
 import { ViewingReport } from './viewing-report.tsx'
@@ -39,6 +40,7 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
       <ProjectManager page={page} />
       <CloudViews page={page} />
       <ProjectDialogs page={page} />
+      <SessionShareDialog page={page} />
       <SeenStatusTracker page={page} />
       <ViewingReport page={page} />
     </>

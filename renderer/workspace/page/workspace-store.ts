@@ -4,6 +4,7 @@ import type { InspectedImage } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { projectPathOf } from '../../../common/files/index.ts'
 import { isProjectArchived } from '../../../common/projects/index.ts'
+import type { AnswerSelection } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { askDesktop, type Navigation, Store } from '../../base/index.ts'
@@ -24,6 +25,12 @@ import { followPlanJumps } from './plan-jumps.ts'
 import { isConversationVisible, type WorkspaceLayout, type WorkspaceTab } from './workspace-layout.ts'
 import { WorkspaceMoves } from './workspace-moves.ts'
 
+interface SessionShare {
+  sessionId: string
+  /** Without it, the whole conversation. */
+  answer?: AnswerSelection
+}
+
 interface WorkspaceState extends WorkspaceLayout {
   fileRequest: FileOpenRequest | null
   linkRequest: BrowserOpenRequest | null
@@ -33,6 +40,8 @@ interface WorkspaceState extends WorkspaceLayout {
   focusSessionId: string | null
   /** By session id. */
   agentPanelOpen: Record<string, boolean>
+  /** The share dialog is open on it. */
+  sharing?: SessionShare
 }
 
 interface WorkspaceDependencies {
@@ -133,6 +142,10 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     if (showConversation === this.state.showConversation) return
     if (this.state.tab === 'apps') this.notices.emit('layoutChange')
     this.set({ showConversation })
+  }
+
+  share(sharing: SessionShare | undefined): void {
+    this.set({ sharing })
   }
 
   setActiveApp(activeApp: AppTabId): void {

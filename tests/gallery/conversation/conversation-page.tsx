@@ -45,6 +45,7 @@ export function ConversationPage() {
               key={turn.id}
               agent="root"
               threadId="s1"
+              answerHost={{ sessionId: 's1', revision: 1, onForward: ({ turnId }) => setOpened(turnId) }}
               {...{ turn, expanded, renderItem, projectRoot }}
               showReasoning={position === 0}
               onExpanded={(key, open) => setExpanded(before => ({ ...before, [key]: open }))}

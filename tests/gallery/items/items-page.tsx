@@ -54,7 +54,7 @@ function RememberedItem(props: TimelineItemProps) {
 function SmallViews() {
   return (
     <Section heading="操作、附件与符号">
-      <AnswerBar text={report} />
+      <AnswerBar sessionId="s1" turnId="t1" itemIds={['a1']} revision={1} text={report} />
       <div className="gallery-row">
         {['protocol.docx', 'lab-meeting.pptx', 'a-review-with-a-very-long-title.pdf', 'README'].map(name => (
           <AttachmentCard key={name} attachment={{ id: name, name, size: 2 ** 21 }} onRemove={() => {}} />

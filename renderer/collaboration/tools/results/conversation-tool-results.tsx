@@ -13,6 +13,7 @@ import './results.css'
 interface ConversationToolResultsProps extends ToolResultDependencies {
   onLocate: (messageId: string) => void
   onPreview: (file: CollaborationFileEntry, source?: GallerySource) => void
+  onForward?: (messageId: string) => void
 }
 
 const views = {
@@ -22,7 +23,12 @@ const views = {
 }
 
 /** One tool of one conversation: another needs another `key`. */
-export function ConversationToolResults({ onLocate, onPreview, ...dependencies }: ConversationToolResultsProps) {
+export function ConversationToolResults({
+  onLocate,
+  onPreview,
+  onForward,
+  ...dependencies
+}: ConversationToolResultsProps) {
   const { conversation, tool } = dependencies
   const store = useOwnedStore(() => new ToolResultStore(dependencies))
   const results = useStore(store)
@@ -56,7 +62,7 @@ export function ConversationToolResults({ onLocate, onPreview, ...dependencies }
           >
             {({ entry }) => (
               <Row
-                {...{ conversation, store, entry }}
+                {...{ conversation, store, entry, onForward }}
                 onLocate={() => onLocate(entry.message_id)}
                 onPreview={preview}
               />

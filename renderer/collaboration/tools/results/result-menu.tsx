@@ -19,10 +19,11 @@ export interface ResultRowProps {
   entry: ConversationToolEntry
   onLocate: () => void
   onPreview: (file: CollaborationFileEntry) => void
+  onForward?: (messageId: string) => void
 }
 
 export function ResultMenu({ offersLocate, ...props }: ResultRowProps & { offersLocate?: boolean }) {
-  const { store, entry, onLocate } = props
+  const { store, entry, onLocate, onForward } = props
   const { available, pin } = entry
   const acting = useStore(store, state => state.acting)
   const canToggle = pin?.pinned ? pin.can_unpin !== false : available
@@ -32,6 +33,9 @@ export function ResultMenu({ offersLocate, ...props }: ResultRowProps & { offers
       <DropdownMenuContent align="end">
         {offersLocate && available && <DropdownMenuItem onClick={onLocate}>定位消息</DropdownMenuItem>}
         {standsForFile(entry) && <FileItems {...props} acting={acting} />}
+        {available && onForward && (
+          <DropdownMenuItem onClick={() => onForward(entry.message_id)}>转发</DropdownMenuItem>
+        )}
         <DropdownMenuItem disabled={acting || !canToggle} onClick={() => store.togglePin(entry)}>
           {pin?.pinned ? '取消 Pin' : 'Pin 所属消息'}
         </DropdownMenuItem>

@@ -1,5 +1,5 @@
 import { unreachable } from '../../../../lib/pure/records.ts'
-import { useStore } from '../../../base/index.ts'
+import { useShareViews, useStore } from '../../../base/index.ts'
 import type { LiteratureStore } from '../literature-store.ts'
 import type { LiteratureRecord } from '../records.ts'
 import { BibliographyEditor } from './bibliography-editor.tsx'
@@ -8,6 +8,7 @@ import { NewLabelDialog } from './new-label-dialog.tsx'
 
 /** The one dialog that is open over the list, if any. */
 export function LiteratureDialogs({ store }: { store: LiteratureStore }) {
+  const { ShareDialog } = useShareViews()
   const dialog = useStore(store, state => state.dialog)
   const onClose = () => store.showDialog(null)
   const onSaved = (record: LiteratureRecord) => store.recordSaved(record)
@@ -17,6 +18,8 @@ export function LiteratureDialogs({ store }: { store: LiteratureStore }) {
       return <BibliographyEditor api={store.api} record={dialog.record} onClose={onClose} onSaved={onSaved} />
     case 'link':
       return <LinkDriveFileDialog api={store.api} recordId={dialog.recordId} onClose={onClose} onSaved={onSaved} />
+    case 'share':
+      return <ShareDialog library={[{ kind: 'literature', id: dialog.recordId }]} onClose={onClose} />
     case 'label':
       return <NewLabelDialog store={store} kind={dialog.labelKind} onClose={onClose} />
     default:

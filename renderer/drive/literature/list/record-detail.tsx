@@ -52,6 +52,9 @@ function RecordActions({ store, record }: RecordProps) {
       <Button variant="ghost" onClick={() => store.showDialog({ kind: 'editor', record })}>
         编辑题录
       </Button>
+      <Button variant="ghost" onClick={() => store.showDialog({ kind: 'share', recordId: record.id })}>
+        分享
+      </Button>
       <Button variant="ghost" onClick={() => store.toggleFavorite(record)}>
         {record.is_favorite ? '取消收藏' : '收藏'}
       </Button>

@@ -1,0 +1,3 @@
+export const loadShareDialog = async () => (await import('./dialog/share-dialog.tsx')).ShareDialog
+export const loadShareOutboxCard = async () => (await import('./outbox/share-outbox-card.tsx')).ShareOutboxCard
+export const loadReceivedShareCard = async () => (await import('./received/received-share-card.tsx')).ReceivedShareCard

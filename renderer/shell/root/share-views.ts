@@ -1,0 +1,9 @@
+import type { ShareViews } from '../../base/index.ts'
+import { loadReceivedShareCard, loadShareDialog, loadShareOutboxCard } from '../../sharing/index.ts'
+import { lazyPage } from './lazy-page.tsx'
+
+export const shareViews = {
+  ShareDialog: lazyPage(loadShareDialog),
+  ReceivedShareCard: lazyPage(loadReceivedShareCard),
+  ShareOutboxCard: lazyPage(loadShareOutboxCard),
+} satisfies ShareViews
