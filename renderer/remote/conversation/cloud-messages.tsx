@@ -13,6 +13,7 @@ import {
 import { type Echo, echoStatusText } from '../sending/echoes.ts'
 import type { OpenSession } from '../session/open-session.ts'
 import { CloudItem, type OfSession } from './cloud-item.tsx'
+import { useCloudAnswerHost } from './cloud-sharing.tsx'
 import { HistoryLoader } from './history-loader.tsx'
 import { WaitingForms } from './waiting-forms.tsx'
 
@@ -69,6 +70,7 @@ function useTurns({ history, refresh, agents }: OpenSession): ShownTurn[] {
 function Turns({ view, open, turns }: OfSession & { turns: ShownTurn[] }) {
   const projectRoot = useStore(open.refresh, ({ snapshot }) => snapshot?.project_root)
   const showReasoning = useSettingsSwitch('showReasoning')
+  const answerHost = useCloudAnswerHost({ view, open })
   const [expanded, setExpanded] = useState<Record<string, boolean>>({})
   const callbacks = useMemo(() => {
     const renderItem: RenderItem = shown => <CloudItem {...{ view, open }} {...shown} />
@@ -81,7 +83,7 @@ function Turns({ view, open, turns }: OfSession & { turns: ShownTurn[] }) {
       key={turn.id}
       agent="root"
       threadId={open.target.sessionId ?? ''}
-      {...{ turn, projectRoot, showReasoning, expanded }}
+      {...{ turn, answerHost, projectRoot, showReasoning, expanded }}
       {...callbacks}
     />
   ))

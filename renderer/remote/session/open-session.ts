@@ -1,3 +1,4 @@
+import type { AnswerSelection } from '../../../common/sharing/index.ts'
 import { documentToDraft } from '../../../common/workbench/index.ts'
 import { type CloudReadTicket, endAll, Store } from '../../base/index.ts'
 import { type CloudSessionTarget, type CloudWorkspace, cloudTargetKey } from '../client/index.ts'
@@ -8,6 +9,8 @@ import { type CloudSessionSnapshot, SessionRefresh } from './session-refresh.ts'
 interface OpenSessionState {
   /** The queued message that stands in the composer, in the draft's place. */
   editing?: { id: string; text: string }
+  /** The share dialog is open: on an answer, or else on the whole conversation. */
+  sharing?: { answer?: AnswerSelection }
 }
 
 interface OpenSessionDependencies {
@@ -56,6 +59,10 @@ export class OpenSession extends Store<OpenSessionState> {
 
   leaveEditing(): void {
     this.set({ editing: undefined })
+  }
+
+  share(sharing: OpenSessionState['sharing']): void {
+    this.set({ sharing })
   }
 
   private takeWorkspace(workspace: CloudWorkspace): void {

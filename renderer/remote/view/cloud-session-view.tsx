@@ -4,6 +4,7 @@ import { SplitConversationLayout } from '../../composer/index.ts'
 import { useTimelineScroll } from '../../timeline/index.ts'
 import type { CloudSessionTarget, CloudWorkspace } from '../client/index.ts'
 import { CloudConversation } from '../conversation/cloud-conversation.tsx'
+import { CloudShareDialog } from '../conversation/cloud-sharing.tsx'
 import { cloudDraftsOf } from '../drafts/cloud-drafts-store.ts'
 import { CloudFilePanel } from '../files/cloud-file-panel.tsx'
 import { SnapshotFiles } from '../files/snapshot-files.tsx'
@@ -68,6 +69,7 @@ export function CloudSessionView(props: CloudSessionViewProps) {
           )}
         </section>
       </SplitConversationLayout>
+      <CloudShareDialog open={open} />
     </section>
   )
 }

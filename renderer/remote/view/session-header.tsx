@@ -1,6 +1,7 @@
 import { ConversationHeader, useStore, WorkspaceTabStrip } from '../../base/index.ts'
 import type { TimelineScroll } from '../../timeline/index.ts'
 import type { OfSession } from '../conversation/cloud-item.tsx'
+import { CloudShareButton } from '../conversation/cloud-sharing.tsx'
 import { jumpToItem } from '../conversation/jump-to-item.ts'
 import { ConversationSearch } from '../search/conversation-search.tsx'
 
@@ -15,6 +16,7 @@ export function SessionHeader({ view, open, scroll }: OfSession & { scroll: Time
 
   return (
     <ConversationHeader title={title} active={!hidden}>
+      <CloudShareButton view={view} open={open} />
       {sessionId && offersSearch && (
         <ConversationSearch
           key={open.key}
