@@ -12,6 +12,10 @@ export class MemoryDrafts {
     return fake.answerKinds('vrd:business-draft', {
       read: ({ key }) => this.read(key),
       write: ({ key, value }) => this.write(key, value),
+      clear: ({ key }) => {
+        this.records.delete(key)
+        return null
+      },
       'stage-file': ({ key, value }) => this.stage(key, value),
       'read-file': ({ key, value }) => {
         const file = this.files.get(`${key}/${value.__vrdFileRef}`)

@@ -72,6 +72,7 @@ test.each<[Partial<Situation>, string]>([
   [{ snapshot: { status: 'inProgress', items: messages(1, 1) } }, '正在生成回答…'],
   [{ ...running, ...echo({ taskStatus: 'rejected', phase: 'failed' }) }, '正在思考…'],
   [{ ...running, ...on({}, 'stopping') }, ''],
+  [echo({ phase: 'uncertain' }), ''],
   [{ snapshot: { status: 'running', turn_id: 't', turnTimings: { t: { status: 'completed' } } } }, ''],
 ])('progress %#', (situation, text) => {
   expect(conditions(situation).progressText).toBe(text)

@@ -111,5 +111,5 @@ function progressTextOf({ echoes, snapshot }: Situation, facts: Facts): string {
   if (facts.waitingForUser) return '等待你的答复'
   if (echoes.some(({ phase }) => phase === 'sending')) return '正在发送…'
   if (facts.running && facts.isReady) return workTexts[snapshot?.items?.at(-1)?.type ?? ''] ?? '正在思考…'
-  return facts.hasPendingEcho ? '消息已接收，等待云端更新…' : ''
+  return echoes.some(({ phase }) => phase === 'accepted') ? '消息已接收，等待云端更新…' : ''
 }

@@ -8,7 +8,7 @@ import { killDuringOperations } from '../../cloud-computers/kill-trial.ts'
 import { TestComputer } from '../../support/cloud-computer.ts'
 import { attachToChromium } from '../../support/driven-chromium.ts'
 import { Installation } from '../../support/installation.ts'
-import { signIn } from '../../support/person.ts'
+import { chooseFromAccountMenu, signIn } from '../../support/person.ts'
 import { faults, steps, TestServices } from '../../support/services.ts'
 import { startSession } from '../agent/running-application.ts'
 import { durationMs, type Figure, median } from '../figure.ts'
@@ -121,12 +121,37 @@ async function download({ page, services, computer, revision }: Setting): Promis
       },
       { path, revision, chunks },
     )
-  const realMs = await durationMs(readAll)
   const snapshot = await computer.query({ kind: 'files.chunk', path: 'reads.bin', offset: 0 })
   services.faults.next(/\/query$/, faults.answerWith(200, { updated_at: 1, state: 'ready', snapshot }), chunks)
   const cannedMs = await durationMs(readAll)
+  const realMs = await downloadFromPanel(page, 'reads.bin', 40 * MiB)
   const name = `a cloud file of 40 MiB (${realMs.toFixed(0)} ms) against ${chunks} canned chunks`
   return { name, value: realMs / cannedMs, unit: 'times', goal: { atMost: 4 } }
+}
+
+/** From the click until the whole file is handed to the window's download, whose dialog is left out. */
+async function downloadFromPanel(page: Page, name: string, size: number): Promise<number> {
+  const button = (label: string) => page.getByRole('button', { name: label, exact: true })
+  await chooseFromAccountMenu(page, '云端电脑')
+  await button('打开项目 云端低氧').click()
+  await button('文件').click()
+  await button(name).click()
+  await button('下载').click({ trial: true })
+  const handed = await button('下载').evaluate(
+    (download: HTMLElement) =>
+      new Promise<{ size: number; ms: number }>((resolve, reject) => {
+        const start = performance.now()
+        HTMLAnchorElement.prototype.click = () => {}
+        URL.createObjectURL = (file: Blob) => {
+          resolve({ size: file.size, ms: performance.now() - start })
+          return ''
+        }
+        setTimeout(() => reject(new Error('The download never ended')), 120_000)
+        download.click()
+      }),
+  )
+  if (handed.size !== size) throw new Error(`The download has ${handed.size} bytes`)
+  return handed.ms
 }
 
 function revisionOf(page: Page): Promise<number> {

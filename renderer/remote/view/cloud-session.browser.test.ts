@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { aReply } from '../../base/page.fixture.ts'
+import { button, workspacePages } from '../../workspace/page/workspace-page.fixture.ts'
+import type { CloudComputer } from '../client/index.ts'
+import { aComputer, aWorkspace } from '../cloud.fixture.ts'
+import { aRead, messages } from '../session/session.fixture.ts'
+
+const aWorkspacePage = workspacePages()
+
+/** `answer` may answer any request, by its path. Returning nothing leaves it to a computer with one session. */
+async function aCloudSession(computer: Partial<CloudComputer>, snapshot: object, answer: (path: string) => unknown) {
+  const { fake, page } = await aWorkspacePage()
+  const workspace = aWorkspace({ computer: aComputer(computer) })
+  const standing = {
+    '/catalog': { enabled: true },
+    '/computers': { items: [workspace.computer] },
+    '/workspace': workspace,
+    '/sessions/s1': aRead({ session_id: 's1', status: 'idle', ...snapshot }),
+  }
+  fake.answer('vrd:business-request', ({ path }) => {
+    const body = answer(path) ?? Object.entries(standing).find(([end]) => path.endsWith(end))?.[1]
+    return aReply(body ?? {}, { status: body ? 200 : 503 })
+  })
+  await page.getByRole('complementary', { name: '项目与会话' }).getByRole('button', { name: /^刷新/ }).click()
+  await page.getByRole('region', { name: '项目 低氧' }).getByRole('button', { name: /^展开/ }).click()
+  await page.getByText('作图').click()
+  return { fake, page, log: page.getByRole('log', { name: '云端消息' }) }
+}
+
+test('older history waits for the reader, and a page that failed for another movement', async () => {
+  const older = { reads: 0, answer: { state: 'stopped' } as object }
+  const { page, log } = await aCloudSession({}, { items: messages(3, 4), next_cursor: 'c1' }, path => {
+    if (!path.includes('cursor=c1')) return undefined
+    older.reads++
+    return older.answer
+  })
+  await log.getByText('第 4 条').waitFor()
+  await page.getByRole('textbox', { name: '会话输入' }).press('ArrowUp')
+  await log.hover()
+  expect(older.reads).toBe(0)
+  await page.mouse.wheel(0, -100)
+  await log.getByText('历史暂未加载，继续向上滚动重试').waitFor()
+  older.answer = aRead({ items: messages(1, 2), next_cursor: null })
+  await page.mouse.wheel(0, -100)
+  await log.getByText('第 1 条').waitFor()
+  expect(older.reads).toBe(2)
+})
+
+test('a failed upload holds the message back, and an uncertain message the whole view until it is looked at', async () => {
+  const service = { takesFiles: false }
+  const { page, log } = await aCloudSession({ capabilities: { chat_controls: true } }, {}, path => {
+    if (path.endsWith('/attachments') && service.takesFiles) return { id: 'f1', name: 'a.csv', size: 3, mime: 'text/csv' }
+    return path.includes('/operations') ? { operation_id: 'o1', status: 'uncertain' } : undefined
+  })
+  const view = page.locator('.vrd-cloud-session')
+  await button(page, '添加附件').click({ trial: true })
+  await page.getByRole('textbox', { name: '会话输入' }).fill('画图')
+  await view.locator('[type=file]').setInputFiles({ name: 'a.csv', mimeType: 'text/csv', buffer: Buffer.from('1,2') })
+  await button(page, '重试上传 a.csv').waitFor()
+  expect(await button(page, '发送').isDisabled()).toBe(true)
+  service.takesFiles = true
+  await button(page, '重试上传 a.csv').click()
+  await button(page, '发送').click()
+
+  await log.getByText('发送结果待确认，请先核对原会话').waitFor()
+  expect(await button(page, '添加附件').isDisabled()).toBe(true)
+  expect(await accessibilityProblems(page)).toEqual([])
+  await button(page, '已查看原会话，继续操作').click()
+  await button(page, '添加附件').click({ trial: true })
+  await button(page, '预览附件 a.csv').click()
+  await log.getByText('附件暂时无法下载，请稍后重试。').waitFor()
+})
+
+test('a computer that answers no queries about files shows those that came with the page', async () => {
+  const items = [{ ...messages(1, 1)[0], text: '见[报告](/projects/低氧/report.md)和[图](figure.png)。' }]
+  const files = [{ name: 'report.md', text: '# 低氧' }]
+  const { page, log } = await aCloudSession({}, { items, files }, () => undefined)
+  await log.getByText('报告').click()
+  await page.getByRole('region', { name: '文件内容' }).getByText('# 低氧').waitFor()
+  // The next read of the session takes the notice away again.
+  const notice = page.getByRole('alert').getByText('此文件暂未同步到当前会话。')
+  const follow = () => log.getByText('图', { exact: true }).click()
+  await expect.poll(() => follow().then(() => notice.isVisible()), { timeout: 15_000 }).toBe(true)
+})
