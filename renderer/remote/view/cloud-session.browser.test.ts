@@ -50,7 +50,8 @@ test('older history waits for the reader, and a page that failed for another mov
 test('a failed upload holds the message back, and an uncertain message the whole view until it is looked at', async () => {
   const service = { takesFiles: false }
   const { page, log } = await aCloudSession({ capabilities: { chat_controls: true } }, {}, path => {
-    if (path.endsWith('/attachments') && service.takesFiles) return { id: 'f1', name: 'a.csv', size: 3, mime: 'text/csv' }
+    if (path.endsWith('/attachments') && service.takesFiles)
+      return { id: 'f1', name: 'a.csv', size: 3, mime: 'text/csv' }
     return path.includes('/operations') ? { operation_id: 'o1', status: 'uncertain' } : undefined
   })
   const view = page.locator('.vrd-cloud-session')
@@ -82,4 +83,19 @@ test('a computer that answers no queries about files shows those that came with 
   const notice = page.getByRole('alert').getByText('此文件暂未同步到当前会话。')
   const follow = () => log.getByText('图', { exact: true }).click()
   await expect.poll(() => follow().then(() => notice.isVisible()), { timeout: 15_000 }).toBe(true)
+})
+
+test('an edit that isn’t saved is left only after a question', async () => {
+  const entries = [{ kind: 'file', path: 'a.md', name: 'a.md' }]
+  const listingAndFile = aRead({ entries, nextOffset: null, name: 'a.md', kind: 'text', text: '一', editable: true })
+  const { page } = await aCloudSession({ capabilities: { files: true } }, {}, path =>
+    path.endsWith('/query') ? listingAndFile : undefined,
+  )
+  const editor = page.getByRole('textbox', { name: '文件编辑器' })
+  for (const name of ['文件', 'a.md', '编辑']) await button(page, name).click()
+  await editor.fill('一二')
+  const question = page.waitForEvent('dialog').then(dialog => dialog.dismiss().then(() => dialog.message()))
+  await button(page, '新建任务').click()
+  expect(await question).toContain('云端文件尚未保存')
+  expect(await editor.inputValue()).toBe('一二')
 })
