@@ -6,6 +6,7 @@ import type { Shelf } from '../downloads/shelf.ts'
 import type { Assets } from '../library/assets.ts'
 import { minuteMs } from '../store/durations.ts'
 import type { Wakeups } from '../store/wakeups.ts'
+import { fromFirstHeader, NotFastaError } from './fasta-input.ts'
 import type { JobPlan, JobStatus, ResultFile, SandboxJobs } from './jobs.ts'
 import { runConfined } from './run-confined.ts'
 
@@ -76,7 +77,7 @@ export class JobRunner {
     const { jobs } = this.dependencies
     const plan = jobs.planOf(id)
     jobs.move(id, 'preparing')
-    const outcome = await this.execute(id, plan, stop).catch((): Ending => ({ status: 'failed', error: 'NOT_STARTED' }))
+    const outcome = await this.execute(id, plan, stop).catch(failedToStart)
     const { status, error }: Ending = stop.signal.aborted ? stop.signal.reason : outcome
     // This also ends the wait for the time limit.
     stop.abort()
@@ -111,8 +112,9 @@ export class JobRunner {
   private async prepare(id: string, { accountId, inputs }: JobPlan, signal: AbortSignal): Promise<string> {
     const { assets, shelf } = this.dependencies
     for (const input of inputs) {
-      const data = 'text' in input ? `${input.text}\n` : assets.content(accountId, input.assetId).chunks
-      await writeFile(this.pathOf(id, `${input.key}.fasta`), data)
+      const chunks =
+        'text' in input ? [Buffer.from(`${input.text}\n`)] : assets.content(accountId, input.assetId).chunks
+      await writeFile(this.pathOf(id, `${input.key}.fasta`), fromFirstHeader(chunks, input.file_name))
     }
     signal.throwIfAborted()
     const stopped = once(signal, 'abort').then(() => Promise.reject(signal.reason))
@@ -133,4 +135,8 @@ export class JobRunner {
     const entry = lstatSync(this.pathOf(id, name), { throwIfNoEntry: false })
     return entry?.isFile() ? [{ file_name: name, size_bytes: entry.size }] : []
   }
+}
+
+function failedToStart(cause: unknown): Ending {
+  return { status: 'failed', error: cause instanceof NotFastaError ? 'INPUT_NOT_FASTA' : 'NOT_STARTED' }
 }

@@ -54,6 +54,20 @@ test('CD-HIT really clusters a shared file, and a program’s failure leaves its
   expect(await artifact(bad, 'run.log')).toMatch(/Fatal Error/)
 })
 
+test('a byte order mark hides no sequence, and what is no FASTA fails', { timeout: 300_000 }, async () => {
+  const { services, client, submit, states, artifact } = await aSandbox()
+  const clusterFile = (name: string, text: string) => {
+    const { id } = services.office.assets.add(client.id, { name, bytes: Buffer.from(text) })
+    return submit({ app_id: 'cdhit', inputs: { sequences: id }, params: { identity: '1' } })
+  }
+  const marked = await clusterFile('notepad.fasta', `\ufeff${sampleProteins.replaceAll('\n', '\r\n')}`)
+  const table = await clusterFile('weights.csv', 'sample,weight\na,21\n')
+  await submit({ params: { sequences: 'MASKGEELRTDLEALKQAIERLGYDVV' } })
+  await expect.poll(states, { timeout: 280_000 }).toEqual(['succeeded', 'INPUT_NOT_FASTA', 'INPUT_NOT_FASTA'])
+  expect((await artifact(marked, 'clusters.fasta')).match(/^>/gm)).toHaveLength(5)
+  expect(await artifact(table, 'run.log')).toContain('weights.csv 不是 FASTA')
+})
+
 test('two jobs run at a time, and a cancel, the time limit and a restart each end their processes', async () => {
   const mark = newHexId()
   const { services, client, submit, states } = await aSandbox(`sh -c 'sleep 600; :' ${mark}`)
@@ -94,6 +108,7 @@ test('an order that doesn’t fit is refused and not charged', async () => {
     [{ params: { ...order.params, iterations: '$(id)' } }, '422 JOB_PARAMETER_INVALID'],
     [{ params: {} }, '422 JOB_PARAMETER_INVALID'],
     [{ params: {}, inputs: { sequences_file: 99 } }, '404 ASSET_NOT_FOUND'],
+    [{ job_name: 'a\0 [marker]' }, '422 REQUEST_INVALID'],
     [{ manifest_version: '0' }, '409 MANIFEST_CHANGED'],
     [{ app_id: 'structure_prediction' }, '409 APP_UNAVAILABLE'],
   ]

@@ -18,7 +18,8 @@ const order = v.strictObject({
   project_id: id,
   app_id: id,
   manifest_version: v.string(),
-  job_name: textUpTo(200),
+  // The database would end the name at a NUL, and so lose the marker by which a desktop finds its job.
+  job_name: v.pipe(textUpTo(200), v.excludes('\0')),
   inputs: v.record(id, v.union([integerIn(1), textUpTo(500)])),
   params: v.record(id, textUpTo(64_000)),
   input_refs: v.strictTuple([]),

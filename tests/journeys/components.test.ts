@@ -5,10 +5,11 @@ import { expect, test } from 'vitest'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { aProjectWith, openFile } from '../support/files-journey.ts'
 import { lookAt } from '../support/journey.ts'
+import { dropFiles } from '../support/person.ts'
 import { openPlugin } from '../support/plugins-journey.ts'
 import { faults } from '../support/services.ts'
 import { publishBlender, publishOffice, publishScience } from '../support/small-components.ts'
-import { aScientist, startAnotherTask, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+import { aScientist, sendMessage, startAnotherTask, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 const scienceArchive = /science-base\.tar$/
@@ -68,7 +69,7 @@ test('the science environment is cancelled, resumed, repaired, cleaned up and im
 })
 
 test('a document asks for the Office component and then shows; once that is removed it asks again', async () => {
-  const { journey } = await aProjectWith({ '方案.docx': 'a document', 'broken.xlsx': 'damaged' })
+  const { journey, folder } = await aProjectWith({ '方案.docx': 'a document', 'broken.xlsx': 'damaged' })
   const { page } = journey
   await publishOffice(journey.services)
   await openFile(journey, '方案.docx')
@@ -80,6 +81,11 @@ test('a document asks for the Office component and then shows; once that is remo
   await lookAt(journey, 'office-preview')
   await openFile(journey, 'broken.xlsx')
   await page.getByText('Office 预览转换未完成').first().waitFor()
+  await dropFiles(journey.control('textbox', '会话输入'), [join(folder, '方案.docx')])
+  await journey.control('button', '移除附件 方案.docx').waitFor()
+  await sendMessage(journey, '看看这个')
+  await page.locator('.vrd-attachment-open').click()
+  await page.locator('[data-previewed-path^="attachment:"]').getByText('转换后的文档').waitFor()
 
   const office = await openPlugin(journey, 'Office 预览组件')
   await lookAt(journey, 'office-installed')

@@ -38,6 +38,7 @@ test('a form becomes the job’s name, inputs and parameters', () => {
     inputs: { sequences_file: 7, sequences_file_name: 'a.fasta' },
     params: { strategy: 'auto', flags: ' --thread8 ' },
   })
+  expect(check('mafft', { job_name: `${'名'.repeat(99)}🧬` }).jobName).toBe('名'.repeat(99))
 })
 
 test.each<[string, object, object | undefined, string]>([

@@ -8,6 +8,7 @@ import {
   takesSharedFile,
 } from '../../../common/components/index.ts'
 import { invalidInput } from '../../../common/errors/index.ts'
+import { cutText } from '../../../lib/pure/cut-text.ts'
 import { matches } from '../../../lib/pure/records.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
 import { evaluateSandboxCondition, isConditionAbsent, readNumber } from './conditions.ts'
@@ -34,7 +35,7 @@ export function checkForm({ name, fields }: SandboxApp, submission: Record<strin
   const { values, assets } = readSubmission(fields, submission)
   const texts = new Map(fields.map(field => [field.key, values.get(field.key) ?? defaultTextOf(field)]))
   const holds: Holds = condition => evaluateSandboxCondition(condition, texts)
-  const form: CheckedForm = { jobName: name.slice(0, longestJobName), inputs: {}, params: {} }
+  const form: CheckedForm = { jobName: cutText(name, longestJobName), inputs: {}, params: {} }
 
   for (const field of fields.filter(({ type }) => type !== 'toggle_section')) {
     const { key, label, visible_when } = field
@@ -45,7 +46,7 @@ export function checkForm({ name, fields }: SandboxApp, submission: Record<strin
     const text = parse(boundedText(longestSandboxValue), texts.get(key))
     if (assets.has(key)) Object.assign(form.inputs, inputsOf(field, assets.get(key), text))
     else if (!isFilled(field, text, holds)) continue
-    else if (key === 'job_name') form.jobName = text.trim().slice(0, longestJobName)
+    else if (key === 'job_name') form.jobName = cutText(text.trim(), longestJobName)
     else form.params[key] = checkValue(field, text, holds)
   }
   return form

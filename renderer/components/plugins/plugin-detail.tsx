@@ -42,6 +42,7 @@ export function PluginDetail({ id, state, onAction, onBack }: PluginDetailProps)
       </header>
       <div className="vrd-plugin-phase">
         <span role="status">{phaseLabel(status)}</span>
+        {progress?.max && <span aria-hidden>{Math.floor((progress.value / progress.max) * 100)}%</span>}
         {progress && <progress aria-label={progress.label} max={progress.max} value={progress.value} />}
         <small>{message}</small>
         {Boolean(status?.activeSessions) && <small>{status?.activeSessions} 个会话正在使用计算环境</small>}

@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { faults, steps } from '../../tests/support/services.ts'
-import { aWorkbench, hasEnded } from './workbench.fixture.ts'
+import { faults, steps } from '../support/services.ts'
+import { aScientist, startAnotherTask, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
 /** Stands in for the user's Python. */
 const mcpServer = `#!${process.execPath}
@@ -16,31 +16,37 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', li
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: results[method]?.(params) ?? {} }))
 })`
 
-test('an MCP server that was set through the dialog’s channel answers in a new session', async () => {
-  const { ask, act, write, until, services, folder, finishTask } = await aWorkbench()
-  await finishTask('你好')
+test('a local MCP server answers in a new session, and the directory outlasts a restart and its service', {
+  timeout: 240_000,
+}, async () => {
+  const { journey, folder } = await aScientist()
+  const { services } = journey
+  const question = '找一个查蛋白结构的数据库'
+  const database = () => journey.page.locator('.vrd-turn [href="https://www.rcsb.org/"]').first()
+  await startTask(journey, folder, question)
+  await database().waitFor()
+  await untilTurnsEnded(journey, 1)
+
   const [python, repository] = [join(folder, 'python.cjs'), join(folder, 'repository')]
   await mkdir(join(repository, 'services/local_mcp'), { recursive: true })
   await writeFile(join(repository, 'services/local_mcp/__main__.py'), '')
   await writeFile(python, mcpServer, { mode: 0o755 })
-  expect(await ask('vrd:mcp-config-update', { enabled: true, python, repository })).toMatchObject({ ok: true })
-
-  await act('sessionNew', {})
+  const settings = { enabled: true, python, repository }
+  expect(await journey.page.evaluate(it => window.desktop.updateMcpConfig(it), settings)).toMatchObject({ ok: true })
   services.model.next([steps.call('mcp__virelo_local__sequence_statistics', { sequence: 'MASKG' })])
   services.model.next([steps.say('好')])
-  await write('统计这条序列')
-  const { state } = await until(hasEnded)
-  expect(JSON.stringify(state?.items.find(({ type }) => type === 'mcpToolCall'))).toContain('5 residues')
-})
+  await startAnotherTask(journey, '统计这条序列')
+  await untilTurnsEnded(journey, 1)
+  expect(JSON.stringify(services.requests('POST /api/model/v1/responses').map(sent => sent.json()))).toContain(
+    '5 residues',
+  )
+  await journey.picture('mcp')
 
-test('the agent finds a database in the directory, and again in its copy while the service is down', async () => {
-  const { act, write, until, services } = await aWorkbench()
-  for (const isDown of [false, true]) {
-    if (isDown) services.faults.next(/journal-directory/, faults.answerWith(503))
-    await act('sessionNew', {})
-    await write('找一个查蛋白结构的数据库')
-    const { state } = await until(hasEnded)
-    expect(state?.items.findLast(({ type }) => type === 'agentMessage')?.text).toContain('(https://www.rcsb.org/)')
-  }
+  await journey.restart()
+  services.faults.next(/journal-directory/, faults.answerWith(503))
+  await startAnotherTask(journey, question)
+  await database().waitFor()
+  await untilTurnsEnded(journey, 1)
   expect(services.requests(/journal-directory/)).toHaveLength(2)
+  await journey.picture('directory')
 })
