@@ -48,8 +48,9 @@ export async function obtainPayload(manifest: ScienceManifest, path: string, opt
   await rename(partial, path)
 }
 
-async function importPayload({ bytes }: ScienceManifest, source: string, partial: string): Promise<void> {
-  if ((await stat(source)).size !== bytes) throw wrongImport()
+/** The copy takes the place of a begun download, which a wrong archive must not cost. */
+async function importPayload(manifest: ScienceManifest, source: string, partial: string): Promise<void> {
+  if (!(await isExpectedFile(source, manifest))) throw wrongImport()
   await copyFile(source, partial)
 }
 

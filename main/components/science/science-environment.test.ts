@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { bundleProgram } from '../../../tests/support/programs.ts'
@@ -164,14 +164,18 @@ test('a deployment that a session holds is neither repaired, nor installed anew,
   expect((await start()).state.phase).toBe('ready')
 })
 
-test('an imported archive must be the one that its manifest names', async () => {
-  const { science, services, published } = await aComputer()
+test('an imported archive must be the one that its manifest names, and a wrong one spares a begun download', async () => {
+  const { science, services, root, published } = await aComputer()
+  const partial = join(root, 'downloads', `${published.sha256}.tar.partial`)
+  await mkdir(dirname(partial))
+  await writeFile(partial, 'begun')
   const address = `${services.origin}/updates/vrd/environments/science-base/linux-x64/stable.json`
   const envelope = await (await fetch(address)).json()
   const other = await publishScience(services)
   await services.stop()
   await science.install({ imported: { envelope, payload: join(other.folder, other.file) } })
   expect(science.state.message).toBe('环境包校验失败，请重新获取完整环境包。')
+  expect(await readFile(partial, 'utf8')).toBe('begun')
   await science.install({ imported: { envelope, payload: join(published.folder, published.file) } })
   expect(science.state.phase).toBe('ready')
 })
