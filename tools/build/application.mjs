@@ -6,7 +6,9 @@ import { bundleForNode, bundleForPage } from './bundle.mjs'
 
 /** The main process with what must lie beside it: the workers, the bridge scripts and `build-info.json`. */
 export async function buildMain(outDir, variant = {}) {
-  await bundleForNode('main/main.ts', outDir, { variant: { trustedUpdateKeys: readTrustedKeys(), ...variant } })
+  // Loading its many small files would hold up the main process when the first update feed arrives.
+  const ssr = { noExternal: ['yaml'] }
+  await bundleForNode('main/main.ts', outDir, { variant: { trustedUpdateKeys: readTrustedKeys(), ...variant }, ssr })
   for (const entry of ['workers/sort-folder.ts', 'workers/sequence-preview-worker.ts', 'workers/pixi-unpack.ts'])
     await bundleForNode(entry, join(outDir, 'workers'), { emptyOutDir: false })
   for (const entry of ['bridge/window.ts', 'bridge/guest.ts']) await bundleForPage(entry, join(outDir, 'bridge'))

@@ -30,7 +30,7 @@ async function save({ ok, body }: Response, release: UpdateRelease, path: string
   if (!ok || !body) throw new DesktopError('DOWNLOAD_FAILED', '更新文件下载失败。')
   const file = await open(path, 'w', 0o600)
   // The buffer lets the next chunks arrive and be hashed while the disk takes the last ones.
-  await pipeline(verified(body, release, onProgress), file.createWriteStream({ highWaterMark: 4 * MiB }))
+  await pipeline(verified(body, release, onProgress), file.createWriteStream({ highWaterMark: MiB }))
 }
 
 async function* verified(

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { PublicChannel } from '../../../common/updates/index.ts'
+import { isUpdaterBusy, type PublicChannel } from '../../../common/updates/index.ts'
 import { poll } from '../../../lib/poll.ts'
 import { writeAtomic } from '../../../lib/write-atomic.ts'
 import type { InstallPlan } from '../../../main/updates/install/install-plan.ts'
@@ -59,12 +59,16 @@ export class PackagedDesktop {
     const earlier = (await plansIn(userData)).map(plan => plan.id)
     const channel = runningVersion === versions.stable ? 'latest' : 'stable'
     await inWindow(this.installation, async page => {
-      // The check that follows a start may be in the way.
-      const select = () =>
-        page.evaluate(channel => window.desktop.selectUpdateChannel(channel), channel as PublicChannel)
-      const isReady = () => select().then(read => read.ok && read.value.phase === 'ready')
-      await page.waitForFunction(() => performance.now() > 8000)
-      await until('the update was ready', isReady, 200)
+      const hasChecked = async () => {
+        const read = await page.evaluate(() => window.desktop.snapshot())
+        return read.ok && read.value.update.phase !== 'idle' && !isUpdaterBusy(read.value.update)
+      }
+      await until('the check that follows a start was over', hasChecked, 200)
+      const chosen = await page.evaluate(
+        channel => window.desktop.selectUpdateChannel(channel),
+        channel as PublicChannel,
+      )
+      if (!chosen.ok || chosen.value.phase !== 'ready') throw new Error(JSON.stringify(chosen))
       const opened = page.context().waitForEvent('page')
       await page.evaluate(() => void window.desktop.installUpdate())
       await (await opened)
