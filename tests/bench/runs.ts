@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
+import type { BrowserContext, Page } from 'playwright-core'
 import { attachToChromium } from '../support/driven-chromium.ts'
 import type { ApplicationProcess, Installation } from '../support/installation.ts'
 
@@ -8,7 +8,7 @@ export const untilUndisturbed = () => sleep(3000)
 
 /** Does the work in the installation's window, and takes the driver away again. */
 export async function inWindow<T>({ userData }: Installation, work: (page: Page) => Promise<T>): Promise<T> {
-  const context = await attachToChromium(userData)
+  const context = await attachWhenUp(userData)
   try {
     return await work(context.pages()[0] ?? (await context.waitForEvent('page')))
   } finally {
@@ -25,4 +25,13 @@ export async function duringRun<T>({ child, exited }: ApplicationProcess, work: 
     child.kill()
     await exited
   }
+}
+
+/** On a busy machine a start takes longer than `untilUndisturbed` allows for. */
+function attachWhenUp(userData: string, triesLeft = 60): Promise<BrowserContext> {
+  return attachToChromium(userData).catch(async error => {
+    if (triesLeft === 0) throw error
+    await sleep(1000)
+    return attachWhenUp(userData, triesLeft - 1)
+  })
 }
