@@ -33,7 +33,13 @@ export interface ShareDialogProps extends ShareSubject {
 export interface ReceivedShareCardProps {
   deliveryId: string
   title: string
-  canRevoke?: boolean
+  onOpen: () => void
+}
+
+export interface ShareViewerProps {
+  deliveryId: string
+  canRevoke: boolean
+  onClose: () => void
 }
 
 export interface ShareOutboxCardProps {
@@ -48,6 +54,7 @@ export interface ShareOutboxCardProps {
 export interface ShareViews {
   ShareDialog: ComponentType<ShareDialogProps>
   ReceivedShareCard: ComponentType<ReceivedShareCardProps>
+  ShareViewer: ComponentType<ShareViewerProps>
   ShareOutboxCard: ComponentType<ShareOutboxCardProps>
 }
 
@@ -57,6 +64,7 @@ const Nothing = () => null
 export const ShareViewsContext = createContext<ShareViews>({
   ShareDialog: Nothing,
   ReceivedShareCard: Nothing,
+  ShareViewer: Nothing,
   ShareOutboxCard: Nothing,
 })
 

@@ -142,7 +142,7 @@ test('answers, a conversation, files and papers reach a colleague as they were c
   await fileRowOf(sender, '结果').click()
   await chooseFromMenuOf(sender, fileRowOf(sender, '结果/weights.csv'), '分享')
   await tickRecipients(sender, '好友：苏禾')
-  expect(await sender.control('textbox', '分享标题').count()).toBe(0)
+  expect(await pickerOf(sender).innerText()).not.toMatch(/分享标题|高级设置/)
   await sendShare(sender)
   await reader.control('button', '打开文件 weights.csv').waitFor()
 

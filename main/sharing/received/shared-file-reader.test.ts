@@ -70,9 +70,9 @@ test("a file among merged messages can be saved, and its sender's name for it is
   const { record, file } = await latestFile(sharer)
   expect((await ask({ kind: 'preview-file', ...file })).file.text).toBe('ATGC')
 
-  for (const file_name of ['/home/lin/.ssh/authorized_keys', '..\\..\\C:run.bat', '..']) {
+  for (const file_name of ['/home/lin/.ssh/authorized_keys', '..\\..\\C:run.bat', '..', 'a\u202efdp.exe']) {
     services.faults.next(/content$/, faults.answerWith(200, { ...record, files: [{ ...record.files[0], file_name }] }))
     await ask({ kind: 'download-file', ...file })
   }
-  expect(world.proposedNames).toEqual(['authorized_keys', 'C_run.bat', 'attachment'])
+  expect(world.proposedNames).toEqual(['authorized_keys', 'C_run.bat', 'attachment', 'a_fdp.exe'])
 })

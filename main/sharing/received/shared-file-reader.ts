@@ -10,6 +10,7 @@ import {
 } from '../../../common/sharing/index.ts'
 import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/without-direction-marks.ts'
 import { replaceChosenFile } from '../../../lib/replace-chosen-file.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { parseJsonBytes } from '../../account/index.ts'
@@ -66,7 +67,7 @@ async function requirePermitted(request: Record<string, unknown>, call: ShareCal
   if (!hasHashedFiles(source_kind) || !file || !allow_download) {
     throw new DesktopError('SHARE_DOWNLOAD_DENIED', '此分享未开放文件读取。')
   }
-  return { ...file, path: `${base}/files/${artifactId}` }
+  return { ...file, file_name: withoutDirectionMarks(file.file_name), path: `${base}/files/${artifactId}` }
 }
 
 async function fetchProven({ path, size_bytes, content_sha256 }: PermittedFile, call: ShareCall): Promise<Uint8Array> {

@@ -9,7 +9,7 @@ import { QuotePreview } from '../content/quote-line.tsx'
 import { type CollaborationFileEntry, imageEntryKey, messageFileEntries } from '../history/file-entries.ts'
 import type { MessageRowProps } from './message-row.tsx'
 
-type ContentProps = Pick<MessageRowProps, 'conversation' | 'host' | 'message' | 'metadata'>
+type ContentProps = Pick<MessageRowProps, 'conversation' | 'host' | 'message' | 'metadata' | 'onOpenShare'>
 
 export function MessageContent(props: ContentProps) {
   const { host, message, metadata } = props
@@ -36,13 +36,13 @@ function Body(props: ContentProps) {
   return messageFileEntries(message).map(entry => <Attachment key={imageEntryKey(entry)} entry={entry} {...props} />)
 }
 
-function ShareCard({ host, message }: ContentProps) {
+function ShareCard({ message, onOpenShare }: ContentProps) {
   const { ReceivedShareCard } = useShareViews()
   return (
     <ReceivedShareCard
       deliveryId={message.share_delivery_id ?? ''}
       title={message.body || '分享内容'}
-      canRevoke={message.sender_principal_id === host.principal.id}
+      onOpen={() => onOpenShare(message)}
     />
   )
 }

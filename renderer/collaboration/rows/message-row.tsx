@@ -24,6 +24,7 @@ export interface MessageRowProps {
   previousTime: string | undefined
   now: number
   onMenu: (request: MenuRequest) => void
+  onOpenShare: (card: CollaborationMessage) => void
 }
 
 export const MessageRow = memo(function MessageRow(props: MessageRowProps) {

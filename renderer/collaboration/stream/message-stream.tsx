@@ -13,6 +13,7 @@ import { MessageMenu } from '../rows/message-menu.tsx'
 import { MessageRow } from '../rows/message-row.tsx'
 import { OutgoingShares } from './outgoing-shares.tsx'
 import { useStreamScroll } from './use-stream-scroll.ts'
+import { useViewedShare } from './use-viewed-share.tsx'
 import { type LocateRequest, VirtualMessageList } from './virtual-message-list.tsx'
 import './stream.css'
 
@@ -55,6 +56,7 @@ export function MessageStream(props: MessageStreamProps) {
   const openMenu = useStableCallback((request: MenuRequest) => setMenu(request))
   const menuMessage = visible ? messages.find(message => message.message_id === menu?.messageId) : undefined
   if (menu && !menuMessage) setMenu(undefined)
+  const share = useViewedShare(messages, visible, host.principal.id)
   useReadingPresence(props.accountRevision, conversation.id, visible && messages.length > 0)
 
   const drawRow = (message: CollaborationMessage, previous: CollaborationMessage | undefined) => (
@@ -63,6 +65,7 @@ export function MessageStream(props: MessageStreamProps) {
       previousTime={previous?.created_at}
       metadata={metadata[message.message_id]}
       onMenu={openMenu}
+      onOpenShare={share.open}
     />
   )
   return (
@@ -119,6 +122,7 @@ export function MessageStream(props: MessageStreamProps) {
           onClose={() => setMenu(undefined)}
         />
       )}
+      {share.viewer}
       <CopyToast feedback={host.feedback} />
     </div>
   )

@@ -1,3 +1,5 @@
+import { withoutDirectionMarks } from '../../../lib/pure/without-direction-marks.ts'
+
 export interface TreeItem {
   /** Segments joined by `/`. */
   path: string
@@ -21,7 +23,7 @@ function ancestorsOf(path: string): string[] {
 
 const nodeOf = (item: TreeItem): TreeNode => ({
   ...item,
-  name: item.path.slice(item.path.lastIndexOf('/') + 1),
+  name: withoutDirectionMarks(item.path.slice(item.path.lastIndexOf('/') + 1)),
   covered: [],
   children: [],
 })

@@ -26,3 +26,7 @@ test('nothing in a shared text or picture leads anywhere, is fetched or runs', (
   expect(markup).toContain('原文 [图片：胶图] [图片：未选择]')
   expect(markup).not.toMatch(/<(a|img)\b|example\.org/)
 })
+
+test("a file's name can't hide its extension by turning the writing direction", () => {
+  expect(buildFileTree([{ path: 'a\u202efdp.exe', kind: 'file' }])[0]?.name).toBe('a_fdp.exe')
+})

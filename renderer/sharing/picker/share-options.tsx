@@ -85,7 +85,8 @@ export function ShareOptionFields({ picker, state, review, locked }: PickerPartP
 
 export function PermissionMenu({ picker, state: { permissions, inputs }, review, locked }: PickerPartProps) {
   const offered = permissionLabels.filter(([name]) => inputs.permissionsAvailable?.[name])
-  if (!permissions || review.mode !== 'merged' || offered.length === 0) return null
+  // A file that arrives as an ordinary message can be saved and handed on, whatever was ticked here.
+  if (!permissions || review.mode !== 'merged' || review.isAttachment || offered.length === 0) return null
   return (
     <FloatingMenu
       label="高级设置"

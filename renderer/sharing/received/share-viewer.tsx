@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { hasFileTree } from '../../../common/sharing/index.ts'
-import { onWindowEvent, type ReceivedShareCardProps, useAttempt, useOwnedStore, useStore } from '../../base/index.ts'
+import { onWindowEvent, type ShareViewerProps, useAttempt, useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, Dialog, DialogContent, IconButton, InlineError, Notice, RetryNotice } from '../../ui/index.ts'
 import { DialogBar } from '../parts/dialog-bar.tsx'
 import { formatExactBytes } from '../parts/formats.ts'
@@ -12,10 +12,6 @@ import { SharedFilesView } from './shared-files-view.tsx'
 import './viewer.css'
 
 const maxDepth = 5
-
-interface ShareViewerProps extends Omit<ReceivedShareCardProps, 'title'> {
-  onClose: () => void
-}
 
 export function ShareViewer(props: ShareViewerProps) {
   const { onClose } = props

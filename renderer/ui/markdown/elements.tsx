@@ -18,11 +18,17 @@ export interface Drawing {
   codeBlock: (code: Code) => ReactNode
 }
 
+/** The parser limits the nesting of blocks but not of emphasis, and thousands of levels end the page's process. */
+const maxDepth = 120
+
 /** The parser's list is flat: a list item or a cell has one token for its start and one for its end. */
 export function elements(tokens: Token[], drawing: Drawing, growing: boolean): ReactNode {
   const outermost: ReactNode[] = []
   const open: { start: Token; children: ReactNode[] }[] = []
+  let depth = 0
   for (const token of tokens) {
+    depth += token.nesting
+    if (token.nesting !== 0 && Math.max(depth, depth - token.nesting) > maxDepth) continue
     if (token.nesting === 1) {
       open.push({ start: token, children: [] })
       continue

@@ -27,6 +27,13 @@ test.each([
   expect(renderToStaticMarkup(<Markdown text={text} formulas />)).toContain(markup)
 })
 
+test('emphasis that is nested without end keeps its words, in a tree that can be laid out', () => {
+  const markup = renderToStaticMarkup(<Markdown text={`${'*a '.repeat(5000)}${'b* '.repeat(5000)}c`} />)
+  expect(markup.match(/<em>/g)?.length).toBeLessThan(200)
+  expect(markup.match(/\b[ab]\b/g)).toHaveLength(10_000)
+  expect(markup).toContain('</em> c</p>')
+})
+
 test('lets the caller draw links and pictures', () => {
   const view = (
     <Markdown

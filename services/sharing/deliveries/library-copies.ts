@@ -1,3 +1,4 @@
+import { plainName } from '../../collaboration/files/file-kinds.ts'
 import type { Drive } from '../../drive/drive.ts'
 import { refusal as driveRefusal } from '../../drive/refusals.ts'
 import type { Papers } from '../../literature/papers.ts'
@@ -107,7 +108,8 @@ export class LibraryCopies {
     copy.folderId ??= this.addFolder(accountId, null, portableName(title))
     const parentId = completed.find(done => done.path === parentOf(path))?.id ?? copy.folderId
     if (entry.kind === 'directory') return { id: this.addFolder(accountId, parentId, nameOf(path)), path }
-    const { id } = drive.uploads.saveFile(accountId, { ...artifacts.read(fileOf(share, entry.artifact_id)), parentId })
+    const { name, bytes } = artifacts.read(fileOf(share, entry.artifact_id))
+    const { id } = drive.uploads.saveFile(accountId, { name: plainName(name), bytes, parentId })
     return { id, path, artifact_id: entry.artifact_id }
   }
 
