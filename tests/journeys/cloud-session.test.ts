@@ -5,8 +5,11 @@ import { expect, test } from 'vitest'
 import { deferred } from '../../lib/pure/deferred.ts'
 import { TestComputer } from '../support/cloud-computer.ts'
 import { type Journey, lookAt, prepareJourney, startJourney } from '../support/journey.ts'
+import { TestMessenger } from '../support/messenger.ts'
+import { aSecondWindow, entryOf } from '../support/messenger-journey.ts'
 import { chooseFolder, chooseFromAccountMenu, pastePicture, signIn } from '../support/person.ts'
 import { steps } from '../support/services.ts'
+import { openShare, sendShare, tickRecipients } from '../support/share-journey.ts'
 import { enterNewProject, sendMessage } from '../support/task-journey.ts'
 
 const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
@@ -223,4 +226,30 @@ test('the application quits in the middle of a task, and later finds the answer 
   await unread.waitFor({ state: 'detached' })
   await panel.getByRole('button', { name: /小鼠肝脏 · 本地/ }).click()
   await press(journey, '停止执行')
+}, 240_000)
+
+test('a cloud answer is shared with a friend, and rated', async () => {
+  const { journey } = await inCloudSession('standard')
+  const { services } = journey
+  const friend = services.addAccount({ nickname: '苏禾' })
+  new TestMessenger(services).befriend(services.trial, friend)
+  services.model.next([steps.say('低氧组上调了 12 个基因。')])
+  await send(journey, '比较两组')
+  await press(journey, '点踩回答')
+  await press(journey, '关闭反馈')
+  await journey.page.getByTitle('取消点踩').waitFor()
+
+  await press(journey, '分享对话')
+  await see(journey, '已选 0 / 2 段对话')
+  await press(journey, '取消')
+  await press(journey, '转发回答')
+  await tickRecipients(journey, '好友：苏禾')
+  await lookAt(journey, 'share')
+  await sendShare(journey, '云端的结果')
+
+  const reader = await aSecondWindow(journey, friend)
+  await entryOf(reader, services.trial.nickname).click()
+  const viewer = await openShare(reader, '云端的结果')
+  await viewer.getByText('低氧组上调了 12 个基因。').waitFor()
+  expect(await viewer.innerText()).toContain('云端低氧')
 }, 240_000)
