@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import { holdsFiles, type ShareCandidate } from '../../../common/sharing/index.ts'
 import { formatExactCollaborationTime } from '../../collaboration/index.ts'
 import { Button, Checkbox, IconButton, Label, Notice } from '../../ui/index.ts'
@@ -80,8 +80,10 @@ function treeItemsOf(candidates: readonly ShareCandidate[]): TreeItem[] {
   })
 }
 
-function Choices({ picker, state: { selection, inputs }, review: { listed }, locked }: PickerPartProps) {
-  const isFolder = inputs.source.kind === 'local_files'
+function Choices({ picker, state, review: { listed }, locked }: PickerPartProps) {
+  // One tick can change a hundred rows, which are then drawn in slices.
+  const selection = useDeferredValue(state.selection)
+  const isFolder = state.inputs.source.kind === 'local_files'
   const paths = listed.flatMap(candidate => (findEntry(selection, candidate) && candidate.relativePath) || [])
   const refused = isFolder ? listed.filter(({ unavailable }) => unavailable) : []
   const rows = isFolder ? [] : listed.filter(({ relativePath }) => !relativePath)

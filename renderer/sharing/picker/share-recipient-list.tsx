@@ -1,4 +1,4 @@
-import { memo, useRef, useState } from 'react'
+import { memo, useDeferredValue, useRef, useState } from 'react'
 import { recipientKey } from '../../../common/sharing/index.ts'
 import { useScrollView } from '../../base/index.ts'
 import { CollaborationAvatar } from '../../collaboration/index.ts'
@@ -21,7 +21,8 @@ const rowsBelow = 15
 
 export const ShareRecipientList = memo(function ShareRecipientList(props: ShareRecipientListProps) {
   const { recipients, recent = [], chosenKeys, onToggle } = props
-  const [search, setSearch] = useState('')
+  const [typed, setTyped] = useState('')
+  const search = useDeferredValue(typed)
   const scroller = useRef<HTMLDivElement>(null)
   const { top, height } = useScrollView(scroller, 5 * rowHeightPx)
   const matching = matchingRecipients(recipients, search)
@@ -43,10 +44,10 @@ export const ShareRecipientList = memo(function ShareRecipientList(props: ShareR
         autoFocus
         aria-label="搜索好友或群"
         placeholder="搜索好友或群"
-        value={search}
+        value={typed}
         disabled={props.disabled}
         onChange={event => {
-          setSearch(event.target.value)
+          setTyped(event.target.value)
           scroller.current?.scrollTo({ top: 0 })
         }}
       />
