@@ -1,3 +1,5 @@
+import { cutToUtf8Size } from '../lib/pure/utf8-size.ts'
+
 /** Leaves room below the 255 bytes of most file systems for what a save adds, such as a number or `.partial`. */
 const maxNameBytes = 220
 const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i
@@ -27,7 +29,5 @@ function withoutTrailingDots(name: string): string {
 }
 
 function cutToLimit(name: string): string {
-  const characters = [...name].slice(0, maxNameBytes)
-  while (new TextEncoder().encode(characters.join('')).length > maxNameBytes) characters.pop()
-  return characters.join('')
+  return cutToUtf8Size(name, maxNameBytes)
 }

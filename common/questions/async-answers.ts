@@ -6,6 +6,8 @@ import type { HitlRecords } from './hitl-records.ts'
 export interface AsyncAnswerRecord {
   /** One for each question. */
   answers: string[]
+  /** The positions of the secret ones, if any. The record travels without the message that asked. */
+  secretAt?: number[]
   status: 'draft' | 'sending' | 'answered' | 'failed' | 'uncertain'
   /** The same in every attempt to send it. */
   clientUserMessageId?: string

@@ -8,5 +8,8 @@ export function maskSecretHitlAnswers<Interactions extends QuestionInteractions>
   for (const record of Object.values(copy?.hitl ?? {})) {
     record.answers = record.answers.map((answer, index) => (record.input.questions[index]?.secret ? '' : answer))
   }
+  for (const record of Object.values(copy?.answers ?? {})) {
+    record.answers = record.answers.map((answer, index) => (record.secretAt?.includes(index) ? '' : answer))
+  }
   return copy
 }

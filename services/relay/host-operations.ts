@@ -76,10 +76,12 @@ export class HostOperations {
 
   /** Also for a service that has found out what became of an uncertain one. Answers may be secret, and go now. */
   settle(hostId: string, id: string, { status, result }: Receipt): void {
+    const hasAnswers = this.find(hostId, id)?.operation.answers !== undefined
     const sql = `
       UPDATE relay_operations SET status = ?, result = ?, body = json_remove(body, '$.answers')
       WHERE host_id = ? AND id = ?`
     this.change(sql, status, JSON.stringify(result), hostId, id)
+    if (hasAnswers) this.dependencies.database.wipeDeleted()
   }
 
   /** Rejects what no claim has carried yet: one operation, or all of the host's. Returns whether there was any. */
@@ -87,7 +89,9 @@ export class HostOperations {
     const sql = `
       UPDATE relay_operations SET status = 'rejected', result = ?, body = json_remove(body, '$.answers')
       WHERE host_id = ? AND id = coalesce(?, id) AND ${isOpen} AND status = 'pending'`
-    return this.change(sql, JSON.stringify({ code }), hostId, id ?? null)
+    const wasAny = this.change(sql, JSON.stringify({ code }), hostId, id ?? null)
+    if (wasAny) this.dependencies.database.wipeDeleted()
+    return wasAny
   }
 
   /** For a plan's run that is called off on its way: the host tells what it did, and starts nothing. */

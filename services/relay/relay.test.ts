@@ -1,4 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto'
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startServices } from '../../tests/support/services.ts'
 
@@ -24,6 +26,22 @@ async function aHost() {
   await claim()
   return { services, id: own.node, post, register, claim, claimed: async () => (await claim()).json() }
 }
+
+test.each(['received', 'withdrawn'])('an answer that is %s is in no file any more', async ending => {
+  const { services, id, post, claim, register } = await aHost()
+  const { relay } = services.office
+  async function filesWithIt() {
+    const names = (await readdir(services.dataFolder)).filter(name => name.includes('.sqlite'))
+    const contents = await Promise.all(names.map(name => readFile(join(services.dataFolder, name))))
+    return names.filter((_, index) => contents[index]?.includes('open-sesame'))
+  }
+  relay.operations.enqueue(id, { operation_id: 'op', kind: 'session.answer', answers: ['open-sesame'.repeat(1000)] })
+  expect(await filesWithIt()).not.toEqual([])
+
+  if (ending === 'received') await claim().then(() => post('workspace/operations/op', { status: 'applied', result: {} }))
+  else await register(false)
+  expect(await filesWithIt()).toEqual([])
+})
 
 test('an operation is delivered until its first receipt, also after a restart, and its answers go with that', async () => {
   const { services, id, post, claimed } = await aHost()

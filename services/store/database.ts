@@ -7,10 +7,12 @@ type Value = string | number | Uint8Array | null
 export class Database {
   private readonly connection: DatabaseSyncInstance
   private readonly statements = new Map<string, StatementSyncInstance>()
+  private isWipeDue = false
 
   constructor(file: string) {
     this.connection = new DatabaseSync(file)
     this.connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON')
+    this.connection.exec('PRAGMA secure_delete = ON')
   }
 
   /** Makes the tables in an empty file. Returns false, and changes nothing, if the file was made from other ones. */
@@ -56,7 +58,14 @@ export class Database {
       throw error
     } finally {
       this.connection.exec('RELEASE work')
+      if (this.isWipeDue) this.wipeDeleted()
     }
+  }
+
+  /** The log keeps each earlier state of a row, also a secret that was deleted. It is emptied once no transaction is open. */
+  wipeDeleted(): void {
+    this.isWipeDue = this.connection.isTransaction
+    if (!this.isWipeDue) this.connection.exec('PRAGMA wal_checkpoint(TRUNCATE)')
   }
 
   close(): void {

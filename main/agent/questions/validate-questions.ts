@@ -19,8 +19,12 @@ export function validateHitlQuestions(input: unknown, allowShortForm = false): H
 
 /** Returns the answers trimmed. */
 export function validateHitlAnswers(set: HitlQuestionSet, answers: unknown): string[] {
-  if (!isDraftOf(set, answers) || !answers.every(answer => answer.trim())) throw new Error('请回答全部问题。')
+  if (!isAnswerTo(set, answers)) throw new Error('请回答全部问题。')
   return answers.map(answer => answer.trim())
+}
+
+export function isAnswerTo(set: HitlQuestionSet, answers: unknown): answers is string[] {
+  return isDraftOf(set, answers) && answers.every(answer => answer.trim())
 }
 
 /** Unlike answers, drafts may be blank. */

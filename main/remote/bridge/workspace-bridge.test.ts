@@ -2,15 +2,18 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { aQuestion } from '../../../common/questions/questions.fixture.ts'
+import type { RemoteScope } from '../../../common/remote/index.ts'
+import { sha256Hex } from '../../../lib/sha256.ts'
 import type { PhoneOperation } from '../../../tests/support/phone.ts'
 import { aHost, cloud } from '../host.fixture.ts'
 
-test('each kind has one effect, though its receipt is lost and it comes again before and after a restart', async () => {
-  const { deliver, restartBridge, relay, runtime, posted, folder, catalog } = await aHost({ cloud: true })
-  await writeFile(join(folder, 'a.txt'), 'a')
+/** Its `thrice` loses an operation's receipt, and delivers the operation again before and after a restart. */
+async function aHostWithRepeats(scope: Partial<RemoteScope>) {
+  const host = await aHost(scope)
+  const { deliver, restartBridge, relay, posted } = host
   let count = 0
   async function thrice(fields: PhoneOperation) {
-    const operation = { ...fields, operation_id: `op${++count}` }
+    const operation = { ...fields, operation_id: `op_${++count}` }
     relay.failing = /operations/
     await expect(deliver(operation)).rejects.toThrow('lost')
     relay.failing = /^$/
@@ -18,9 +21,15 @@ test('each kind has one effect, though its receipt is lost and it comes again be
     await restartBridge()
     const receipt = await deliver(operation)
     expect(receipt.status, JSON.stringify([operation, receipt])).toBe('applied')
-    expect(posted(`/op${count}`)).toEqual([receipt, receipt, receipt])
+    expect(posted(`/op_${count}`)).toEqual([receipt, receipt, receipt])
     return receipt.result
   }
+  return { ...host, thrice }
+}
+
+test('each kind has one effect, though its receipt is lost and it comes again before and after a restart', async () => {
+  const { thrice, ask, runtime, folder, catalog } = await aHostWithRepeats({ cloud: true })
+  await writeFile(join(folder, 'a.txt'), 'a')
 
   await thrice({ kind: 'directory.list' })
   const { project_id } = await thrice({ kind: 'project.create', name: '剂量' })
@@ -30,7 +39,10 @@ test('each kind has one effect, though its receipt is lost and it comes again be
   const draft = await thrice({ kind: 'session.create' })
   const { session_id, turn_id } = await thrice({ kind: 'session.send', session_id: draft.session_id, text: '一' })
   await thrice({ kind: 'queue.enqueue', session_id, text: '二' })
+  const expected_revision = (await ask({ session_id })).composer?.revision
+  await thrice({ kind: 'queue.update', session_id, expected_revision, queue_action: 'pause' })
   await thrice({ kind: 'session.stop', session_id, turn_id })
+  await thrice({ kind: 'files.save', session_id, path: 'a.txt', version: sha256Hex('a'), file_text: 'b' })
   await thrice({ kind: 'files.rename', session_id, path: 'a.txt', target: 'b.txt' })
   await thrice({ kind: 'session.files', session_id, expected_revision: 0, paths: ['b.txt'] })
   await thrice({ kind: 'session.restore', session_id })
@@ -39,6 +51,21 @@ test('each kind has one effect, though its receipt is lost and it comes again be
   const effects = ['project/create', 'project/update', 'turn/start', 'turn/interrupt'] as const
   expect(effects.map(method => runtime.requests(method).length)).toEqual([1, 3, 1, 1])
   expect(await catalog('sessions')).toMatchObject([{ id: session_id, topicFiles: { revision: 1, paths: ['b.txt'] } }])
+})
+
+test('so it is with an approval and the run of a plan', async () => {
+  const { thrice, ask, runtime, world, turnsStarted } = await aHostWithRepeats({})
+  const limits = { binding_revision: 1, expires_at: world.now / 1000 + 3600, max_run_minutes: 1 }
+  const plan_context = { plan_id: 'a'.repeat(32), execution_id: 'b'.repeat(32), result_required: true, ...limits }
+  const { session_id, turn_id } = await thrice({ kind: 'plan.run', text: '汇总', permission: 'workspace', plan_context })
+  expect(turnsStarted()).toBe(1)
+
+  const command = { threadId: session_id, turnId: turn_id, itemId: 'item', command: 'ls' }
+  const decided = runtime.ask('item/commandExecution/requestApproval', command)
+  await expect.poll(async () => (await ask({ session_id })).approval_count).toBe(1)
+  const approval_id = (await ask({ session_id })).approvals[0]?.id
+  await thrice({ kind: 'session.approve', session_id, turn_id, approval_id, decision: 'accept' })
+  expect(await decided).toEqual({ result: { decision: 'accept' } })
 })
 
 test('an operation that its host does not outlive is uncertain, and its late end spoils no later journal', async () => {
@@ -75,7 +102,7 @@ test('nothing is done that could not be written down first, and a damaged journa
 })
 
 test('an answer reaches the agent, and not the journal', async () => {
-  const { deliver, ask, startRemoteTask, runtime, journalPath } = await aHost()
+  const { thrice, deliver, ask, startRemoteTask, runtime, journalPath } = await aHostWithRepeats({})
   const { session_id, turn_id } = await startRemoteTask()
   const call = { threadId: session_id, turnId: turn_id, callId: 'call', tool: 'request_user_input' }
   const reply = runtime.ask('item/tool/call', { ...call, arguments: { purpose: 'decision', questions: [aQuestion()] } })
@@ -83,7 +110,10 @@ test('an answer reaches the agent, and not the journal', async () => {
   const question_key = (await ask({ session_id })).questions[0]?.key
   const answer = { kind: 'session.answer', session_id, turn_id, question_key } as const
 
-  expect((await deliver({ ...answer, operation_id: 'with_underscore', answers: ['hunter2'] })).status).toBe('applied')
+  for (const answers of [[' '], [], ['a'.repeat(20_001)]]) {
+    expect(await deliver({ ...answer, answers })).toMatchObject({ status: 'rejected', result: { code: 'INVALID_INPUT' } })
+  }
+  await thrice({ ...answer, answers: ['hunter2'] })
   expect(JSON.stringify(await reply)).toContain('hunter2')
   expect(await readFile(journalPath, 'utf8')).not.toContain('hunter2')
 })

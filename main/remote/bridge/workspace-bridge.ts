@@ -99,7 +99,7 @@ export class RemoteWorkspaceBridge {
     if (kind === 'directory.list') {
       return { status: 'applied', result: await this.browser.list(directory_ref, directory_path) }
     }
-    const noteChoice = (folder: string) => {
+    const noteChoice = (folder: string | undefined) => {
       entry.directory = folder
       return this.journal.save()
     }

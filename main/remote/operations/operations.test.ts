@@ -92,6 +92,21 @@ test('a new project takes no folder that is there already, unless it is told to'
   expect(reused.result).toEqual({ project_id: projectId })
 })
 
+test("a project keeps a name that is too long for its folder's", async () => {
+  const { deliver, catalog } = await aHost()
+  const name = '长'.repeat(100)
+  await deliver({ kind: 'project.create', name })
+  await deliver({ kind: 'project.create', name })
+  expect((await catalog('projects')).filter(project => project.name === name)).toHaveLength(2)
+})
+
+test.runIf(process.platform === 'linux')('a project whose folder cannot be made is refused, not in doubt', async () => {
+  const { deliver } = await aHost({ scope: 'account-projects', workspace: '' })
+  const receipt = await deliver({ kind: 'project.create', name: '剂量', directory_path: '/proc' })
+  expect(receipt).toMatchObject({ status: 'rejected', result: { directory_created: false } })
+  expect(receipt.result.code).not.toBe('REMOTE_DIRECTORY')
+})
+
 test('a queued message with a file is edited, and follows the turn although no window shows its session', async () => {
   const { deliver, ask, startRemoteTask, runtime, turnsStarted } = await aHost(cloud, async () => table)
   const { session_id } = await startRemoteTask()

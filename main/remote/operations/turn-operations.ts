@@ -1,7 +1,7 @@
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { isHitlOpen } from '../../../common/questions/index.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import type { AgentConnection } from '../../agent/index.ts'
+import { type AgentConnection, isAnswerTo } from '../../agent/index.ts'
 import { stopNow } from '../../sessions/index.ts'
 import { newestTurns } from '../reads/thread-page.ts'
 import type { ScopedSession } from '../workspace/remote-access.ts'
@@ -28,6 +28,8 @@ export async function answerQuestion(step: OperationStep, { id }: ScopedSession,
   if (!question || question.turnId !== turn_id || !isHitlOpen(question) || question.status === 'uncertain') {
     throw new DesktopError('REMOTE_QUESTION_STALE', '提问已处理，请刷新会话。')
   }
+  // The broker refuses without a code, which would leave the client in doubt about an answer that went nowhere.
+  if (!isAnswerTo(question.input, answers)) throw invalidInput('请回答全部问题。')
   // An operation's id may be longer than a submission's, and may hold an underscore.
   const submissionId = `cloud-${/^[a-zA-Z0-9-]{1,94}$/.test(operation_id) ? operation_id : sha256Hex(operation_id)}`
   step.beginEffect()

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { anItem } from '../../../common/conversation/conversation.fixture.ts'
+import { maskSecretHitlAnswers } from '../../../common/questions/index.ts'
+import type { AsyncQuestion } from '../../../common/runtime/index.ts'
 import { aQueueItem } from '../../../common/workbench/workbench.fixture.ts'
 import { RuntimeRpcError } from '../../agent/index.ts'
 import { asyncAnswer } from './async-answer.ts'
@@ -7,9 +9,9 @@ import { anOpenSession, outcomeOf } from './queue-host.fixture.ts'
 
 const text = '问题：物种？\n答复：小鼠\n\n问题：阈值？\n答复：0.05'
 
-async function aQuestion() {
+async function aQuestion(last: Partial<AsyncQuestion> = {}) {
   const { host, connection } = await anOpenSession()
-  const questions = [{ title: '物种？', options: ['小鼠', '人'] }, { title: '阈值？' }]
+  const questions = [{ title: '物种？', options: ['小鼠', '人'] }, { title: '阈值？', ...last }]
   connection.state.items = [anItem({ id: 'ask', delivery: 'async', questions })]
   const answer = (operation: 'draft' | 'submit' | 'reconcile', answers?: string[]) =>
     outcomeOf(asyncAnswer(host, { kind: 'asyncAnswer', sessionId: 's1', itemId: 'ask', operation, answers }))
@@ -42,6 +44,14 @@ test.each<[string, (question: Awaited<ReturnType<typeof aQuestion>>) => unknown,
   await arrange(question)
   expect(await question.answer('submit', answers)).toContain(expected)
   expect(question.host.sent).toEqual([])
+})
+
+test('a secret answer reaches the model, and nothing that another device is shown', async () => {
+  const { host, connection, submit } = await aQuestion({ secret: true })
+  await submit()
+  expect(host.sent).toEqual([`start:${text}`])
+  expect(Object.values(connection.userMessages)).toMatchObject([{ text: text.replace('0.05', '已填写') }])
+  expect(maskSecretHitlAnswers(host.data.interactions.s1)?.answers.ask?.answers).toEqual(['小鼠', ''])
 })
 
 test('a draft is still saved after the user has left the session', async () => {

@@ -64,6 +64,8 @@ function answerTo({ state }: SendingConnection, itemId: string): Pick<Answer, 'q
   state.interactions ??= emptyInteractions()
   const { answers } = state.interactions
   answers[itemId] ??= { answers: questions.map(({ options }) => options?.[0] ?? ''), status: 'draft' }
+  const secretAt = questions.flatMap(({ secret }, index) => (secret ? index : []))
+  if (secretAt.length > 0) answers[itemId].secretAt = secretAt
   return { questions, record: answers[itemId] }
 }
 
@@ -97,7 +99,9 @@ async function submit(answer: Answer): Promise<void> {
   const clientUserMessageId = record.clientUserMessageId ?? host.newId()
   Object.assign(record, { answers, clientUserMessageId, status: 'sending' })
   delete record.error
-  connection.userMessages[clientUserMessageId] = { text, attachments: [] }
+  // Every reader of the conversation, on whatever device, is shown this text in place of the one that the model gets.
+  const shown = answers.map((given, index) => (questions[index]?.secret ? '已填写' : given))
+  connection.userMessages[clientUserMessageId] = { text: asyncAnswerText(questions, shown), attachments: [] }
   try {
     await send(answer, { text, attachments: [], clientUserMessageId })
   } finally {
