@@ -38,7 +38,8 @@ test.each(['received', 'withdrawn'])('an answer that is %s is in no file any mor
   relay.operations.enqueue(id, { operation_id: 'op', kind: 'session.answer', answers: ['open-sesame'.repeat(1000)] })
   expect(await filesWithIt()).not.toEqual([])
 
-  if (ending === 'received') await claim().then(() => post('workspace/operations/op', { status: 'applied', result: {} }))
+  if (ending === 'received')
+    await claim().then(() => post('workspace/operations/op', { status: 'applied', result: {} }))
   else await register(false)
   expect(await filesWithIt()).toEqual([])
 })

@@ -210,6 +210,8 @@ test('the application quits in the middle of a task, and later finds the answer 
   await journey.start()
   await journey.control('region', '项目 小鼠肝脏').hover()
   await press(journey, '在「小鼠肝脏」中新建会话')
+  // Until the second one is listed, the composer is still that of the project's first session.
+  await journey.control('region', '项目 小鼠肝脏').getByText('新会话', { exact: true }).nth(1).waitFor()
   services.model.next([steps.say('正在分析'), steps.silence()])
   await sendMessage(journey, '差异表达分析')
   await see(journey, '正在分析')

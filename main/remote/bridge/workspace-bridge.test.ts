@@ -57,7 +57,12 @@ test('so it is with an approval and the run of a plan', async () => {
   const { thrice, ask, runtime, world, turnsStarted } = await aHostWithRepeats({})
   const limits = { binding_revision: 1, expires_at: world.now / 1000 + 3600, max_run_minutes: 1 }
   const plan_context = { plan_id: 'a'.repeat(32), execution_id: 'b'.repeat(32), result_required: true, ...limits }
-  const { session_id, turn_id } = await thrice({ kind: 'plan.run', text: '汇总', permission: 'workspace', plan_context })
+  const { session_id, turn_id } = await thrice({
+    kind: 'plan.run',
+    text: '汇总',
+    permission: 'workspace',
+    plan_context,
+  })
   expect(turnsStarted()).toBe(1)
 
   const command = { threadId: session_id, turnId: turn_id, itemId: 'item', command: 'ls' }
@@ -111,7 +116,10 @@ test('an answer reaches the agent, and not the journal', async () => {
   const answer = { kind: 'session.answer', session_id, turn_id, question_key } as const
 
   for (const answers of [[' '], [], ['a'.repeat(20_001)]]) {
-    expect(await deliver({ ...answer, answers })).toMatchObject({ status: 'rejected', result: { code: 'INVALID_INPUT' } })
+    expect(await deliver({ ...answer, answers })).toMatchObject({
+      status: 'rejected',
+      result: { code: 'INVALID_INPUT' },
+    })
   }
   await thrice({ ...answer, answers: ['hunter2'] })
   expect(JSON.stringify(await reply)).toContain('hunter2')

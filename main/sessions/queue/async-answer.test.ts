@@ -11,7 +11,10 @@ const text = '问题：物种？\n答复：小鼠\n\n问题：阈值？\n答复�
 
 async function aQuestion(last: Partial<AsyncQuestion> = {}) {
   const { host, connection } = await anOpenSession()
-  const questions = [{ title: '物种？', options: ['小鼠', '人'] }, { title: '阈值？', ...last }]
+  const questions = [
+    { title: '物种？', options: ['小鼠', '人'] },
+    { title: '阈值？', ...last },
+  ]
   connection.state.items = [anItem({ id: 'ask', delivery: 'async', questions })]
   const answer = (operation: 'draft' | 'submit' | 'reconcile', answers?: string[]) =>
     outcomeOf(asyncAnswer(host, { kind: 'asyncAnswer', sessionId: 's1', itemId: 'ask', operation, answers }))
