@@ -34,6 +34,25 @@ test('an uncertain operation that took effect is found in the catalogue or the h
   expect(items.filter(({ type }) => type === 'userMessage')).toHaveLength(1)
 }, 180_000)
 
+test('an uncertain message is found in the queue, and a turn that its computer died in is not called completed', async () => {
+  const services = await startServices()
+  const computer = await TestComputer.start(services, { offer: 'basic' })
+  const listedStatus = async () => (await computer.workspace()).sessions[0]?.status
+  await computer.send('你好')
+  await expect.poll(listedStatus, { timeout: 50_000 }).toBe('completed')
+  services.model.next([steps.say('正在比较'), steps.silence()])
+  await computer.send('比较两组')
+
+  doubtNextReceipt(services, computer)
+  expect(await computer.operate('queue.enqueue', { text: '再画图' })).toMatchObject({ status: 'applied' })
+  await expect.poll(listedStatus).toBe('running')
+  computer.kill()
+  await computer.untilState('recovering')
+  await computer.untilState('ready')
+  expect(await computer.page()).toMatchObject({ status: 'interrupted', composer: { items: [{}] } })
+  expect(await listedStatus()).toBe('interrupted')
+}, 180_000)
+
 test('a message that its computer died over comes back with its file, and can be sent again', async () => {
   const services = await startServices()
   const computer = await TestComputer.start(services)

@@ -65,8 +65,9 @@ test('so it is with an approval and the run of a plan', async () => {
   })
   expect(turnsStarted()).toBe(1)
 
-  const command = { threadId: session_id, turnId: turn_id, itemId: 'item', command: 'ls' }
-  const decided = runtime.ask('item/commandExecution/requestApproval', command)
+  const command = { threadId: session_id, turnId: turn_id, itemId: 'item', command: 'ls', cwd: '/' }
+  const asking = { reason: null, availableDecisions: ['accept' as const] }
+  const decided = runtime.ask('item/commandExecution/requestApproval', { ...command, ...asking })
   await expect.poll(async () => (await ask({ session_id })).approval_count).toBe(1)
   const approval_id = (await ask({ session_id })).approvals[0]?.id
   await thrice({ kind: 'session.approve', session_id, turn_id, approval_id, decision: 'accept' })

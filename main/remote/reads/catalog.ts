@@ -1,4 +1,4 @@
-import { isFinalStatus } from '../../../common/conversation/index.ts'
+import { isActiveStatus, isFinalStatus } from '../../../common/conversation/index.ts'
 import { isProjectArchived, projectRevisionOf } from '../../../common/projects/index.ts'
 import {
   opensAllProjects,
@@ -77,7 +77,10 @@ export function catalogStamp({ owner, projects, data, runtimes }: SessionContext
 export function sessionStatus({ runtimes, data }: SessionContext, { id, status }: RuntimeThread): string {
   const connection = runtimes.get(id)
   if (connection) return connection.agentTreeView()?.treeStatus ?? connection.state.status
-  const ended = data.attention[id]?.kind
+  // A turn that was cut off with its process has left no outcome, so the one on record is an earlier turn's.
+  const phase = data.sessionExecutions?.[id]?.phase
+  const wasCutOff = status.type !== 'active' && (phase === 'interrupted' || isActiveStatus(phase))
+  const ended = wasCutOff ? 'interrupted' : data.attention[id]?.kind
   if (isFinalStatus(ended)) return ended
   return status.type === 'active' ? 'running' : 'idle'
 }

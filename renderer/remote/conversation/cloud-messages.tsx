@@ -95,5 +95,10 @@ function EchoItem({ echo, ...session }: OfSession & { echo: Echo }) {
     () => ({ id, type: 'userMessage' as const, status: '', text, sentAt, cloudAttachments }),
     [id, text, sentAt, cloudAttachments],
   )
-  return <CloudItem {...session} item={item} userStatus={echoStatusText(echo)} />
+  // An item has no box of its own that the timeline could set apart from the turn before.
+  return (
+    <div>
+      <CloudItem {...session} item={item} userStatus={echoStatusText(echo)} />
+    </div>
+  )
 }

@@ -1,4 +1,4 @@
-import { type RemoteItem, remoteMessageId } from '../../../common/remote/index.ts'
+import { type RemoteComposer, type RemoteItem, remoteMessageId } from '../../../common/remote/index.ts'
 import { cloudTargetKey, taskSubmissionStatusTexts } from '../client/index.ts'
 import type { CloudMessage } from '../drafts/draft-rules.ts'
 import { type CloudPendingOperation, isTaskSubmissionPath } from '../operations/pending-operation.ts'
@@ -26,9 +26,10 @@ export function echoOf(operation: CloudPendingOperation, message: CloudMessage):
   }
 }
 
-export function hasArrived({ operationId, clientMessageId }: Echo, items: readonly RemoteItem[]): boolean {
-  const id = clientMessageId || remoteMessageId(operationId)
-  return items.some(({ clientId }) => clientId === id)
+/** One that waits in a paused queue has arrived too. Its echo would keep the session from sending for good. */
+export function hasArrived(echo: Echo, items: readonly RemoteItem[], queue?: RemoteComposer): boolean {
+  const id = echo.clientMessageId || remoteMessageId(echo.operationId)
+  return items.some(({ clientId }) => clientId === id) || Boolean(queue?.items.some(it => it.document.id === id))
 }
 
 export function echoStatusText({ phase, taskStatus = '' }: Echo): string | undefined {

@@ -102,7 +102,7 @@ test('an operation that can’t be stored isn’t posted, and the composer stays
 })
 
 test('an uncertain outcome blocks the view, also in the next window, until the user has looked', async () => {
-  const { reopen, drafts, sent } = await sending({
+  const { reopen, drafts, sent, answers } = await sending({
     answers: { 'POST /operations': {}, [receiptRead]: aReceipt('uncertain') },
   })
   const view = await reopen()
@@ -110,6 +110,10 @@ test('an uncertain outcome blocks the view, also in the next window, until the u
   await view.operations.confirmUncertain()
   expect([view.state.conditions.busy, drafts.has(pendingKey)]).toEqual([false, false])
   expect([echoLines(view), sent('POST /operations').length]).toEqual([['发送结果待确认，请先核对原会话'], 1])
+
+  answers['GET /sessions/s1'] = aRead({ composer: { items: [{ document: { id: `mobile-${id}` } }] } })
+  await pass(2000)
+  expect(echoLines(view), 'once it shows in the queue').toEqual([])
 })
 
 test('a window that died before its draft was saved doesn’t offer the sent message again', async () => {

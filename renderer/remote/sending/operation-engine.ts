@@ -1,4 +1,4 @@
-import type { RemoteItem } from '../../../common/remote/index.ts'
+import type { RemoteComposer, RemoteItem } from '../../../common/remote/index.ts'
 import { failureText, messageOf } from '../../../lib/pure/message-of.ts'
 import { LatestRun, onWindowEvent, pause, Store } from '../../base/index.ts'
 import {
@@ -103,9 +103,9 @@ export class OperationEngine extends Store<EngineState> {
     this.set({ error })
   }
 
-  dropEchoesIn(items: readonly RemoteItem[]): void {
+  dropEchoesIn(items: readonly RemoteItem[], queue?: RemoteComposer): void {
     const { echoes } = this.state
-    const waiting = echoes.filter(echo => !hasArrived(echo, items))
+    const waiting = echoes.filter(echo => !hasArrived(echo, items, queue))
     if (waiting.length < echoes.length) this.set({ echoes: waiting })
   }
 

@@ -215,9 +215,9 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     if (newest) this.moveTo({ ...target, sessionId: newest.id })
   }
 
-  private onSnapshot({ effort, permission }: CloudSessionSnapshot): void {
+  private onSnapshot({ effort, permission, composer }: CloudSessionSnapshot): void {
     const { key, history } = this.state.open
-    this.operations.dropEchoesIn(history.state.items)
+    this.operations.dropEchoesIn(history.state.items, composer)
     const isCloudPermission =
       permission === 'workspace' || permission === 'workspace_auto' || permission === 'read_only'
     const hasNoChoice = this.drafts.state.ready && !this.drafts.of(key).settings

@@ -47,7 +47,16 @@ const looks: Partial<Record<string, Look>> = {
 
 const mostPages = 5
 
-export const canBeSettled = ({ kind }: Operation): boolean => kind === 'session.send' || Object.hasOwn(looks, kind)
+const isMessage = ({ kind }: Operation) => kind === 'session.send' || kind === 'queue.enqueue'
+
+export const canBeSettled = (operation: Operation): boolean =>
+  isMessage(operation) || Object.hasOwn(looks, operation.kind)
+
+/** The ids of the messages that a page shows, in the history or still in the queue. */
+function messageIdsOf({ items, composer }: Record<string, unknown>): unknown[] {
+  const sent = [items].flat().map(item => Object(item).clientId)
+  return [...sent, ...[Object(composer).items].flat().map(item => Object(item).document?.id)]
+}
 
 /** Finds out from a computer's catalogue and history what became of an uncertain operation. */
 export class Settler {
@@ -61,10 +70,9 @@ export class Settler {
     if (!(await pages.ask(computerId, { query: { kind: 'files.list', project_id: '' } }, signal))) return
     const since = Math.floor(doubt.since / secondMs)
     const catalogue = catalogueOf(relay, computerId)
-    const result =
-      operation.kind === 'session.send'
-        ? await this.findMessage(doubt, catalogue, since, signal)
-        : looks[operation.kind]?.(operation, catalogue, since)
+    const result = isMessage(operation)
+      ? await this.findMessage(doubt, catalogue, since, signal)
+      : looks[operation.kind]?.(operation, catalogue, since)
     if (result === 'no-answer') return
     const receipt = result
       ? ({ status: 'applied', result } as const)
@@ -86,7 +94,7 @@ export class Settler {
       for (let count = 0; count === 0 || (cursor && count < mostPages); count++) {
         const page = await this.dependencies.pages.ask(computerId, { session_id, cursor }, signal)
         if (!page) return 'no-answer'
-        const isThere = [page.items].flat().some(item => Object(item).clientId === `mobile-${operation_id}`)
+        const isThere = messageIdsOf(page).includes(`mobile-${operation_id}`)
         if (isThere) return { project_id, session_id: page.session_id }
         cursor = typeof page.next_cursor === 'string' ? page.next_cursor : undefined
       }
