@@ -35,6 +35,8 @@ interface BuildVariant {
   searchHost?: string
   /** Under which the object storage has its buckets. */
   storageDomain?: string
+  /** The web hosts to which an announcement's button may lead. */
+  announcementLinkHosts?: readonly string[]
   qa?: ServiceEnvironment
   test?: { readonly name: string }
   development?: DevelopmentProfile
@@ -56,6 +58,9 @@ export const storageDomain = variant.storageDomain ?? 'storage.localhost'
 export const qaBuildConfig = variant.qa ?? null
 export const testBuildConfig = variant.test ?? null
 export const developmentProfile = variant.development ?? null
+/** Whether this instance reads the maker's notices and sends diagnostics. */
+export const sendsReports = !isEnterpriseEdition && developmentProfile?.accountModel !== false
+export const announcementLinkHosts = variant.announcementLinkHosts ?? []
 
 export const serviceEnvironment: ServiceEnvironment = Object.freeze(
   variant.serviceEnvironment ?? { environment: 'develop', origin: 'http://127.0.0.1:47820' },

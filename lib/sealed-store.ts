@@ -1,6 +1,7 @@
 import { type FileHandle, readFile, rename, rm } from 'node:fs/promises'
 import { keepUnreadableCopy } from './keep-unreadable-copy.ts'
 import { SerialQueue } from './pure/serial-queue.ts'
+import { readFileBounded } from './read-bounded.ts'
 import { unlessMissing } from './system-error.ts'
 import { writeAtomic } from './write-atomic.ts'
 
@@ -67,4 +68,16 @@ export class SealedStore<T> {
   flush(): Promise<void> {
     return this.queue.idle()
   }
+}
+
+/** For a file whose loss is no harm, so that no copy of an unreadable one is kept. Fails for a missing one, too. */
+export async function readSealedJson(path: string, sealer: Sealer, limitBytes: number): Promise<unknown> {
+  return JSON.parse(await sealer.decrypt(await readFileBounded(path, limitBytes)))
+}
+
+/** Returns the file's size. */
+export async function writeSealedJson(path: string, sealer: Sealer, value: unknown): Promise<number> {
+  const bytes = await sealer.encrypt(JSON.stringify(value))
+  await writeAtomic(path, bytes)
+  return bytes.length
 }

@@ -19,6 +19,7 @@ export type EffectName =
   | 'telemetry.stored'
   | 'activity.stored'
   | 'observation.stored'
+  | 'observation.rejected'
   | 'announcement-receipt.stored'
   | 'billing-notice.claimed'
   | 'order.created'

@@ -30,6 +30,7 @@ import { membershipRoutes } from './membership/routes.ts'
 import { Gateway } from './model/gateway.ts'
 import type { Model } from './model/model.ts'
 import { modelRoutes } from './model/routes.ts'
+import { noticePageRoutes, noticeSections } from './notices/pages.ts'
 import { noticeRoutes } from './notices/routes.ts'
 import { paymentPageRoutes, paymentSections } from './payments/pages.ts'
 import { paymentRoutes } from './payments/routes.ts'
@@ -40,6 +41,7 @@ import { hostSection } from './relay/pages.ts'
 import { relayRoutes } from './relay/routes.ts'
 import { releaseSection } from './releases/pages.ts'
 import { releaseRoutes } from './releases/routes.ts'
+import { reportPageRoute, reportSection } from './reports/pages.ts'
 import { reportRoutes } from './reports/routes.ts'
 import { activityCodeSection } from './rewards/pages.ts'
 import { rewardRoutes } from './rewards/routes.ts'
@@ -145,6 +147,8 @@ function serve(
     hostSection(office),
     computerSection(office),
     releaseSection(office),
+    noticeSections(office),
+    reportSection(office),
   ]
   const operations = new Operations(database)
   const routes = [
@@ -169,7 +173,9 @@ function serve(
     ...downloadRoutes({ ...office, origin }),
     ...releaseRoutes(office),
     ...noticeRoutes(office),
+    ...noticePageRoutes(office),
     ...reportRoutes(office),
+    reportPageRoute(office),
     ...relayRoutes(office),
     ...computerRoutes({
       ...office,

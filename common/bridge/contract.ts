@@ -116,6 +116,7 @@ import type {
   VersionedPreviewFile,
 } from '../files/index.ts'
 import type { LocalStorageProgress } from '../local-storage-progress.ts'
+import type { DiagnosticsStatus } from '../observation.ts'
 import type { LocalPlanRequest, LocalPlanResults, PlanMigrationRequest, PlanMigrationStatus } from '../plans/index.ts'
 import type { DesktopSection, WindowPreferencesRecord, WindowPresence } from '../presence.ts'
 import type { ProjectOrganization, ProjectOrganizationRequest } from '../projects/index.ts'
@@ -123,7 +124,7 @@ import type { DeviceRequest, DeviceState } from '../remote/index.ts'
 import type { RuntimeStatus, ThirdPartyNotice } from '../runtime-status.ts'
 import type { AppSettingsResult, AppSettingsUpdate } from '../settings/index.ts'
 import type { AnswerFeedbackAnswers, AnswerFeedbackRequest, ShareAnswers, ShareRequest } from '../sharing/index.ts'
-import type { NoticeState, PublicChannel, UpdateState } from '../updates/index.ts'
+import type { AnnouncementReceipt, NoticeState, PublicChannel, UpdateState } from '../updates/index.ts'
 import type {
   AppsLayout,
   AppsLayoutRequest,
@@ -306,14 +307,14 @@ export const gatedRequests = {
 
   // Updates, announcements and diagnostics
   'vrd:report-error': request('reportError').takes<ErrorReport>().answers<ErrorReportReceipt>(),
-  'vrd:diagnostic-status': request('diagnosticStatus').answers<unknown>(),
-  'vrd:diagnostic-create': request('createDiagnosticReport').answers<unknown>(),
-  'vrd:diagnostic-export': request('exportDiagnostics').answers<unknown>(),
+  'vrd:diagnostic-status': request('diagnosticStatus').answers<DiagnosticsStatus | null>(),
+  'vrd:diagnostic-create': request('createDiagnosticReport').answers<ErrorReportReceipt>(),
+  'vrd:diagnostic-export': request('exportDiagnostics').answers<true | null>(),
   'vrd:select-update-channel': request('selectUpdateChannel').takes<PublicChannel>().answers<UpdateState>(),
   'vrd:check-updates': request('checkUpdates').answers<UpdateState>(),
-  'vrd:notice-state': request('noticeState').answers<unknown>(),
+  'vrd:notice-state': request('noticeState').answers<NoticeState>(),
   'vrd:notice-refresh': request('refreshNotices').answers<NoticeState>(),
-  'vrd:notice-event': request('recordNoticeEvent').takes<unknown>().answers<unknown>(),
+  'vrd:notice-event': request('recordNoticeEvent').takes<AnnouncementReceipt>().answers<null>(),
 }
 
 /** Requests whose owner checks the sender itself and answers in its own way. */

@@ -17,6 +17,8 @@ export const activityActions = [
   'conversation_read',
 ] as const
 
+export type ActivityAction = (typeof activityActions)[number]
+
 /** The id by which a repeated request counts once. Without one, no activity is recorded. */
 export function pickActivityOperationId(body: unknown, response: unknown, key?: string): string | undefined {
   const { operation_id, message_id, id } = fieldsOf(response)

@@ -1,5 +1,5 @@
 export * from './activity-rules.ts'
 export { downloadPageUrl } from './download-page.ts'
-export { initialNoticeState, type NoticeState } from './notice-state.ts'
+export * from './notice-state.ts'
 export * from './telemetry-rules.ts'
 export * from './update-state.ts'

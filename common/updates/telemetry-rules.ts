@@ -18,3 +18,11 @@ export const telemetryEventNames = [
   'cloud_download_completed',
   'cloud_transfer_failed',
 ] as const
+
+export interface TelemetryEvent {
+  name: (typeof telemetryEventNames)[number]
+  conversation_id?: string
+  turn_id?: string
+  tool_type?: string
+  error_code?: string
+}

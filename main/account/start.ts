@@ -1,5 +1,6 @@
 import { developmentProfile, isEnterpriseEdition, qaBuildConfig } from '../../common/build.ts'
 import { classifyErrorCode } from '../../common/errors/index.ts'
+import { Emitter } from '../../lib/pure/emitter.ts'
 import type { Sealer } from '../../lib/sealed-store.ts'
 import { type BuildInfo, type DesktopCore, logEvent } from '../core/index.ts'
 import { type AccountServices, createAccountServices } from './account-services.ts'
@@ -24,11 +25,13 @@ type BusinessDependencies = Pick<DesktopCore, 'registerHandler' | 'presence'> &
 
 export async function startNetwork({ shell, clock, shutdown }: Pick<DesktopCore, 'shell' | 'clock' | 'shutdown'>) {
   const service = resolveServiceEnvironment(process.env)
+  const networkEvents = new Emitter<{ available: [] }>()
+  const onAvailable = () => networkEvents.emit('available')
   const firstPartyTransport = isEnterpriseEdition
     ? undefined
-    : await openFirstPartyTransport(shell.app.platform, service.origin, { clock })
+    : await openFirstPartyTransport(shell.app.platform, service.origin, { clock, onAvailable })
   shutdown.add('first-party-transport', () => firstPartyTransport?.close())
-  return { service, firstPartyTransport }
+  return { service, firstPartyTransport, networkEvents }
 }
 
 export function startAccountClient(dependencies: AccountClientDependencies) {

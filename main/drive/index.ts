@@ -1,5 +1,6 @@
 export { startFileDragOut } from './drag/start.ts'
 export { startLibrary } from './library/start.ts'
 export { startCloudFileCache } from './start.ts'
+export type { CloudDriveService } from './transfers/direct/cloud-drive-service.ts'
 export type { CloudTransferRunner } from './transfers/runner/cloud-transfer-runner.ts'
 export { startCloudDrive, startCloudTransfers } from './transfers/start.ts'

@@ -1,6 +1,7 @@
 import type { DeclaredAnswerOf } from '../../common/bridge/index.ts'
 import { DesktopError, standardError } from '../../common/errors/index.ts'
 import { ViewSender, type WorkbenchRequest } from '../../common/workbench/index.ts'
+import { Emitter } from '../../lib/pure/emitter.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import type { AccountClient } from '../account/index.ts'
 import type { RegisterHandler } from '../core/index.ts'
@@ -16,9 +17,11 @@ interface ChannelDependencies {
   chosenProjectFolders: ReadonlySet<unknown>
 }
 
-export function registerSessionChannels(dependencies: ChannelDependencies): void {
+export function registerSessionChannels(dependencies: ChannelDependencies) {
   const { registerHandler, sessionManager: manager, sequencePreviews, account, chosenProjectFolders } = dependencies
   const views = new ViewSender()
+  /** What the user has asked of the workbench with success, and under which account. */
+  const workbenchRequests = new Emitter<{ done: [request: Record<string, unknown>, accountKey: string] }>()
 
   registerHandler('vrd:workbench', async payload => {
     const { readerId, ...request } = fieldsOf(payload)
@@ -26,8 +29,10 @@ export function registerSessionChannels(dependencies: ChannelDependencies): void
     if (namesFolder && !chosenProjectFolders.has(request.path)) {
       throw new DesktopError('INVALID_PATH', '请通过目录选择器选择本地目录。')
     }
+    const accountKey = account.findAccountKey()
     // The manager has its own table of kinds, and the bridge makes each kind's result whole again.
     const result = await manager.action(request as WorkbenchRequest)
+    if (accountKey) workbenchRequests.emit('done', request, accountKey)
     return views.pack(result, readerId) as DeclaredAnswerOf<'vrd:workbench'>
   })
   registerHandler('vrd:workbench-plan-options', request => manager.planOptions(fieldsOf(request).projectId))
@@ -47,4 +52,5 @@ export function registerSessionChannels(dependencies: ChannelDependencies): void
     return manager.agentAttention()
   })
   registerHandler('vrd:hitl-heartbeat', () => manager.heartbeatHitl().then(() => null))
+  return { workbenchRequests }
 }

@@ -7,7 +7,7 @@ import type { AppSettings, DesktopCore } from '../core/index.ts'
 import type { CloudTransferRunner } from '../drive/index.ts'
 import type { RemoteHostRegistration } from '../remote/index.ts'
 import type { DraftStore, SessionManager } from '../sessions/index.ts'
-import type { Updater } from '../updates/index.ts'
+import type { NoticeService, Updater } from '../updates/index.ts'
 
 /** For each channel, how to subscribe the function that pushes on it. */
 type PushTable = { [Channel in PushChannel]?: (tell: (...values: PushValues<Channel>) => void) => unknown }
@@ -15,6 +15,7 @@ type PushTable = { [Channel in PushChannel]?: (tell: (...values: PushValues<Chan
 interface PushDependencies extends Pick<DesktopCore, 'push' | 'presence' | 'shutdown' | 'startupTimers'> {
   appSettings: AppSettings
   updater: Updater
+  notices: NoticeService
   enterpriseModels: EnterpriseModelStore
   drafts: DraftStore
   sessionManager: SessionManager
@@ -33,6 +34,7 @@ function pushTable(dependencies: PushDependencies): PushTable {
   const { enterpriseModels, singleTaskConnection: singleTask } = dependencies
   return {
     'vrd:desktop-presence': tell => presence.events.on('change', tell),
+    'vrd:notice-state': tell => dependencies.notices.events.on('change', tell),
     'vrd:update-state': tell => dependencies.updater.events.on('visible-change', tell),
     'vrd:app-settings-state': tell => {
       appSettings.events.on('change', tell)

@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { ObservationEvent } from '../../common/observation.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { runApplication, setObservationSink } from '../core/index.ts'
+import { runApplication } from '../core/index.ts'
 import { shutdownOrder } from '../core/lifecycle/shutdown-order.ts'
 import { anInstalledDesktop } from './start-desktop.fixture.ts'
 import { startDesktop, startup } from './start-desktop.ts'
@@ -138,12 +139,15 @@ test('a signal during the migration leaves the file as it was, and is neither a 
 test('only a run that never shut down is observed as a crash by the next', async () => {
   const folder = await temporaryFolder()
   const observed: string[] = []
-  setObservationSink(event => observed.push(event.event_name))
-  onTestFinished(() => setObservationSink(undefined))
+  const exported = join(folder, 'export.json')
   async function start() {
     const desktop = await anInstalledDesktop(folder)
     onTestFinished(() => desktop.shutdown.shutdownServices())
     await startDesktop(desktop)
+    desktop.shell.dialogs.saveDialogs.answer(exported)
+    await desktop.shell.messages.invoke('vrd:diagnostic-export')
+    const { events } = JSON.parse(await readFile(exported, 'utf8'))
+    observed.push(...events.map((event: ObservationEvent) => event.event_name))
     return desktop
   }
 

@@ -1,3 +1,4 @@
+export { AnnouncementCentre } from './announcements/announcement-centre.tsx'
 export { SidebarUpdateButton } from './sidebar-update-button.tsx'
 
 export const loadUpdatesPage = async () => (await import('./updates-page.tsx')).UpdatesPage

@@ -18,7 +18,10 @@ const style = html`<style>
   td { border-top: 1px solid #dbe3e2 }
   td form { display: inline }
   button { margin: 4px 8px 4px 0; padding: 4px 14px; font: inherit }
+  label { display: block; margin-top: 8px }
+  label :is(input, select) { display: block; box-sizing: border-box; width: 100%; padding: 4px; font: inherit }
   textarea { display: block; box-sizing: border-box; width: 100%; height: 72px; margin: 8px 0 }
+  label + button { margin-top: 16px }
   code, samp { font: 13px ui-monospace, monospace; overflow-wrap: anywhere }
   samp { color: #0b646c; font-size: 16px; font-weight: 600; user-select: all }
 </style>`

@@ -3,6 +3,14 @@ import type { RecordDependencies } from '../store/record-dependencies.ts'
 
 type ReportKind = 'telemetry' | 'activity' | 'observation'
 
+export interface StoredReport {
+  kind: ReportKind
+  account_id: number
+  received_at: number
+  /** As JSON. */
+  event: string
+}
+
 /** The client gives an event up after as long, so no repeat of a forgotten one can come. */
 const keptMs = 7 * dayMs
 const anonymous = 0
@@ -28,6 +36,14 @@ export class Reports {
       if (isNew) noteEffect({ name: `${kind}.stored`, accountId, detail: event })
     }
     return receipt
+  }
+
+  noteRejection(accountId: number | undefined, detail: { event_id: string; message: string }): void {
+    this.dependencies.noteEffect({ name: 'observation.rejected', accountId, detail })
+  }
+
+  latest(count: number): StoredReport[] {
+    return this.dependencies.database.all('SELECT * FROM reports ORDER BY rowid DESC LIMIT ?', count)
   }
 
   isExpired({ occurred_at }: { occurred_at: string }): boolean {

@@ -61,5 +61,6 @@ function takeObservations(reports: Reports, accountId: number | undefined, event
   const rejected = judged.flatMap(({ event: { event_id }, issues }) =>
     issues ? [{ event_id, code: 'EVENT_FIELDS_INVALID', message: complaints('event', issues) }] : [],
   )
+  for (const rejection of rejected) reports.noteRejection(accountId, rejection)
   return { schema_version: 2, ...reports.store('observation', accountId, sound), rejected }
 }

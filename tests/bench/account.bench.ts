@@ -157,11 +157,13 @@ async function* idleCost(installation: Installation, services: TestServices): As
     .slice(requestsBefore)
     .map(request => request.path)
   const polls = /changes$|\/billing\/notices\/claim$|\/hosts\/register$|\/cloud-computers\//
-  const unpolled = paths.filter(path => !polls.test(path))
+  // The notices are read anew every minute, and the heartbeat is sent.
+  const reports = /\/client\/(release-policy|announcements)$|\/observability\//
+  const unpolled = paths.filter(path => !polls.test(path) && !reports.test(path))
   // The window reads its badge every 30 s and the notifier the tray's after a minute, in case a change was missed.
   // The registration has the session checked again when the last check is 30 s old.
   const routine = unpolled.filter(path => /\/(unread-summary|auth\/me)$/.test(path)).length
   yield { name: 'idle for 90 s, unread summaries and session checks', value: routine, unit: '', goal: { atMost: 9 } }
-  const name = 'idle for 90 s, other requests than those, long polls, billing claims, the registration and cloud polls'
+  const name = 'idle for 90 s, other requests than those, polls, billing claims, the registration, notices and reports'
   yield { name, value: unpolled.length - routine, unit: '', goal: { atMost: 0 } }
 }

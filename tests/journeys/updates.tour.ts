@@ -124,3 +124,23 @@ test('a withdrawn release is refused, a read-only installation gets the manual w
   await journey.picture('rolled-back')
   await expect.poll(() => readdir(join(target, 'versions'))).toEqual(['0.1.0'])
 })
+
+test('the update that a blocking policy asks for lifts it', { timeout }, async () => {
+  const { journey, packages } = await aPackagedVersion('0.1.0')
+  const { releases, releasePolicy } = journey.services.office
+  const archive = await packages.pack('0.2.0')
+  await startSignedIn(journey)
+  await releases.publish({ version: '0.2.0', channel: 'stable', archive })
+  releasePolicy.set({ min_supported_version: '0.2.0' })
+  const dialog = () => journey.control('alertdialog', '需要更新后继续使用')
+
+  await dialog().getByRole('button', { name: '检查并下载更新' }).click()
+  await answer(journey, '新版本 0.2.0 可用', '稍后')
+  await dialog().getByRole('button', { name: '更新并重启' }).waitFor()
+  await lookAt(journey, 'required')
+  await dialog().getByRole('button', { name: '更新并重启' }).click()
+  await answer(journey, '安装稳定版 0.2.0 并重启？', '安装稳定版并重启')
+  await untilVersionRuns(journey, '0.2.0')
+  await openUpdatesPage(journey)
+  expect(await dialog().count()).toBe(0)
+})

@@ -1,11 +1,14 @@
 import { readFile } from 'node:fs/promises'
+import { unlessMissing } from '../../lib/system-error.ts'
 import { walkInside } from '../../lib/walk-inside.ts'
 
 /** Every file below a folder by its relative path, a byte to a character, so that two moments can be compared. */
 export async function folderContents(folder: string): Promise<Record<string, string>> {
   const contents: Record<string, string> = {}
   for await (const { path, relativePath, dirent } of walkInside(folder)) {
-    if (dirent.isFile()) contents[relativePath] = await readFile(path, 'latin1')
+    // A running application renames its temporary files meanwhile.
+    const content = dirent.isFile() ? await unlessMissing(readFile(path, 'latin1')) : undefined
+    if (content !== undefined) contents[relativePath] = content
   }
   return contents
 }

@@ -50,7 +50,7 @@ export async function lookAt(journey: Journey, name: string): Promise<void> {
 
 /**
  * A person in front of the built application. At its end the journey fails for every error on a page's console, every
- * uncaught one, a main process that ended badly, and every process that was left behind.
+ * uncaught one, a main process that ended badly, every process that was left behind, and every report that was refused.
  */
 export class Journey {
   /** A test that provokes a problem takes it out of here. */
@@ -203,6 +203,7 @@ export class Journey {
     try {
       expect((await this.kill('SIGTERM')) ?? 0, this.installation.output).toBe(0)
       expect(problems).toEqual([])
+      expect(this.services.refusedReports(), 'reports that the services refused').toEqual([])
     } finally {
       await this.context?.browser()?.close()
       await this.installation.remove()

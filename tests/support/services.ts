@@ -177,6 +177,12 @@ export class TestServices {
     return this.happened.filter(effect => name === undefined || effect.name === name)
   }
 
+  /** The batches, events and receipts that didn't fit their schemas. An ended session is no such refusal. */
+  refusedReports(): unknown[] {
+    const isOfReport = /^(?:400|413|415|422) \S+ POST \/api\/v1\/(?:observability|telemetry|client\/announcements)\//
+    return [...this.refusals.filter(refusal => isOfReport.test(refusal)), ...this.effects('observation.rejected')]
+  }
+
   /** Keeps the answer to the next matching request back. `arrived` settles when its work is done. */
   hold(match: RequestMatch): { arrived: Promise<void>; release(): void } {
     const [arrived, released] = [deferred(), deferred()]

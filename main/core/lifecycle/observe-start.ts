@@ -1,11 +1,9 @@
 import { join } from 'node:path'
-import { developmentProfile, isEnterpriseEdition } from '../../../common/build.ts'
 import type { DesktopCore } from '../desktop-core.ts'
 import { recordObservation } from '../observations.ts'
 import { UncleanExitMarker } from './unclean-exit-marker.ts'
 
 export async function observeStart({ paths, shutdown }: Pick<DesktopCore, 'paths' | 'shutdown'>): Promise<void> {
-  if (isEnterpriseEdition || developmentProfile?.accountModel === false) return
   const marker = new UncleanExitMarker(join(paths.userData, 'observability'))
   // The marker serves statistics only, so its failures hold up neither the start nor the end.
   const followsCrash = marker.start().catch(() => false)

@@ -10,6 +10,7 @@ import {
   windowNavigation,
 } from '../../base/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
+import { AnnouncementsHost } from './announcements-host.tsx'
 import { MainLayout } from './main-layout.tsx'
 import { followNavigationRequests } from './navigation-requests.ts'
 import { isWorkspaceAvailable, needsSignIn, pageOf, pages, prefetchPagesWhenIdle } from './pages.ts'
@@ -54,6 +55,7 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
   if (pages[shown].header === 'none') {
     return (
       <main className="vrd-entry-screen">
+        <AnnouncementsHost root={root} snapshot={snapshot} deferred={shown === 'login'} />
         {shown === 'login' && isWorkspaceAvailable(account) && (
           <Button variant="ghost" className="vrd-entry-return" onClick={() => navigate('/workspace')}>
             <Icon name="ArrowLeft" />

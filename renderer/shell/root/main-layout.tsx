@@ -13,6 +13,7 @@ import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
 import { LocalDataMigrationProgress } from '../notices/local-data-migration-progress.tsx'
 import { NavigationRail } from '../rail/navigation-rail.tsx'
 import { AccountRecoveryNotice } from './account-recovery-notice.tsx'
+import { AnnouncementsHost } from './announcements-host.tsx'
 import { CloudDriveHost } from './cloud-drive-host.tsx'
 import { CollaborationHost } from './collaboration-host.tsx'
 import { lazyPage } from './lazy-page.tsx'
@@ -79,6 +80,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
             </ErrorReportNotice>
           )}
           <SessionOperationNotice />
+          <AnnouncementsHost root={root} snapshot={snapshot} deferred={false} />
           <RenderErrorBoundary scope="home" title="首页暂时无法显示" active={page === 'home'}>
             <KeptHomePage signedIn={isWorkspaceAvailable(account)} active={page === 'home'} revision={revision} />
           </RenderErrorBoundary>

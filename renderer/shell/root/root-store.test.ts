@@ -53,10 +53,10 @@ describe('the snapshot', () => {
     const { root } = await aRoot(fake)
     fake.changeAccount(signedIn(2))
     await settle()
-    reads[1]?.resolve({ ...initialNoticeState, items: ['for the second'] })
-    reads[0]?.resolve({ ...initialNoticeState, items: ['for the first'] })
+    reads[1]?.resolve({ ...initialNoticeState, message: 'for the second' })
+    reads[0]?.resolve({ ...initialNoticeState, message: 'for the first' })
     await settle()
-    expect(root.state.snapshot?.notices.items).toEqual(['for the second'])
+    expect(root.state.snapshot?.notices.message).toBe('for the second')
   })
 
   test('follows the preparation of the local data, and is read again at its end', async () => {

@@ -2,6 +2,7 @@ import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { LocalStorageProgress } from '../../../common/local-storage-progress.ts'
+import type { AnnouncementReceipt } from '../../../common/updates/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { askDesktop, endAll, LatestRun, type Navigation, onWindowEvent, Store } from '../../base/index.ts'
 import { needsSignIn, pageOf } from './pages.ts'
@@ -80,6 +81,18 @@ export class RootStore extends Store<RootState> {
     )
   }
 
+  async refreshNotices(): Promise<void> {
+    // The desktop would refuse. The account's restore follows the local data, and asks again.
+    if (this.state.snapshot?.localStoragePreparing) return
+    const account = this.accountFence()
+    const answer = await askDesktop(this.desktop.refreshNotices)
+    if (answer.ok && account.holds) this.patch({ notices: answer.value })
+  }
+
+  async recordNoticeEvent(receipt: AnnouncementReceipt): Promise<void> {
+    if ((await askDesktop(() => this.desktop.recordNoticeEvent(receipt))).ok) await this.readSnapshot()
+  }
+
   private refresh(): void {
     // In this order, so that the notices are known to be those of the account that is shown.
     void this.readSnapshot().then(() => this.refreshNotices())
@@ -104,14 +117,6 @@ export class RootStore extends Store<RootState> {
   private showSnapshot(snapshot: AppSnapshot): void {
     this.navigation.resetNavigationGuard(snapshot.account.revision ?? 0)
     this.set({ snapshot })
-  }
-
-  private async refreshNotices(): Promise<void> {
-    // The desktop would refuse. The account's restore follows the local data, and asks again.
-    if (this.state.snapshot?.localStoragePreparing) return
-    const account = this.accountFence()
-    const answer = await askDesktop(this.desktop.refreshNotices)
-    if (answer.ok && account.holds) this.patch({ notices: answer.value })
   }
 
   private async alertOnFailure(action: () => Promise<BridgeResult<unknown>>): Promise<void> {

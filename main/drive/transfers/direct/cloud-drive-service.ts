@@ -2,7 +2,9 @@ import { lstat, stat } from 'node:fs/promises'
 import * as v from 'valibot'
 import { type CloudDriveAnswers, type FolderSaveResult, isDriveId } from '../../../../common/drive/index.ts'
 import { DesktopError, invalidInput } from '../../../../common/errors/index.ts'
+import type { TelemetryEvent } from '../../../../common/updates/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
+import { Emitter } from '../../../../lib/pure/emitter.ts'
 import type { CloudFileCache } from '../../cache/cloud-file-cache.ts'
 import { type Answer, DriveSession, type DriveSessionDependencies, type SessionTexts } from '../drive-session.ts'
 import type { OlderJournals } from '../older-journals.ts'
@@ -17,6 +19,14 @@ interface CloudDriveServiceDependencies extends DriveSessionDependencies {
   chooseUpload(): Promise<string | undefined>
   chooseDownload(proposedName: string): Promise<string | undefined>
   resolveLocal(projectId: string, relativePath: string): Promise<string>
+}
+
+interface Transfer {
+  session: DriveSession
+  /** The user has chosen, or the path is known: from here on a failure is the transfer's. */
+  begin(): void
+  report(event: TelemetryEvent): void
+  onUploaded(): void
 }
 
 const refusals = new Map([
@@ -47,24 +57,35 @@ const invalidAction = () => invalidInput('无效云盘操作。')
 
 /** Carries out one transfer at a time while its caller waits. The window's uploads are tasks of the runner instead. */
 export class CloudDriveService {
+  readonly events = new Emitter<{ report: [event: TelemetryEvent, accountKey: string] }>()
   private busy = false
 
   constructor(private readonly dependencies: CloudDriveServiceDependencies) {}
 
   async download(nodeId: unknown): Promise<CloudDriveAnswers['download']> {
     if (!isDriveId(nodeId)) throw invalidAction()
-    return this.alone(session => download(nodeId, { ...this.dependencies, session }))
+    return this.alone('download', async ({ session, begin, report }) => {
+      const chooseDownload = async (name: string) => {
+        const path = await this.dependencies.chooseDownload(name)
+        if (path) begin()
+        return path
+      }
+      const result = await download(nodeId, { ...this.dependencies, session, chooseDownload })
+      if ('saved' in result) report({ name: 'cloud_download_completed' })
+      return result
+    })
   }
 
   /** Returns the new node. */
   async upload(parentId: unknown): Promise<Answer | { cancelled: true }> {
     if (parentId !== null && !isDriveId(parentId)) throw invalidAction()
-    return this.alone(async session => {
+    return this.alone('upload', async ({ session, begin, onUploaded }) => {
       const path = await this.dependencies.chooseUpload()
       if (!path) return { cancelled: true }
+      begin()
       session.check()
       if (!(await stat(path)).isFile()) throw notAFile()
-      return uploadFile({ path, parentId }, { ...this.dependencies, session })
+      return uploadFile({ path, parentId }, { ...this.dependencies, session, onUploaded })
     })
   }
 
@@ -73,10 +94,11 @@ export class CloudDriveService {
     if (!v.is(saveSchema, request)) throw invalidAction()
     const { projectId, sourcePath, parentId, destinationName: name } = request
     const succession = checkedSuccession(request, sourcePath)
-    return this.alone(async session => {
+    return this.alone('save-local', async ({ session, begin, onUploaded }) => {
       const path = await this.dependencies.resolveLocal(projectId, sourcePath)
+      begin()
       session.check()
-      const dependencies = { ...this.dependencies, session }
+      const dependencies = { ...this.dependencies, session, onUploaded }
       if (!(await lstat(path)).isDirectory()) return uploadFile({ path, parentId, name, ...succession }, dependencies)
       if (succession.versionNodeId) {
         throw new DesktopError('CLOUD_VERSION_DIRECTORY_UNSUPPORTED', '文件夹不能创建单一内容版本。')
@@ -85,16 +107,32 @@ export class CloudDriveService {
     })
   }
 
-  private async alone<Result>(transfer: (session: DriveSession) => Promise<Result>): Promise<Result> {
-    const { account, cache } = this.dependencies
+  private async alone<Result>(kind: string, run: (transfer: Transfer) => Promise<Result>): Promise<Result> {
     if (this.busy) throw new DesktopError('BUSY', '请等待当前文件传输完成。')
     this.busy = true
     try {
-      await account.requireSession()
-      // The cache is cleared when the account changes, which also ends a transfer whose connection has stalled.
-      return await transfer(new DriveSession(this.dependencies, cache.signal, texts))
+      await this.dependencies.account.requireSession()
+      return await this.reported(kind, run)
     } finally {
       this.busy = false
+    }
+  }
+
+  private async reported<Result>(kind: string, run: (transfer: Transfer) => Promise<Result>): Promise<Result> {
+    const { account, cache } = this.dependencies
+    const accountKey = account.accountKey()
+    const report = (event: TelemetryEvent) => this.events.emit('report', event, accountKey)
+    let hasBegun = false
+    const begin = () => {
+      hasBegun = true
+    }
+    // The cache is cleared when the account changes, which also ends a transfer whose connection has stalled.
+    const session = new DriveSession(this.dependencies, cache.signal, texts)
+    try {
+      return await run({ session, begin, report, onUploaded: () => report({ name: 'cloud_upload_completed' }) })
+    } catch (error) {
+      if (hasBegun) report({ name: 'cloud_transfer_failed', tool_type: kind, error_code: 'CLOUD_TRANSFER_FAILED' })
+      throw error
     }
   }
 }

@@ -11,6 +11,8 @@ export interface DirectUploadDependencies {
   cache: Pick<CloudFileCache, 'leaseUploadSource'>
   journals: OlderJournals
   clock: Clock
+  /** Called for each file, also of a folder. */
+  onUploaded(): void
 }
 
 export interface DirectUpload extends Succession {

@@ -25,6 +25,7 @@ export async function uploadFile(upload: DirectUpload, dependencies: DirectUploa
   try {
     const saved = await hashAndSend(upload, status, dependencies)
     needsSourceAgain = false
+    dependencies.onUploaded()
     return saved
   } finally {
     await lease?.finish(!needsSourceAgain)

@@ -1,0 +1,74 @@
+import type { Fence } from '../../../common/fence.ts'
+import type { Clock } from '../../../lib/pure/clock.ts'
+import type { BatchSender } from './batch-sender.ts'
+import { EventIds } from './event-ids.ts'
+import type { ObservationBatch, QueueFiles } from './queue-files.ts'
+import { type BackOff, backOffAfter, uploadErrorOf } from './upload-failures.ts'
+
+const batchesPerRound = 10
+const legacyBackOffMs = 5 * 60_000
+
+/** Takes the queue's files to the service, and remembers how each owner's uploads have fared. */
+export class BatchUploader {
+  readonly acknowledged = new EventIds()
+  readonly rejected = new EventIds()
+  lastSentAt: string | undefined
+  lastError: string | undefined
+  private readonly backOffs = new Map<string, BackOff>()
+
+  constructor(
+    private readonly files: QueueFiles,
+    private readonly sender: BatchSender,
+    private readonly clock: Clock,
+  ) {}
+
+  readonly noteStorageFailure = (): undefined => {
+    this.lastError = 'LOCAL_STORAGE_UNAVAILABLE'
+  }
+
+  forgetNetworkFailures(): void {
+    for (const [owner, { isNetworkFailure }] of this.backOffs) if (isNetworkFailure) this.backOffs.delete(owner)
+  }
+
+  /** The account's files, then nobody's. Returns whether more is due than one round sends. */
+  async sendRound(currentOwner: string, fence: Fence): Promise<boolean> {
+    let sent = 0
+    for (const owner of new Set([currentOwner, ''])) {
+      if (this.clock.now() < (this.backOffs.get(owner)?.until ?? 0)) continue
+      for (const name of await this.files.namesOf(owner)) {
+        const batch = await this.files.open(name, owner).catch(this.noteStorageFailure)
+        if (!fence.holds) return false
+        if (!batch) continue
+        if (sent++ === batchesPerRound) return true
+        if (!(await this.sendFile(name, batch, fence))) break
+      }
+    }
+    return false
+  }
+
+  /** Returns whether the owner's next file may follow. */
+  private async sendFile(name: string, batch: ObservationBatch, fence: Fence): Promise<boolean> {
+    const { owner, events } = batch
+    const outcome = await this.sender.send(events, owner).catch(error => fence.holds && this.noteFailure(owner, error))
+    if (!outcome) return false
+    const { taken, rejected, isLegacy } = outcome
+    this.acknowledged.add(owner, taken)
+    this.rejected.add(owner, rejected)
+    if (!fence.holds) return false
+
+    const answered = new Set([...taken, ...rejected])
+    await this.files.settle(name, batch, answered)
+    if (taken.length > 0) this.lastSentAt = new Date(this.clock.now()).toISOString()
+    this.lastError = rejected.length > 0 ? 'EVENTS_REJECTED' : undefined
+    const isComplete = events.every(event => answered.has(event.event_id))
+    const until = this.clock.now() + legacyBackOffMs
+    if (isComplete) this.backOffs.delete(owner)
+    else if (isLegacy) this.backOffs.set(owner, { until, failures: 0, isNetworkFailure: false })
+    return isComplete
+  }
+
+  private noteFailure(owner: string, failure: unknown): undefined {
+    this.backOffs.set(owner, backOffAfter(failure, this.backOffs.get(owner)?.failures ?? 0, this.clock.now()))
+    this.lastError = uploadErrorOf(failure)
+  }
+}
