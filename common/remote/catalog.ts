@@ -31,6 +31,8 @@ export interface PlanTurnEvent {
   readonly id: string
   readonly project_id: string | null
   readonly session_id: string
+  /** The ids that the session had while it was empty, by which a plan may know it. */
+  readonly former_session_ids?: string[]
   readonly turn_id: string
   readonly status: FinalStatus
   /** What the turn delivered or changed, relative to the project's folder. */

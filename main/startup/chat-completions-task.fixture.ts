@@ -54,13 +54,16 @@ export async function walkWholeTask({ act, write, until }: ReturnType<typeof wor
   await until(view => hasEnded(view) && view.state?.items.at(-1)?.text === 'heard more')
 }
 
-/** The same for a plan: it proposes this one, and in its run reports a result. */
+/** The same for a plan: it proposes this one for the project that it was told, and in its run reports a result. */
 export function planningAnswer(wish: object): EndpointAnswer {
   return (response, body) => {
     const { messages = [], tools = [] } = body as typeof body & { tools?: { function: { name: string } }[] }
     const [, plan_id, execution_id] = JSON.stringify(messages).match(/计划 (plan-\S+)，本次执行 (\S+?)。/) ?? []
     const report = { plan_id, execution_id, status: 'success', summary: '正常' }
-    const [planTool, planInput] = plan_id ? ['vrd_local_plan_record_result', report] : ['vrd_local_plan_create', wish]
+    const [, project_id] = JSON.stringify(messages).match(/project_id of this conversation is \W+([\w-]+)/) ?? []
+    const [planTool, planInput] = plan_id
+      ? ['vrd_local_plan_record_result', report]
+      : ['vrd_local_plan_create', { ...wish, project_id }]
     const done = messages.filter(({ role }) => role === 'tool').length
     const [tool, input] = done === 0 ? ['discover_tools', { query: planTool }] : [planTool, planInput]
     const name = done < 2 && tools.find(it => it.function.name.endsWith(tool))?.function.name

@@ -58,12 +58,11 @@ test('a plan that the user confirms runs on this computer, and the services hear
   const [folder, services] = [await temporaryFolder(), await startServices()]
   const desktop = await aStartedDesktop(services, folder)
   const { addProject, write } = workbenchOf(desktop)
-  const { projectId: project_id } = await addProject(join(folder, 'cells'))
+  await addProject(join(folder, 'cells'))
   const now = new Date()
   const wish = {
     title: '汇总',
     note: 'said-plan',
-    project_id,
     date: planDayKey(now),
     time: now.toTimeString().slice(0, 5),
   }

@@ -58,6 +58,25 @@ test('a file from another session triggers a plan, whose run waits for an approv
   await runIn(plan.id, 'cancelled')
 }, 120_000)
 
+test('a session that was still empty when it was chosen triggers its plan', async () => {
+  const { services, planner, accountId, execution_target, write, runIn } = await aPlanningDesktop()
+  const { id: session_id } = await patiently(() => planner.targets.list(accountId)[0]?.sessions[0])
+  const condition = { predicate: 'turn', source: execution_target, session_id, path: null } as const
+  const schedule = { trigger: 'event', condition } as const
+  const config = aPlanConfig({ type: 'agent', status: 'active', note: '分析表格', execution_target, schedule })
+  const plan = planner.plans.create(accountId, config as Parameters<typeof planner.plans.create>[1])
+  services.model.next([say('测好了')])
+  await write('测量')
+  await runIn(plan.id, 'success')
+}, 120_000)
+
+test('the account’s other devices learn of a project while the plans service is closed', async () => {
+  const { services, ask } = await aWorkbench()
+  services.office.switches.set('plans-off')
+  await ask('vrd:device', { kind: 'authorize-projects' })
+  await patiently(() => services.office.planner.targets.list(services.trial.id)[0]?.projects.length)
+}, 120_000)
+
 test('an old local plan moves to the cloud, paused and in its project', async () => {
   const { planner, accountId, ask, projectId, execution_target, revision } = await aPlanningDesktop()
   await ask('vrd:local-plan', { kind: 'write-draft', value: { plans: [aLocalPlan({ projectId })] } })

@@ -38,6 +38,7 @@ export function findSession({ sessions }: Target, projectId: string | undefined,
 function checkTimes(schedule: Schedule): void {
   if (!schedule.start_date || !schedule.local_time) throw refusal('PLAN_INVALID', '请填写执行的日期和时间。')
   if (schedule.mode !== 'window') return
+  if (schedule.repeat !== 'once') throw refusal('PLAN_INVALID', '时间窗口不能重复，请为每个窗口各建一个计划。')
   const window = windowOf(schedule)
   if (!window || window.endAt <= window.startAt) throw refusal('PLAN_INVALID', '时间窗口的结束必须晚于开始。')
 }

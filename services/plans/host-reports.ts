@@ -22,6 +22,7 @@ const itemSchemas = {
     id: text,
     project_id: maybeText,
     session_id: text,
+    former_session_ids: v.nullish(v.array(text), []),
     turn_id: text,
     status: text,
     artifacts: v.nullish(v.array(text), []),

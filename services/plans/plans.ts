@@ -8,7 +8,7 @@ import type { PlanRecords } from './records/records.ts'
 import type { Run } from './records/run-store.ts'
 import { refusal } from './refusals.ts'
 import type { Runs } from './runs.ts'
-import { firstDueFrom } from './schedule.ts'
+import { firstDueFrom, onlyTimeOf } from './schedule.ts'
 
 type Status = PlanConfig['status']
 export type StatusAction = keyof typeof actionsFrom
@@ -113,10 +113,14 @@ export class Plans {
     return plan
   }
 
-  /** Times are chosen by the minute, so the one that has begun still counts. */
+  /**
+   * Times are chosen by the minute, so the one that has begun still counts. An only time counts even when it is past,
+   * as after a slow confirmation: it runs late or stands as expired, where it would else vanish without a trace.
+   */
   private arm({ status, schedule }: PlanConfig): Pick<Plan, 'armedAt' | 'nextDueAt'> {
     const now = this.records.now()
-    return { armedAt: now, nextDueAt: status === 'active' ? firstDueFrom(schedule, now - (now % minuteMs)) : undefined }
+    if (status !== 'active') return { armedAt: now, nextDueAt: undefined }
+    return { armedAt: now, nextDueAt: onlyTimeOf(schedule) ?? firstDueFrom(schedule, now - (now % minuteMs)) }
   }
 
   /** Until then its old computer may still run it. */

@@ -41,15 +41,45 @@ test('an operation has one effect and one receipt, and belongs to its account', 
   }
 })
 
+test('no plan, run, proposal or computer of an account can be read, changed or used by another', async () => {
+  const { services, call, create, runNow, latestRun, agentConfig } = await aPlanner()
+  const [id, config] = [await create(), agentConfig()]
+  await runNow(id)
+  const [run, proposal] = [await latestRun(id), await call('POST proposals', { config })]
+  const change = { expected_revision: 1 }
+  const attempts: [string, object?][] = [
+    [`GET plans/${id}/occurrences`],
+    [`GET plans/${id}/legacy-results`],
+    [`GET runs/${run.id}`],
+    [`GET proposals/${proposal.id}`],
+    [`PATCH plans/${id}`, { ...change, config }],
+    [`POST plans/${id}/actions`, { ...change, action: 'delete' }],
+    [`POST plans/${id}/runs`, change],
+    [`POST runs/${run.id}/cancel`, {}],
+    [`POST runs/${run.id}/results`, { ...change, status: 'failed', summary: '假的', detail: '', artifacts: [] }],
+    [`POST proposals/${proposal.id}/decision`, { decision: 'confirm' }],
+    ['POST plans', { expected_revision: 0, config }],
+    ['POST proposals', { config }],
+  ]
+  const token = services.tokenFor(services.addAccount())
+  for (const [address, fields] of attempts) {
+    const body = fields && { operation_id: 'of-another-account', ...fields }
+    const outcome = await outcomeOf(services.request(address.replace(' ', ' /api/plans/v1/'), { token, body }))
+    expect(outcome, address).toMatch(/^404 PLAN_|^409 PLAN_TARGET_UNAVAILABLE/)
+  }
+})
+
 test('only a complete plan is activated, but any can be a draft', async () => {
   const { host, outcome, agentConfig } = await aPlanner()
   const condition = { predicate: 'artifact', source: host.place, session_id: 'other', path: 'a.csv' } as const
+  const window = { mode: 'window', repeat: 'once', end_date: '2030-01-07', end_time: '10:00' } as const
   const cases: [ConfigFields, string][] = [
     [{ execution_target: null }, '409 PLAN_TARGET_UNAVAILABLE'],
     [{ execution_target: { ...host.place, project_id: 'gone' } }, '409 PLAN_TARGET_UNAVAILABLE'],
     [{ session_policy: { mode: 'existing', session_id: 'gone' } }, '409 PLAN_SESSION_UNAVAILABLE'],
     [{ schedule: { local_time: null } }, '422 PLAN_INVALID'],
-    [{ schedule: { mode: 'window', end_date: '2030-01-07', end_time: '09:00' } }, '422 PLAN_INVALID'],
+    [{ schedule: { ...window, end_time: '09:00' } }, '422 PLAN_INVALID'],
+    [{ schedule: { ...window, repeat: 'daily' } }, '422 PLAN_INVALID'],
     [{ schedule: { trigger: 'event', condition: { ...condition, path: '../a.csv' } } }, '422 PLAN_INVALID'],
     [{ schedule: { trigger: 'event', condition: { ...condition, session_id: null } } }, '409 PLAN_SESSION_UNAVAILABLE'],
   ]

@@ -23,6 +23,11 @@ export function firstDueFrom(schedule: Schedule, fromMs: number): number | undef
   }
 }
 
+/** Of a schedule that has just one time, however long ago. */
+export function onlyTimeOf(schedule: Schedule): number | undefined {
+  return schedule.mode === 'point' && schedule.repeat === 'once' ? firstDueFrom(schedule, -Infinity) : undefined
+}
+
 /** Whether its zone and its days exist. */
 export function isOnCalendar({ start_date, end_date, time_zone }: Schedule): boolean {
   try {

@@ -2,13 +2,17 @@ import { secondMs } from '../store/durations.ts'
 import type { ListedOccurrence } from './records/occurrence-store.ts'
 import type { Plan } from './records/plan-store.ts'
 import type { Run } from './records/run-store.ts'
+import { onlyTimeOf } from './schedule.ts'
 
 export const unixSeconds = (ms: number) => Math.floor(ms / secondMs)
 
 export function planView({ id, revision, config, nextDueAt, migrationId }: Plan, latestRun: Run | undefined) {
+  // A to-do stays due until it is ticked off.
+  const isOpenToDo = config.type === 'human' && config.status === 'active'
+  const dueAt = nextDueAt ?? (isOpenToDo ? onlyTimeOf(config.schedule) : undefined)
   return {
     ...{ id, revision, config },
-    next_due_at: nextDueAt && unixSeconds(nextDueAt),
+    next_due_at: dueAt && unixSeconds(dueAt),
     latest_run: latestRun && runView(latestRun),
     migration_id: migrationId,
   }

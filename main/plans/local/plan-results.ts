@@ -1,5 +1,7 @@
 import { type LocalPlan, type LocalRunStatus, type PlanResult, planHistoryLimit } from '../../../common/plans/index.ts'
 
+export const startFailed = '本地执行启动失败'
+
 function runStatusOf({ status }: Pick<PlanResult, 'status'>): LocalRunStatus {
   if (status === 'missing') return 'waiting_result'
   return status === 'success' ? status : 'failed'

@@ -147,3 +147,10 @@ test('a plan that is running waits for its turn’s end, which it takes along', 
   await aLife().migrate()
   expect(inCloud()[0]?.results).toMatchObject([{ id: 'migration-result-plan-1', status: 'missing' }, result])
 })
+
+test('a plan whose run broke off before it had a session arrives too, with all results that can be read', async () => {
+  const executionHistory = [{ summary: 'without an id' }, result]
+  const { aLife, inCloud } = await oldPlans([{ ...oldPlan, lastRunStatus: 'running', executionHistory }])
+  expect((await aLife().migrate()).remaining).toBe(0)
+  expect(inCloud()[0]?.results).toMatchObject([{ status: 'failed', summary: '本地执行启动失败' }, result])
+})

@@ -2,7 +2,7 @@ import type { LocalPlan, PlanAssociation, PlanOccurrence, PlanResult } from '../
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
 import type { CompletedTurn, SessionManager } from '../../sessions/index.ts'
 import type { PlanExecutions } from '../local/plan-executions.ts'
-import { addResult, unreportedStatus } from '../local/plan-results.ts'
+import { addResult, startFailed, unreportedStatus } from '../local/plan-results.ts'
 import { isActiveAgentPlan } from './due-occurrence.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
 
@@ -13,8 +13,6 @@ export interface PlanRunDependencies {
   /** For a failure that no user sees. */
   report(failure: unknown): void
 }
-
-const startFailed = '本地执行启动失败'
 
 const endings = {
   missing: { summary: '智能体已执行完成，请回填执行结果。', line: '本地执行完成，等待回填结果' },

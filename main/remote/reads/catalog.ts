@@ -1,4 +1,5 @@
 import { isActiveStatus, isFinalStatus } from '../../../common/conversation/index.ts'
+import { hasCode } from '../../../common/errors/index.ts'
 import { isProjectArchived, projectRevisionOf } from '../../../common/projects/index.ts'
 import {
   opensAllProjects,
@@ -146,10 +147,15 @@ async function listRemotePlans(access: RemoteAccess, projectIds: Set<unknown>): 
   if (scope.cloud) return []
   const fence = context.fence('SESSION_CHANGED', '账号已变更。', () => [access.isLive()])
   const plans: object[] = []
-  for await (const plan of listPlans(context, 'remote-list', fence)) {
-    const projectId = plan.projectId || undefined
-    const isOpen = projectId ? projectIds.has(projectId) : opensAllProjects(scope)
-    if (isOpen) plans.push({ ...plan, project_id: projectId, updated_at: 0 })
+  try {
+    for await (const plan of listPlans(context, 'remote-list', fence)) {
+      const projectId = plan.projectId || undefined
+      const isOpen = projectId ? projectIds.has(projectId) : opensAllProjects(scope)
+      if (isOpen) plans.push({ ...plan, project_id: projectId, updated_at: 0 })
+    }
+  } catch (error) {
+    // A closed plans service must not cost the phone its projects and sessions.
+    if (!hasCode(error, 'PLANS_DISABLED')) throw error
   }
   return plans
 }

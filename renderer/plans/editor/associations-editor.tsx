@@ -59,10 +59,16 @@ interface AssociationRowProps {
 function AssociationRow({ association: { label, ref, kind, role }, onChange, onRemove }: AssociationRowProps) {
   return (
     <div className="vrd-plan-association">
-      <Input aria-label="资源名称" value={label} onChange={({ target }) => onChange({ label: target.value })} />
+      <Input
+        aria-label="资源名称"
+        maxLength={255}
+        value={label}
+        onChange={({ target }) => onChange({ label: target.value })}
+      />
       <Input
         aria-label="资源引用"
         placeholder="文件路径或资源标识"
+        maxLength={2048}
         value={ref}
         onChange={({ target }) => onChange({ ref: target.value })}
       />

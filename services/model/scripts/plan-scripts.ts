@@ -1,13 +1,12 @@
 import * as v from 'valibot'
+import { textOf } from '../model-request.ts'
 import { type Answer, call, type Script, say, type Task, type Work } from './language.ts'
 import { plain } from './markdown.ts'
 import { answerOf, discover, linesOf, run } from './tools.ts'
 
-const named = { id: v.string(), archived: v.nullish(v.boolean()) }
 const targetSchema = v.object({
   ...{ id: v.string(), kind: v.string(), state: v.string() },
-  projects: v.array(v.object({ ...named, name: v.nullish(v.string()) })),
-  sessions: v.array(v.object({ ...named, title: v.nullish(v.string()), project_id: v.nullish(v.string()) })),
+  projects: v.array(v.object({ id: v.string(), name: v.nullish(v.string(), '') })),
 })
 const listSchema = v.object({ execution_targets: v.array(targetSchema) })
 
@@ -40,31 +39,24 @@ export function findPlanScript(text: string, findScript: FindScript): Script | u
 }
 
 function* proposePlan(task: Task, plan: object): Work<Answer> {
-  const [date, folder] = linesOf(yield* run('date +%F && basename "$PWD"', [say('我先确认日期和执行位置。')]))
+  const [date] = linesOf(yield* run('date +%F', [say('我先确认日期和执行位置。')]))
   yield* discover(task, ['vrd_local_plan_list', 'vrd_local_plan_create'])
   const { execution_targets } = yield* answerOf(listSchema, call('vrd.vrd_local_plan_list', { limit: 1 }))
-  const place = findOwnPlace(execution_targets, folder, task.text)
+  const place = findOwnPlace(execution_targets, task)
   if (!place) return [say('我没有找到可以执行计划的电脑和项目。请在设置里开启多端互联，并在一个项目里再说一次。')]
   const propose = call('vrd.vrd_local_plan_create', { ...plan, ...place.ids, date })
   yield* answerOf(v.object({ proposalId: v.string() }), propose)
-  return [say(`我拟好了计划，它将在项目“${plain(place.name ?? '')}”里执行。请在卡片上确认，确认之后才会保存。`)]
+  return [say(`我拟好了计划，它将在项目“${plain(place.name)}”里执行。请在卡片上确认，确认之后才会保存。`)]
 }
 
-/** A model isn't told its project: it is the one of this folder's name, or with this conversation, or the only one. */
-function findOwnPlace(targets: v.InferOutput<typeof targetSchema>[], folder: string | undefined, title: string) {
-  const places = targets
-    .filter(({ state }) => state === 'ready')
-    .flatMap(({ id: target_id, kind: execution_kind, projects, sessions }) =>
-      projects
-        .filter(({ archived }) => !archived)
-        .map(({ id: project_id, name }) => ({
-          name,
-          ids: { execution_kind, target_id, project_id },
-          hasConversation: sessions.some(it => it.project_id === project_id && it.title === title),
-        })),
-    )
-  const only = places.length === 1 ? places[0] : undefined
-  return places.find(({ name }) => name === folder) ?? places.find(it => it.hasConversation) ?? only
+function findOwnPlace(targets: v.InferOutput<typeof targetSchema>[], { request }: Task) {
+  const told = [request.instructions, ...request.input.map(textOf)].join('\n')
+  const project_id = /project_id of this conversation is "(.+?)"/.exec(told)?.[1]
+  for (const { id: target_id, kind: execution_kind, state, projects } of targets) {
+    const project = state === 'ready' && projects.find(({ id }) => id === project_id)
+    if (project) return { name: project.name, ids: { execution_kind, target_id, project_id } }
+  }
+  return undefined
 }
 
 function* runPlan(task: Task, ids: object, findScript: FindScript): Work<Answer> {

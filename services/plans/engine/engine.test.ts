@@ -159,6 +159,26 @@ test('with both, the condition counts only in the minutes after the time', async
   expect(await occurrences(id)).toEqual(['expired PLAN_CONDITION_NOT_MET', 'waiting_target PLAN_COMPUTER_OFFLINE'])
 })
 
+test.each([
+  ['07:50', 'dispatching'],
+  ['07:40', 'expired PLAN_TRIGGER_EXPIRED'],
+])('an only time, %s, that is past at the activation is taken once: %s', async (local_time, state) => {
+  const { create, act, claimAt, occurrences } = await aPlanner()
+  const id = await create({ schedule: { repeat: 'once', local_time } })
+  await claimAt()
+  await act(id, 'pause')
+  await act(id, 'activate')
+  expect(await occurrences(id)).toEqual([state])
+})
+
+test('a to-do keeps its time when that has passed, until it is ticked off', async () => {
+  const { create, act, call } = await aPlanner()
+  const id = await create({ type: 'human', schedule: { repeat: 'once', local_time: '07:00' } })
+  expect((await call(`GET plans/${id}`)).next_due_at).toBe(Date.parse('2030-01-07T07:00Z') / 1000)
+  await act(id, 'complete')
+  expect((await call(`GET plans/${id}`)).next_due_at).toBeUndefined()
+})
+
 test('a to-do comes round without a run, and is ticked off', async () => {
   const { create, act, claimAt, occurrences } = await aPlanner()
   const todo = await create({ type: 'human', execution_target: null })

@@ -94,7 +94,8 @@ const waitMsOf = ({ config }: Plan) => config.schedule.max_wait_minutes * minute
 
 function meetsCondition({ config, armedAt }: Plan, event: Reported<'plan_events'>): boolean {
   const { condition } = config.schedule
-  if (event.status !== 'completed' || event.session_id !== condition?.session_id) return false
+  const sessionIds = [event.session_id, ...event.former_session_ids]
+  if (event.status !== 'completed' || !condition?.session_id || !sessionIds.includes(condition.session_id)) return false
   // The end is given in whole seconds. Within the second of the activation, the time at which it was noted decides.
   if ((event.finished_at + 1) * secondMs <= armedAt || event.updated_at * secondMs < armedAt) return false
   const path = posix.normalize((condition.path ?? '').trim().replaceAll('\\', '/'))

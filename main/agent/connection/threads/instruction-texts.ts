@@ -18,5 +18,8 @@ export const deferredBrowserToolInstructions =
 export const disabledBrowserToolsInstructions =
   'The web tools stay registered when they are disabled in the application settings: on BROWSER_TOOLS_DISABLED, explain how to enable them in Settings, and never bypass the setting.'
 
-export const localPlanToolInstructions =
-  'The plan tools read plans and propose new ones. They record only the summary of a final result, and expose no logs and no reasoning. A proposal is stored only when the user has confirmed it.'
+/** A proposal must name its project, and nothing else tells the model which one it works in. */
+export function localPlanToolInstructions(projectId: string | null | undefined): string {
+  const project = projectId ? ` The project_id of this conversation is "${projectId}".` : ''
+  return `The plan tools read plans and propose new ones. They record only the summary of a final result, and expose no logs and no reasoning. A proposal is stored only when the user has confirmed it.${project}`
+}

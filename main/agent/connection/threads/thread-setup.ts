@@ -93,7 +93,7 @@ export class ThreadSetup {
   }
 
   private developerInstructions(records: ToolRecords): string {
-    const { executionPolicy: policy, localPlanAdapter } = this.context.dependencies
+    const { executionPolicy: policy, localPlanAdapter, projectId } = this.context.dependencies
     const blocks = [
       interactionInstructions,
       this.connector.scienceLease?.instructions,
@@ -101,7 +101,7 @@ export class ThreadSetup {
       policy?.multiAgentVersion === 'v2' && texts.multiAgentInstructions(policy.maxConcurrentSubagents),
       ...this.browserInstructions(records),
       this.offersWebSearch && records.webSearch === newestEditions.webSearch && webSearchToolInstructions,
-      localPlanAdapter && texts.localPlanToolInstructions,
+      localPlanAdapter && texts.localPlanToolInstructions(projectId),
     ]
     return blocks.filter(Boolean).join('\n')
   }
