@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { BusinessRequest } from '../../../common/account/index.ts'
+import { deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import {
   anAccount,
@@ -135,6 +136,14 @@ describe('answers', () => {
     expect(account.state().nickname).toBe('用户1')
     await rename(json(200, { nickname: '安娜' }))
     expect(account.state().nickname).toBe('安娜')
+
+    const olderProfile = deferred<object>()
+    service.once('GET /api/auth/me', () => olderProfile.promise)
+    const checked = account.requireSession()
+    await rename(json(200, { nickname: '安妮' }))
+    olderProfile.resolve({ id: 1, phone: anna.phone, nickname: '安娜' })
+    await checked
+    expect(account.state().nickname).toBe('安妮')
   })
 
   test('a missing avatar isn’t asked for again within a minute, unless one was changed', async () => {

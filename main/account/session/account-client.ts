@@ -207,8 +207,11 @@ export class AccountClient {
     const { token } = session
     if (!token) throw new DesktopError('LOGIN_REQUIRED', sessionTexts.loginRequiredForResearch)
     const fence = this.fence(sessionTexts.changedTryAgain)
+    const nicknameBefore = session.profile?.nickname
     try {
       const profile = await fence.after(readProfile(this.dependencies, token, session.signal))
+      // The user has chosen another meanwhile, and this answer may be the older one.
+      if (session.profile && session.profile.nickname !== nicknameBefore) profile.nickname = session.profile.nickname
       session.verify(token, profile, this.dependencies.clock)
     } catch (error) {
       session.connectionRetryable = isTransientConnection(error)
