@@ -227,6 +227,10 @@ test('a plan starts a stopped cloud computer and stops it again', { timeout: lon
   await plans.press('编辑')
   await plans.field('允许计划自动启动这台云电脑').scrollIntoViewIfNeeded()
   await lookAt(journey, 'cloud-start')
+  await plans.press('取消')
+  await plans.press('查看会话')
+  await journey.page.locator('.vrd-user-message-anchor, .vrd-bar', { hasText: '云端' }).first().waitFor()
+  await journey.picture('cloud-session')
 })
 
 test('in the enterprise edition a plan confirmed on its card runs, and the page stays locked', {

@@ -23,15 +23,13 @@ interface ShownPlansProps {
   loaded: boolean
 }
 
-const rowsAtATime = { list: 24, day: 24, week: 10, month: 4 }
+const rowsAtATime = { list: 16, day: 16, week: 4, month: 2 }
 const weekdays = ['周日', '周一', '周二', '周三', '周四', '周五', '周六']
 
 /** Drawn in the background, so that typing into the search never waits for a month. */
 export function ShownPlans({ page }: { page: PlansStore }) {
   const { snapshot, filter, view, day, loaded } = useDeferredValue(useStore(page))
-  // Anew for each choice, so that a list that has grown long starts short again.
-  const key = JSON.stringify([filter, view])
-  return <FilteredPlans key={key} items={snapshot.items} {...{ page, filter, view, day, loaded }} />
+  return <FilteredPlans key={view} items={snapshot.items} {...{ page, filter, view, day, loaded }} />
 }
 
 const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, day, loaded }: ShownPlansProps) {
@@ -42,7 +40,7 @@ const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, d
         <>
           <div className="vrd-plan-calendar" data-view={view}>
             {calendarDays(day, view).map(day => (
-              <Day key={day} {...{ page, plans, view, day }} />
+              <Day key={day} {...{ page, plans, filter, view, day }} />
             ))}
           </div>
           <h2>未安排时间 / 条件触发</h2>
@@ -51,6 +49,7 @@ const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, d
       <PlanRows
         page={page}
         plans={view === 'list' ? plans : plans.filter(isUnscheduled)}
+        filter={filter}
         shape="row"
         step={rowsAtATime.list}
       />
@@ -63,13 +62,19 @@ const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, d
   )
 })
 
-function Day({ page, plans, view, day }: { page: PlansStore; plans: CloudPlan[]; view: CalendarView; day: string }) {
+interface DayProps extends Pick<ShownPlansProps, 'page' | 'filter' | 'day'> {
+  plans: CloudPlan[]
+  view: CalendarView
+}
+
+function Day({ page, plans, filter, view, day }: DayProps) {
   return (
     <section>
       <CreateButton page={page} day={day} />
       <PlanRows
         page={page}
         plans={plans.filter(plan => planFallsOnDay(plan, day))}
+        filter={filter}
         shape={view === 'day' ? 'row' : 'tile'}
         step={rowsAtATime[view]}
       />
