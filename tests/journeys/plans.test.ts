@@ -229,7 +229,7 @@ test('a plan starts a stopped cloud computer and stops it again', { timeout: lon
   await lookAt(journey, 'cloud-start')
   await plans.press('取消')
   await plans.press('查看会话')
-  await journey.page.locator('.vrd-user-message-anchor, .vrd-bar', { hasText: '云端' }).first().waitFor()
+  await journey.page.locator('.vrd-turn', { hasText: '计划执行上下文' }).waitFor()
   await journey.picture('cloud-session')
 })
 

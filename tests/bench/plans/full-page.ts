@@ -55,14 +55,13 @@ async function withPlans<Result>(count: number, work: (page: Page, services: Tes
       })
       services.office.planner.plans.create(services.trial.id, config as PlanConfig)
     }
-    return await duringRun(installation.launch(), () =>
-      inWindow(installation, async page => {
-        await signIn(page, services.trial)
-        await button(page, '计划').click()
-        await page.getByText('云端保存 · 所有设备同步').waitFor()
-        return work(page, services)
-      }),
-    )
+    async function onPlansPage(page: Page): Promise<Result> {
+      await signIn(page, services.trial)
+      await button(page, '计划').click()
+      await page.getByText('云端保存 · 所有设备同步').waitFor()
+      return work(page, services)
+    }
+    return await duringRun(installation.launch(), () => inWindow(installation, onPlansPage, { watchNetwork: false }))
   } finally {
     await installation.remove()
     await services.close()
