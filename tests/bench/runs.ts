@@ -3,12 +3,18 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { attachToChromium } from '../support/driven-chromium.ts'
 import type { ApplicationProcess, Installation } from '../support/installation.ts'
 
+type AttachOptions = Parameters<typeof attachToChromium>[1]
+
 /** A driver that attaches during a start would slow down what is measured; the page keeps its times for later. */
 export const untilUndisturbed = () => sleep(3000)
 
 /** Does the work in the installation's window, and takes the driver away again. */
-export async function inWindow<T>({ userData }: Installation, work: (page: Page) => Promise<T>): Promise<T> {
-  const context = await attachWhenUp(userData)
+export async function inWindow<T>(
+  { userData }: Installation,
+  work: (page: Page) => Promise<T>,
+  options?: AttachOptions,
+): Promise<T> {
+  const context = await attachWhenUp(userData, options)
   try {
     return await work(context.pages()[0] ?? (await context.waitForEvent('page')))
   } finally {
@@ -28,10 +34,10 @@ export async function duringRun<T>({ child, exited }: ApplicationProcess, work: 
 }
 
 /** On a busy machine a start takes longer than `untilUndisturbed` allows for. */
-function attachWhenUp(userData: string, triesLeft = 60): Promise<BrowserContext> {
-  return attachToChromium(userData).catch(async error => {
+function attachWhenUp(userData: string, options?: AttachOptions, triesLeft = 60): Promise<BrowserContext> {
+  return attachToChromium(userData, options).catch(async error => {
     if (triesLeft === 0) throw error
     await sleep(1000)
-    return attachWhenUp(userData, triesLeft - 1)
+    return attachWhenUp(userData, options, triesLeft - 1)
   })
 }

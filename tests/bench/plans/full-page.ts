@@ -91,10 +91,8 @@ async function storedOpeningMs(page: Page, services: TestServices): Promise<numb
 /** In processor time, from the browser's trace: its own list of long tasks leaves out those under 50 ms. */
 async function longestStretchMs(page: Page): Promise<number> {
   const devtools = await page.context().newCDPSession(page)
-  const tasksMs: number[] = []
-  devtools.on('Tracing.dataCollected', ({ value: events }) => {
-    for (const { name, tdur = 0 } of events) if (name === 'RunTask') tasksMs.push(Number(tdur) / 1000)
-  })
+  const events: Record<string, string>[] = []
+  devtools.on('Tracing.dataCollected', ({ value }) => events.push(...value))
   // Found beforehand, since a search by role is itself work for the page.
   const [month, list] = [await button(page, '月').elementHandle(), await button(page, '列表').elementHandle()]
   const steps = [
@@ -107,13 +105,17 @@ async function longestStretchMs(page: Page): Promise<number> {
     () => month?.click(),
   ]
   await devtools.send('Tracing.start', {
-    traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline'] },
+    traceConfig: { includedCategories: ['disabled-by-default-devtools.timeline', 'blink.user_timing'] },
   })
+  await page.evaluate(() => void performance.mark('page-thread'))
   for (const step of steps) {
     await step()
     await sleep(1000)
   }
   await Promise.all([new Promise(done => devtools.once('Tracing.tracingComplete', done)), devtools.send('Tracing.end')])
+  const mark = events.find(({ name }) => name === 'page-thread')
+  const tasks = events.filter(({ name, pid, tid }) => name === 'RunTask' && pid === mark?.pid && tid === mark?.tid)
+  const tasksMs = tasks.map(({ tdur = 0 }) => Number(tdur) / 1000)
   if (!tasksMs.some(ms => ms > 0)) throw new Error('The trace holds no tasks')
   return tasksMs.reduce((longest, ms) => Math.max(longest, ms))
 }
