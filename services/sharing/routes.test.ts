@@ -168,3 +168,55 @@ test("a paper is saved with its file into the recipient's literature and drive, 
   const { items } = papers.page(bob.id, { favorite_only: false, page: 1 })
   expect(items).toMatchObject([{ title: 'OxyR', ...ids, files: [{ name: 'oxyr.pdf' }] }])
 })
+
+test("another account's ids lead nowhere, not even for the recipient", async () => {
+  const { messenger, ann, bob, eve, direct, folderId, deliver, librarySnapshot } = await aScene()
+  const objects = [{ kind: 'cloud_folder', id: folderId }]
+  const snapshotId = await librarySnapshot(objects)
+  const share = await deliver(ann, snapshotId, bob)
+  const chat = pathOf(direct)
+  const choice = { message_ids: [share.message_id] }
+  const { revision } = await ann.call(`POST ${chat}/forward-source`, choice)
+  const toBob = { ...choice, revision, note: '', target_kind: 'friend', target_id: messenger.befriend(ann, bob) }
+  const batch = `/direct-forward-batches/${(await ann.call(`POST ${chat}/forward-batches`, toBob)).batch_id}`
+  const copy = `/library-copies/${(await ann.call(`POST ${share.path}/library-copy`, { nested_path: '' })).copy_id}`
+  const step = { expected_index: 0 }
+  const attempts: [route: string, body?: object][] = [
+    ['POST /snapshots/library-source', { objects }],
+    [`GET /snapshots/${snapshotId}/library-objects`],
+    [`POST /snapshots/${snapshotId}/revoke`, {}],
+    [`GET ${share.path}/publication`],
+    [`POST ${share.path}/publish`, {}],
+    [`GET ${share.path}/nested/0/content`],
+    ...[batch, copy].flatMap((path): typeof attempts => [
+      [`GET ${path}`],
+      [`POST ${path}/next`, step],
+      [`POST ${path}/cancel`, {}],
+    ]),
+  ]
+  for (const person of [bob, eve]) {
+    for (const [route, body] of attempts) expect(await person.outcome(route, body), route).toMatch(/^404 .*NOT_FOUND$/)
+  }
+  await expect(deliver(bob, snapshotId, eve)).rejects.toThrow('SNAPSHOT_NOT_FOUND')
+  expect(await eve.outcome(`POST ${chat}/forward-source`, choice)).toBe('403 CONVERSATION_FORBIDDEN')
+  const toStrangers = { ...toBob, target_id: messenger.befriend(bob, eve) }
+  expect(await ann.outcome(`POST ${chat}/forward-batches`, toStrangers)).toBe('403 FRIENDSHIP_REQUIRED')
+  const elsewhere = await eve.call(`POST ${pathOf(messenger.direct(bob, eve))}/forward-source`, choice)
+  expect(elsewhere.items).toEqual([])
+})
+
+test('a share in a group ends for whoever has left it', async () => {
+  const { messenger, ann, bob, folderId, librarySnapshot } = await aScene()
+  const group = messenger.group('课题组', ann, bob)
+  const { delivery_id } = await ann.call('POST /shares', {
+    snapshot_id: await librarySnapshot([{ kind: 'cloud_folder', id: folderId }]),
+    ...{ recipient_type: 'research_group', recipient_id: group.id, allow_copy: false, expires_at: null, ...everything },
+  })
+  const read = () => bob.outcome(`GET /shares/${delivery_id}/content`)
+  expect(await read()).toBe('404 SHARE_NOT_FOUND')
+  await ann.call(`POST /shares/${delivery_id}/publish`, {})
+  const { copy_id } = await bob.call(`POST /shares/${delivery_id}/library-copy`, { nested_path: '' })
+  messenger.removeFrom(group, ann, bob)
+  expect(await read()).toBe('404 SHARE_NOT_FOUND')
+  expect(await bob.outcome(`POST /library-copies/${copy_id}/next`, { expected_index: 0 })).toBe('404 SHARE_NOT_FOUND')
+})

@@ -97,6 +97,8 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
           key={id}
           {...stream}
           recipient={{ kind: 'friend', id: friendshipId }}
+          // Such a friend is found by a search, and during one the list isn't polled.
+          onOpenedByShare={() => direct.reloadInbox()}
           emptyText={translate('direct.noMessages')}
           mayMarkRead={mayMarkRead && model.unread_available === true}
           onRead={({ last_read_sequence, unread_count }) =>

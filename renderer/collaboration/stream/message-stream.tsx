@@ -34,6 +34,8 @@ interface MessageStreamProps {
   /** False while the user has marked the conversation unread, or that isn't known yet. */
   mayMarkRead: boolean
   onRead: (cursor: ReadCursor) => void
+  /** A share has reached a friend with whom there was no conversation yet. */
+  onOpenedByShare?: () => Promise<void>
   /** Stands in a conversation without messages. */
   emptyText: string
   /** As whom a share names this conversation. */
@@ -101,7 +103,7 @@ export function MessageStream(props: MessageStreamProps) {
         {messages.length === 0 && !loading && !failure && (
           <p className="collaboration-stream-note">{props.emptyText}</p>
         )}
-        <OutgoingShares open={open} to={props.recipient} />
+        <OutgoingShares open={open} to={props.recipient} onOpenedByShare={props.onOpenedByShare} />
       </div>
       {scroll.offersJump && (
         <IconButton

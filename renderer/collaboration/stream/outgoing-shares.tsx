@@ -3,7 +3,13 @@ import type { ShareRecipient } from '../../../common/sharing/index.ts'
 import { useShareViews, useStore } from '../../base/index.ts'
 import type { OpenConversation } from '../conversation/use-conversation.ts'
 
-export function OutgoingShares({ open: { chat, viewport }, to }: { open: OpenConversation; to: ShareRecipient }) {
+interface OutgoingSharesProps {
+  open: OpenConversation
+  to: ShareRecipient
+  onOpenedByShare?: () => Promise<void>
+}
+
+export function OutgoingShares({ open: { chat, viewport }, to, onOpenedByShare }: OutgoingSharesProps) {
   const { ShareOutboxCard } = useShareViews()
   const { messages } = useStore(chat)
   const foot = useRef<HTMLDivElement>(null)
@@ -24,7 +30,10 @@ export function OutgoingShares({ open: { chat, viewport }, to }: { open: OpenCon
         kind={to.kind}
         targetId={to.id}
         messageIds={messages.map(message => message.message_id)}
-        onConfirmed={(messageIds, signal) => chat.insertConfirmedForwards(messageIds, signal)}
+        onConfirmed={async (messageIds, signal) => {
+          if (!chat.conversation.id) await onOpenedByShare?.()
+          await chat.insertConfirmedForwards(messageIds, signal)
+        }}
       />
     </div>
   )

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { enterMessenger, entryOf, prepareMessenger } from '../support/messenger-journey.ts'
-import { openShare } from '../support/share-journey.ts'
+import { chooseFromMenuOf, enterMessenger, entryOf, prepareMessenger, rowOf } from '../support/messenger-journey.ts'
+import { faults } from '../support/services.ts'
+import { openShare, sendShare, tickRecipients } from '../support/share-journey.ts'
 
 const nested = (opening: string, closing: string, depth: number) => `${opening.repeat(depth)}x${closing.repeat(depth)}`
 
@@ -29,4 +30,24 @@ test('a share that is nested without end can be read, and a recall closes it but
   await journey.page.getByText('消息 70').last().waitFor()
   await journey.page.locator('.vrd-share-card').waitFor({ state: 'detached' })
   expect(await viewer.isVisible()).toBe(true)
+})
+
+test('the first share to a friend, sent again after a failure, appears in the conversation that it opens', async () => {
+  const { journey, messenger, friend, chat } = await prepareMessenger()
+  const { services } = journey
+  messenger.befriend(services.trial, services.addAccount({ nickname: '陈默' }))
+  messenger.send(chat, friend, '引物到了')
+  await enterMessenger(journey)
+  await entryOf(journey, '苏禾').click()
+  await chooseFromMenuOf(journey, rowOf(journey, '引物到了'), '转发')
+  await tickRecipients(journey, '好友：陈默')
+  services.faults.next(/forward-batches$/, faults.answerWith(503))
+  await sendShare(journey)
+
+  await journey.page.getByPlaceholder('搜索好友、群聊或消息').fill('陈默')
+  await journey.control('button', /^陈默/).click()
+  await journey.control('button', '重试发送').click()
+  await rowOf(journey, '引物到了')
+    .getByText(/^转发自 苏禾/)
+    .waitFor()
 })
