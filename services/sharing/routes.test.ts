@@ -220,3 +220,14 @@ test('a share in a group ends for whoever has left it', async () => {
   expect(await read()).toBe('404 SHARE_NOT_FOUND')
   expect(await bob.outcome(`POST /library-copies/${copy_id}/next`, { expected_index: 0 })).toBe('404 SHARE_NOT_FOUND')
 })
+
+test.each([
+  ['read', '403 CLOUD_PERMISSION_DENIED'],
+  ['write', '403 CLOUD_PERMISSION_DENIED'],
+  ['manage', '200'],
+] as const)("sharing another's folder with the right to %s it: %s", async (permission, outcome) => {
+  const { services, ann, bob, folderId } = await aScene()
+  services.office.drive.grants.change(ann.id, folderId, { userId: bob.id, permission })
+  const objects = [{ kind: 'cloud_folder', id: folderId }]
+  expect(await bob.outcome('POST /snapshots/library-source', { objects })).toBe(outcome)
+})

@@ -94,12 +94,9 @@ export class LibrarySources {
         return this.paperEntries(accountId, object.id)
       case 'cloud_file':
       case 'cloud_folder': {
-        const node = drive.access.require(
-          accountId,
-          object.id,
-          'read',
-          object.kind === 'cloud_file' ? 'file' : 'folder',
-        )
+        const kind = object.kind === 'cloud_file' ? 'file' : 'folder'
+        // A share lets others in, as a grant does, and so takes the same right.
+        const node = drive.access.require(accountId, object.id, 'manage', kind)
         return this.nodeEntries(node, '', drive.nodes.subtree(node.id))
       }
       case 'folder':
