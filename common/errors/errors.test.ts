@@ -27,6 +27,10 @@ test.each<[unknown, string]>([
 test.each([
   ['Failed: MODEL_OVERLOADED.', undefined, 'MODEL_OVERLOADED'],
   ['xMODEL_OVERLOADED', undefined, 'CLIENT_ERROR'],
+  ["ENOENT: open '/data/MODEL_KRAS_G12D'", undefined, 'CLIENT_ERROR'],
+  ['无法读取 IMAGE_PATIENT_042.tif', undefined, 'CLIENT_ERROR'],
+  ['“MODEL_KRAS_G12D” 已存在', undefined, 'CLIENT_ERROR'],
+  ['IMAGE_PATIENT_042/a.tif: {"code":"IMAGE_TOO_LARGE"}', undefined, 'IMAGE_TOO_LARGE'],
   ['QUOTA_5H_EXCEEDED', 'HTTP_429', 'HTTP_429'],
   ['', 'lower_case', 'CLIENT_ERROR'],
   ['SUBSCRIPTION_REQUIRED', 'A'.repeat(81), 'SUBSCRIPTION_REQUIRED'],

@@ -100,6 +100,17 @@ test.each<KillOrder & { expected: string; broken?: true }>([
   for (const { version, phases } of await openings()) if (version === newVersion) expect(phases).toEqual(['confirmed'])
 })
 
+test('a helper whose file is damaged does not keep the application from starting', async () => {
+  const { userData, pack, press } = await anInstallation()
+  const order: KillOrder = { after: 'version moved', victims: ['helperPID'] }
+  await writeFile(join(userData, 'kill-order.json'), JSON.stringify(order))
+  await press(await pack(newVersion))
+  const [id = ''] = await readdir(join(userData, 'update-transactions'))
+  await writeFile(join(userData, 'update-transactions', id, 'vrd-update-helper.cjs'), '')
+
+  expect(await press()).toBe(oldVersion)
+})
+
 test('a broken version is taken away again, and of good ones the last two stay', async () => {
   const { target, pack, press, endAll } = await anInstallation()
   async function update(archive: string) {

@@ -11,7 +11,7 @@ import { aFile, aReader, aRelease } from '../feed/releases.fixture.ts'
 import { planPathIn, writePlan } from '../install/install-plan.ts'
 import { newPlan, usualPatience } from '../install/install-transaction.ts'
 import { cancel, prepare } from './prepare.ts'
-import { install } from './replace.ts'
+import { install, recover } from './replace.ts'
 import { Transaction } from './transaction.ts'
 
 const { keys } = aReader()
@@ -83,4 +83,16 @@ test('a version that hangs at its start is ended, and the old one is started', a
   expect(isRunning(Number(transaction.plan.launchedPID))).toBe(false)
   expect(await readlink(join(target, 'current'))).toBe('versions/1.0.0')
   await expect.poll(() => readFile(transaction.launchLog, 'utf8')).toBe('the old one runs\n')
+})
+
+test('an interrupted installation ends in the version that was installed by hand meanwhile', async () => {
+  const { transaction, target } = await aTransaction({ plan: { phase: 'launching' } })
+  await mkdir(join(target, 'versions/3.0.0'))
+  await writeFile(join(target, 'versions/3.0.0/start'), '#!/bin/sh\necho the newest runs >&2\n', { mode: 0o755 })
+  await rm(join(target, 'current'))
+  await symlink('versions/3.0.0', join(target, 'current'))
+
+  await recover(transaction)
+
+  await expect.poll(() => readFile(transaction.launchLog, 'utf8')).toBe('the newest runs\n')
 })

@@ -32,14 +32,15 @@ export class Installation {
     return join(this.folderOf(version), 'start')
   }
 
-  async isCurrent(version: string): Promise<boolean> {
-    return (await readlink(join(this.plan.target, 'current')).catch(() => undefined)) === `versions/${version}`
+  async findCurrentVersion(): Promise<string | undefined> {
+    const link = await readlink(join(this.plan.target, 'current')).catch(() => '')
+    return /^versions\/([^/]+)$/.exec(link)?.[1]
   }
 
   async canBeReplaced(): Promise<boolean> {
     const { target, oldVersion } = this.plan
     const writable = Promise.all([target, join(target, 'versions')].map(folder => access(folder, constants.W_OK)))
-    return (await writable.catch(() => undefined)) !== undefined && this.isCurrent(oldVersion)
+    return (await writable.catch(() => undefined)) !== undefined && (await this.findCurrentVersion()) === oldVersion
   }
 
   async moveIn(): Promise<void> {

@@ -46,14 +46,16 @@ export async function recover(transaction: Transaction): Promise<void> {
 /** Goes by where the link points, and leaves the user in that version. */
 async function settle(transaction: Transaction, failure: string): Promise<void> {
   const { installation, plan } = transaction
-  if (await installation.isCurrent(plan.version)) {
+  // It may be a third version, installed since the interruption, whose data the old one must not meet.
+  const current = (await installation.findCurrentVersion()) ?? plan.oldVersion
+  if (current === plan.version) {
     await transaction.record({ phase: 'confirmed' })
-    await launch(transaction, plan.version)
+    await launch(transaction, current)
     await installation.prune()
     return
   }
   await transaction.record({ phase: 'rolled-back', failure })
-  await launch(transaction, plan.oldVersion)
+  await launch(transaction, current)
   await installation.moveOut(plan.version)
   await installation.removeStaging()
 }

@@ -90,14 +90,7 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
       if (plan.userData !== this.installed.userData || hasLivingProcess(plan)) continue
       if (plan.phase === 'created' || plan.phase === 'prepared') await this.helperIn(folder).cancel()
       if (plan.phase !== 'replacing' && plan.phase !== 'launching') continue
-      await writePlan(planPathIn(folder), {
-        ...plan,
-        parentPID: process.pid,
-        helperPID: undefined,
-        launchedPID: undefined,
-      })
-      await this.helperIn(folder).start('recover')
-      return true
+      if (await this.handOver(folder, plan)) return true
     }
     return false
   }
@@ -108,6 +101,20 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
       ({ plan }) => plan.phase === 'rolled-back' && plan.oldVersion === this.installed.runningVersion,
     )
     return hasFailed ? '上次更新未能完成，已恢复原版本。账户、历史和工作区仍保留，可重新检查更新。' : undefined
+  }
+
+  private async handOver(folder: string, plan: InstallPlan): Promise<boolean> {
+    try {
+      const owners = { parentPID: process.pid, helperPID: undefined, launchedPID: undefined }
+      await writePlan(planPathIn(folder), { ...plan, ...owners })
+      await this.helperIn(folder).start('recover')
+      return true
+    } catch (error) {
+      if (this.installed.platform === 'darwin') throw error
+      // The link always leads to a whole version. A helper that a power cut has damaged would else end every start.
+      console.warn('An interrupted update could not be tidied up.')
+      return false
+    }
   }
 
   /** Another installation may share the user's data, and has transactions of its own. */

@@ -44,7 +44,8 @@ export class UpdateHelper {
     await once(child, 'spawn')
     child.unref()
     const hasRegistered = async () => (await findPlan(planPath))?.helperPID === child.pid
-    if (await poll(hasRegistered, { everyMs: 50, limitMs: registrationMs })) return
+    await poll(() => child.exitCode !== null || hasRegistered(), { everyMs: 50, limitMs: registrationMs })
+    if (await hasRegistered()) return
     // One that is only slow would go on after the user was told that it has failed.
     child.kill('SIGKILL')
     throw new DesktopError('UPDATE_HELPER_FAILED', '安装助手未就绪，应用保持打开。')
