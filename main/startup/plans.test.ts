@@ -71,10 +71,10 @@ test('a session that was still empty when it was chosen triggers its plan', asyn
 }, 120_000)
 
 test('the account’s other devices learn of a project while the plans service is closed', async () => {
-  const { services, ask } = await aWorkbench()
+  const { services, planner, accountId, addProject, folder } = await aPlanningDesktop()
   services.office.switches.set('plans-off')
-  await ask('vrd:device', { kind: 'authorize-projects' })
-  await patiently(() => services.office.planner.targets.list(services.trial.id)[0]?.projects.length)
+  await addProject(join(folder, 'mice'))
+  await patiently(() => planner.targets.list(accountId)[0]?.projects.length === 2)
 }, 120_000)
 
 test('an old local plan moves to the cloud, paused and in its project', async () => {

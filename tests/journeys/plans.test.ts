@@ -249,9 +249,8 @@ test('in the enterprise edition a plan confirmed on its card runs, and the page 
   } as const
   await page.evaluate(value => window.desktop.enterpriseModel({ kind: 'save', value }), value)
   await enterNewProject(journey, '培养箱')
-  const view = await page.evaluate(() => window.desktop.workbench({ kind: 'snapshot' }))
   const now = Date.now()
-  Object.assign(wish, { project_id: view.ok && view.value.projectId, date: planDayKey(now), time: timeOfDay(now) })
+  Object.assign(wish, { date: planDayKey(now), time: timeOfDay(now) })
   await sendMessage(journey, '每天汇总')
   await journey.control('button', '确认创建').click()
   await journey.control('button', /^已创建/).click()

@@ -25,6 +25,16 @@ describe('following the service', () => {
     expect(sent('GET /changes')).toHaveLength(4)
   })
 
+  test('the details of a plan don’t open with the failure of another', async () => {
+    const { open } = aPlansService({ 'GET /runs': { items: [] }, 'POST /actions': refusal(404, 'PLAN_NOT_FOUND') })
+    const page = await open()
+    await page.act({ ...plan, id: 'f'.repeat(32) }, 'pause')
+    expect(page.state.message).not.toBe('')
+    page.select(plan.id)
+    await pass(0)
+    expect(page.state.message).toBe('')
+  })
+
   test('a page that began offline shows the stored plans and runs, and is unlocked by its poll', async () => {
     const { open, answers } = aPlansService({ 'GET /runs': { items: [aPlanRun()] } })
     const earlier = await open()

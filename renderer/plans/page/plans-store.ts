@@ -115,7 +115,10 @@ export class PlansStore extends Store<PlansState> {
 
   /** While a saved plan is edited, the selection is that plan's: its runs are what the editor corrects. */
   select(id: string): void {
-    if (!this.editor.state.edit?.id) void this.selected.select(id)
+    if (this.editor.state.edit?.id) return
+    // In this plan's details, an earlier failure would read as being about it.
+    this.dismissMessage()
+    void this.selected.select(id)
   }
 
   act({ id, revision }: CloudPlan, action: PlanAction): Promise<void> {

@@ -83,17 +83,18 @@ function Day({ page, plans, filter, view, day }: DayProps) {
 }
 
 function CreateButton({ page, day }: { page: PlansStore; day: string }) {
+  const isToday = day === planDayKey(Date.now())
   return (
     <button
       type="button"
       className="vrd-plan-day"
       aria-label={`${day} 新建计划`}
-      aria-current={day === planDayKey(Date.now()) ? 'date' : undefined}
+      aria-current={isToday ? 'date' : undefined}
       disabled={!useCanCreate(page)}
       onClick={() => page.editor.openNew(day)}
     >
       <b>{day.slice(5)}</b>
-      <small>{weekdays[localInstant(day).getDay()]}</small>
+      <small>{isToday ? '今天' : weekdays[localInstant(day).getDay()]}</small>
       <span>＋ 新建计划</span>
     </button>
   )
