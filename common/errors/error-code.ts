@@ -4,7 +4,7 @@ const unknownCode = 'CLIENT_ERROR'
 const wellFormedCode = /^[A-Z0-9_.:-]{1,80}$/
 /** Not in a path, a file's name or a quoted title: `MODEL_KRAS_G12D.pdb` is the user's work, however like a code. */
 const codeInText =
-  /(?<![/\\“「])\b(?:(?:MODEL|QUOTA|IMAGE|PROVIDER)_[A-Z0-9_]+|CLOUD_QUOTA_AUTHORIZED|SUBSCRIPTION_REQUIRED|TEST_BUDGET_EXHAUSTED)\b(?![/\\]|[.-]\w)/
+  /(?<![/\\“「])\b(?:(?:MODEL|QUOTA|IMAGE|PROVIDER)_[A-Z0-9_]+|CLOUD_QUOTA_AUTHORIZED|SUBSCRIPTION_REQUIRED|TEST_BUDGET_EXHAUSTED)\b(?!\/|[.-]\w)/
 
 /** A code for diagnostics, which must never carry the free text of a failure. */
 export function errorCodeFromMessage(text: string, code?: string): string {

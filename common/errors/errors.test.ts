@@ -31,6 +31,7 @@ test.each([
   ['无法读取 IMAGE_PATIENT_042.tif', undefined, 'CLIENT_ERROR'],
   ['“MODEL_KRAS_G12D” 已存在', undefined, 'CLIENT_ERROR'],
   ['IMAGE_PATIENT_042/a.tif: {"code":"IMAGE_TOO_LARGE"}', undefined, 'IMAGE_TOO_LARGE'],
+  [JSON.stringify('{"code":"MODEL_OVERLOADED"}'), undefined, 'MODEL_OVERLOADED'],
   ['QUOTA_5H_EXCEEDED', 'HTTP_429', 'HTTP_429'],
   ['', 'lower_case', 'CLIENT_ERROR'],
   ['SUBSCRIPTION_REQUIRED', 'A'.repeat(81), 'SUBSCRIPTION_REQUIRED'],

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { faults, steps } from '../../tests/support/services.ts'
@@ -59,4 +59,8 @@ test('a new version that no helper waits for ends its start before it opens the 
   await expect(startDesktop(desktop)).rejects.toThrow('新版启动事务校验未通过。')
 
   expect(desktop.state.localStoragePreparing).toBe(true)
+  // Notices and diagnostics have started by now, and would like to store something.
+  await desktop.shutdown.shutdownServices()
+  const files = await readdir(desktop.paths.userData, { recursive: true })
+  expect(files.filter(name => name.includes('.encrypted'))).toEqual([])
 })

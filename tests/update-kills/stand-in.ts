@@ -22,7 +22,8 @@ if (await transaction.recover()) process.exit()
 await transaction.acknowledge(args, !existsSync(join(folder, 'broken')))
 
 const phases = (await plansIn(userData)).map(plan => plan.phase)
-appendFileSync(join(userData, 'opened'), `${JSON.stringify({ version: runningVersion, pid: process.pid, phases })}\n`)
+const opening = { version: runningVersion, pid: process.pid, phases, variables: Object.keys(process.env) }
+appendFileSync(join(userData, 'opened'), `${JSON.stringify(opening)}\n`)
 
 const archive = args.find(argument => argument.endsWith('.tar.gz'))
 if (archive) {

@@ -47,14 +47,14 @@ async function anInstallation() {
   const target = await unpackInstallation(await pack(oldVersion), folder)
 
   /** Each start that went as far as the user's data. */
-  async function openings(): Promise<{ version: string; pid: number; phases: string[] }[]> {
+  async function openings(): Promise<{ version: string; pid: number; phases: string[]; variables: string[] }[]> {
     const lines = await readFile(join(userData, 'opened'), 'utf8').catch(() => '')
     return lines.split('\n').flatMap(line => (line ? [JSON.parse(line)] : []))
   }
 
   /** Runs the launcher, and returns the version that is left running when all is over, if any. */
   async function press(...args: string[]): Promise<string | undefined> {
-    const env = { PATH: process.env.PATH, XDG_CONFIG_HOME: userData }
+    const env = { PATH: process.env.PATH, XDG_CONFIG_HOME: userData, HTTPS_PROXY: 'proxy', NODE_NO_WARNINGS: '1' }
     const first = spawn(join(target, 'virelo-desktop'), args, { env, stdio: 'ignore' })
     // A process that is just being replaced by another program shows no environment, so one look isn't enough.
     let calmLooks = 0
@@ -98,6 +98,14 @@ test.each<KillOrder & { expected: string; broken?: true }>([
   expect(running).toBe(expected)
   expect(await readlink(join(target, 'current'))).toBe(`versions/${expected}`)
   for (const { version, phases } of await openings()) if (version === newVersion) expect(phases).toEqual(['confirmed'])
+})
+
+test("the new version keeps the user's proxy, but not the rest of the environment", async () => {
+  const { pack, press, openings } = await anInstallation()
+  expect(await press(await pack(newVersion))).toBe(newVersion)
+  const { variables } = (await openings()).at(-1) ?? {}
+  expect(variables).toContain('HTTPS_PROXY')
+  expect(variables).not.toContain('NODE_NO_WARNINGS')
 })
 
 test('a helper whose file is damaged does not keep the application from starting', async () => {

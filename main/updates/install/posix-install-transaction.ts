@@ -38,6 +38,9 @@ const idPattern = /^[0-9a-f-]{36}$/
 const windowVariables =
   /^(PATH|HOME|TMPDIR|DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|LANG|LANGUAGE|LC_\w+|XMODIFIERS|GTK_IM_MODULE|VIRELO_CHROMIUM)$/
 
+/** The agent's commands get these from the application, and behind a proxy reach nothing without them. */
+const proxyVariables = /^(HTTPS?|ALL|NO)_PROXY$/
+
 /** The transaction of macOS and Linux. */
 export class PosixInstallTransaction implements UpdateInstallTransaction {
   private readonly root: string
@@ -142,7 +145,8 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
         env: { PATH: '/usr/bin:/bin:/usr/sbin:/sbin', HOME, TMPDIR },
       })
     }
-    const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => windowVariables.test(name)))
+    const isKept = (name: string) => windowVariables.test(name) || proxyVariables.test(name)
+    const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => isKept(name)))
     return new UpdateHelper({ ...common, commandLine: [process.execPath, path], env })
   }
 }
