@@ -1,4 +1,4 @@
-import { readdir, rm, stat } from 'node:fs/promises'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { newId, systemClock } from '../../../lib/pure/clock.ts'
@@ -14,10 +14,10 @@ import { collectGarbage } from '../../support/collect-garbage.ts'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { faults, TestServices } from '../../support/services.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
+import { durationMs, type Figure } from '../figure.ts'
 import { duringRun, inWindow } from '../runs.ts'
 
-const starts = 5
+const starts = 7
 const floodEvents = 100_000
 const requestCount = 20_000
 
@@ -32,7 +32,6 @@ export async function* timeReports(): AsyncIterable<Figure> {
     const storage = new LocalStorage(installation.userData, new FakeShell().legacySecrets)
     const { sealer } = storage
     await storage.open(() => {})
-    const withNone = await medianStartMs(installation)
     const { queue, businessRequests } = await aQueueOn(installation, sealer, services)
     yield await timeSink(queue, () =>
       businessRequests.manager.begin({ method: 'GET', path: '/v1/drive/nodes' }, 1, 1).finish({ code: 'OK' }),
@@ -40,8 +39,7 @@ export async function* timeReports(): AsyncIterable<Figure> {
     await queue.close()
     await rm(root, { recursive: true })
     yield* flood((await aQueueOn(installation, sealer, services)).queue, join(root, 'queue'))
-    const value = (await medianStartMs(installation)) - withNone
-    yield { name: 'a start with 400 queue files, more than with none', value, unit: 'ms', goal: { atMost: 50 } }
+    yield await timeStarts(installation, join(root, 'queue'))
   } finally {
     await installation.remove()
     await services.close()
@@ -64,20 +62,31 @@ async function timeAnnouncement(page: Page, services: TestServices): Promise<Fig
   }
 }
 
+/** In turns, and the best of each: whatever else the machine does can only make a start slower. */
+async function timeStarts(installation: Installation, queueFolder: string): Promise<Figure> {
+  const aside = join(installation.folder, 'full-queue')
+  const [withNone, withFiles]: [number[], number[]] = [[], []]
+  for (let start = 0; start < starts; start++) {
+    withFiles.push(await startMs(installation))
+    await rename(queueFolder, aside)
+    withNone.push(await startMs(installation))
+    await rm(queueFolder, { recursive: true, force: true })
+    await rename(aside, queueFolder)
+  }
+  const value = Math.min(...withFiles) - Math.min(...withNone)
+  return { name: 'a start with 400 queue files, more than with none', value, unit: 'ms', goal: { atMost: 50 } }
+}
+
 /** From the launch to the signed-in shell. */
-async function medianStartMs(installation: Installation): Promise<number> {
+async function startMs(installation: Installation): Promise<number> {
   const usableAt = async (page: Page) => {
     await page.locator('.sidebar-user-entry[aria-haspopup]').waitFor()
     return page.evaluate(
       () => performance.timeOrigin + Number(performance.getEntriesByName('shell:signed-in')[0]?.startTime),
     )
   }
-  const times: number[] = []
-  for (let start = 0; start < starts; start++) {
-    const launchedAt = Date.now()
-    times.push((await duringRun(installation.launch(), () => inWindow(installation, usableAt))) - launchedAt)
-  }
-  return median(times)
+  const launchedAt = Date.now()
+  return (await duringRun(installation.launch(), () => inWindow(installation, usableAt))) - launchedAt
 }
 
 /** In this process, on the installation's own folder and under its account. */
