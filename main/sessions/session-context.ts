@@ -35,6 +35,7 @@ import { StatusVersions } from './status/status-versions.ts'
 export class SessionContext implements HomeHost {
   readonly events = new Emitter<SessionEvents>()
   readonly queue = new SerialQueue()
+  readonly statusReadings = new SerialQueue()
   readonly clock
   readonly newId
 

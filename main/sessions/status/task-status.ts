@@ -18,15 +18,23 @@ export async function taskStatus(context: SessionContext, accountKey: string): P
 
   checkAccount()
   const home = join(agentHost.homeRoot, accountKey)
-  const reading = accountKey === context.owner ? loadedScope(context) : storedScope(context, accountKey, home)
-  const scope = await reading.finally(checkAccount)
-  // With thousands of sessions each step takes its milliseconds, so the window gets a turn in between.
-  await setImmediate()
-  const ids = candidateIds(scope)
-  const catalog = await readThreadCatalog(home, ids)
-  await setImmediate()
-  checkAccount()
-  return taskEntries(scope, ids, catalog)
+  // With thousands of sessions each step takes its milliseconds, so the window gets a turn in between. Readings that
+  // ran side by side would take their steps in the same turns.
+  return context.statusReadings.run(async () => {
+    await setImmediate()
+    checkAccount()
+    const reading = accountKey === context.owner ? loadedScope(context) : storedScope(context, accountKey, home)
+    const scope = await reading.finally(checkAccount)
+    await setImmediate()
+    const ids = candidateIds(scope)
+    const catalog = await readThreadCatalog(home, ids)
+    await setImmediate()
+    checkAccount()
+    const entries = taskEntries(scope, ids, catalog)
+    await setImmediate()
+    checkAccount()
+    return entries
+  })
 }
 
 /** How many sessions have something that the user hasn't seen. */
