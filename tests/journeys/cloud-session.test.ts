@@ -10,7 +10,7 @@ import { aSecondWindow, entryOf } from '../support/messenger-journey.ts'
 import { chooseFolder, chooseFromAccountMenu, pastePicture, signIn } from '../support/person.ts'
 import { steps } from '../support/services.ts'
 import { openShare, sendShare, tickRecipients } from '../support/share-journey.ts'
-import { enterNewProject, sendMessage } from '../support/task-journey.ts'
+import { enterNewProject, startAnotherTask } from '../support/task-journey.ts'
 
 const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
 const patience = { timeout: 40_000 }
@@ -203,17 +203,14 @@ test('the application quits in the middle of a task, and later finds the answer 
   await see(journey, '正在比对')
   // With nothing but cloud projects the next window would open on the answer, and so read it.
   await enterNewProject(journey, '小鼠肝脏')
+  await journey.control('button', '网页').waitFor()
   await journey.quit()
   mayAnswer.resolve()
   await computer.page(({ status }) => status === 'completed')
 
   await journey.start()
-  await journey.control('region', '项目 小鼠肝脏').hover()
-  await press(journey, '在「小鼠肝脏」中新建会话')
-  // Until the second one is listed, the composer is still that of the project's first session.
-  await journey.control('region', '项目 小鼠肝脏').getByText('新会话', { exact: true }).nth(1).waitFor()
   services.model.next([steps.say('正在分析'), steps.silence()])
-  await sendMessage(journey, '差异表达分析')
+  await startAnotherTask(journey, '差异表达分析')
   await see(journey, '正在分析')
   const panel = journey.control('dialog', '运行状态')
   const unread = panel.getByRole('button', { name: /比对序列.*未读/ })
