@@ -70,11 +70,11 @@ test('a session that was still empty when it was chosen triggers its plan', asyn
   await runIn(plan.id, 'success')
 }, 120_000)
 
-test('the account’s other devices learn of a project while the plans service is closed', async () => {
-  const { services, planner, accountId, addProject, folder } = await aPlanningDesktop()
+test('the account’s other devices learn of a session while the plans service is closed', async () => {
+  const { services, planner, accountId, finishTask } = await aPlanningDesktop()
   services.office.switches.set('plans-off')
-  await addProject(join(folder, 'mice'))
-  await patiently(() => planner.targets.list(accountId)[0]?.projects.length === 2)
+  const sessionId = await finishTask('测量')
+  await patiently(() => planner.targets.list(accountId)[0]?.sessions.some(({ id }) => id === sessionId))
 }, 120_000)
 
 test('an old local plan moves to the cloud, paused and in its project', async () => {
