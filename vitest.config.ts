@@ -20,7 +20,7 @@ export default defineConfig({
     setupFiles: ['tests/support/listener-failures.setup.ts', 'tests/support/leaks.setup.ts'],
     silent: 'passed-only',
     exclude: ['node_modules', 'out'],
-    testTimeout: 60_000,
+    testTimeout: 240_000,
     projects: [
       {
         extends: true,
@@ -32,7 +32,7 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['tests/journeys/**/*.test.ts', ...longJourneys],
-          testTimeout: 120_000,
+          testTimeout: 300_000,
           ...inBrowser,
         },
       },

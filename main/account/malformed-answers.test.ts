@@ -184,4 +184,4 @@ test('of 10,000 malformed answers none is taken for a success, none crashes, and
   expect(wrong.slice(0, 10)).toEqual([])
   expect(getEventListeners(made.account.signal, 'abort')).toEqual([])
   expect(usedHeapBytes() - heapBefore).toBeLessThan(8 * MiB)
-}, 120_000)
+})

@@ -76,4 +76,4 @@ test('a plan that the user confirms runs on this computer, and the services hear
     .poll(() => desktop.ask('vrd:local-plan', { kind: 'list' }), { timeout: 30_000 })
     .toMatchObject({ value: { items: [{ status: 'done', runCount: 1, latestResult: { summary: '正常' } }] } })
   expect(services.requests()).toEqual([])
-}, 120_000)
+})

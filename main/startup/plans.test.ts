@@ -35,7 +35,7 @@ test('the agent proposes a plan; confirmed, it runs, writes its report and repor
   const { result } = await runIn(plan.id, 'success')
   expect(result?.summary).toMatch(/行数据。图和报告已写入/)
   expect(await readFile(join(project, '演示结果/report.md'), 'utf8')).toContain('# 数据概览')
-}, 120_000)
+})
 
 test('a file from another session triggers a plan, whose run waits for an approval and is cancelled', async () => {
   const { services, planner, accountId, execution_target, finishTask, write, runIn } = await aPlanningDesktop()
@@ -56,7 +56,7 @@ test('a file from another session triggers a plan, whose run waits for an approv
   await write('再测一次')
   planner.runs.cancel(await runIn(plan.id, 'waiting_input'))
   await runIn(plan.id, 'cancelled')
-}, 120_000)
+})
 
 test('a session that was still empty when it was chosen triggers its plan', async () => {
   const { services, planner, accountId, execution_target, write, runIn } = await aPlanningDesktop()
@@ -68,14 +68,14 @@ test('a session that was still empty when it was chosen triggers its plan', asyn
   services.model.next([say('测好了')])
   await write('测量')
   await runIn(plan.id, 'success')
-}, 120_000)
+})
 
 test('the account’s other devices learn of a session while the plans service is closed', async () => {
   const { services, planner, accountId, finishTask } = await aPlanningDesktop()
   services.office.switches.set('plans-off')
   const sessionId = await finishTask('测量')
   await patiently(() => planner.targets.list(accountId)[0]?.sessions.some(({ id }) => id === sessionId))
-}, 120_000)
+})
 
 test('an old local plan moves to the cloud, paused and in its project', async () => {
   const { planner, accountId, ask, projectId, execution_target, revision } = await aPlanningDesktop()
@@ -90,4 +90,4 @@ test('an old local plan moves to the cloud, paused and in its project', async ()
   expect(await ask('vrd:cloud-plan-migration', { kind: 'status', revision: revision + 1 })).toMatchObject({
     code: 'SESSION_CHANGED',
   })
-}, 120_000)
+})

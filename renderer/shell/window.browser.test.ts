@@ -110,7 +110,7 @@ describe('the root', () => {
     fake.push('vrd:desktop-navigate', 'settings')
     await page.getByRole('heading', { name: '设置暂时无法显示' }).waitFor()
     await button(page, '计划').click()
-    await page.getByRole('heading', { name: '此模块正在接入' }).waitFor()
+    await page.getByRole('heading', { name: '计划', exact: true }).waitFor()
   })
 
   test('lets the application quit when nothing can be drawn any more', async () => {

@@ -148,4 +148,4 @@ test('the oldest pictures leave a request that would grow too large', async () =
   const sent = await Promise.all(picturesOf(model.lastRequest).map(url => sharp(bytesOfDataUrl(url)).metadata()))
   expect(sent.map(({ width }) => width)).toEqual(widths.slice(1))
   expect(model.lastRequest.bytes).toBeLessThan(32 * MiB)
-}, 60_000)
+})

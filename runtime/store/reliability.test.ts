@@ -13,13 +13,13 @@ test('killed at random moments, it loses nothing it told, repeats nothing and le
   const { faults, cutCommands } = await runKillTrial({ home, cwd: folder, kills: 24, lanes: 4 })
   expect(faults).toEqual([])
   expect(cutCommands).toBeGreaterThan(0)
-}, 180_000)
+})
 
 test('two processes that start on one new home and write at once are never refused', async () => {
   const { home, folder } = await aWorkplace()
   const result = await runSharedHomeTrial({ home, cwd: folder, goesOn: rounds => rounds < 5 })
   expect(result).toMatchObject({ rounds: 30, faults: [] })
-}, 120_000)
+})
 
 test('a process that has the id of a dead owner is not taken for it', () => {
   const owner = ownerOf(process.pid)

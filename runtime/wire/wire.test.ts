@@ -141,4 +141,4 @@ test('a command that prints without end, while the client reads nothing, fills n
   expect(JSON.stringify(client.all('item/commandExecution/outputDelta')).length).toBeLessThan(2 * MiB)
   expect(Buffer.byteLength(resultsOf(model.lastRequest).join())).toBeLessThan(10_100)
   expect(peakBytesOf(client.pid)).toBeLessThan(400 * MiB)
-}, 120_000)
+})

@@ -6,4 +6,4 @@ test('the books balance after 50 random runs of rival clients, with kills of the
   expect({ broken, complaints, kills }).toEqual({ broken: [], complaints: '', kills: 10 })
   // Every outcome has occurred, or the audit had nothing to look at.
   expect(Math.min(paidOrders, orders - paidOrders, redemptions, claims)).toBeGreaterThan(10)
-}, 120_000)
+})

@@ -68,7 +68,7 @@ test('an approved command reaches nothing of this machine, and nothing that it s
   const withOldToken = tryAll({ oldToken: bySocket('/api/model/v1/models', { authorization: oldToken }) })
   await runApproved(services, computer, `{ ${withOldToken}; } > reached.txt; true`)
   expect(await readFile(join(computer.folder, 'reached.txt'), 'utf8')).toBe('')
-}, 180_000)
+})
 
 test('the window reaches no file outside the project, and another account nothing at all', async () => {
   const services = await startServices()
@@ -110,4 +110,4 @@ test('the window reaches no file outside the project, and another account nothin
   for (const attempt of attempts) expect(await attempt).toEqual({ refused: 'CLOUD_COMPUTER_NOT_FOUND' })
   expect(await stranger.call(`GET /operations/${operation_id}`)).toEqual({ refused: 'CLOUD_OPERATION_NOT_FOUND' })
   expect(await stranger.call('GET /computers')).toEqual({ items: [] })
-}, 180_000)
+})

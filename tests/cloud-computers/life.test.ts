@@ -24,7 +24,7 @@ test('a computer analyses an attached table, and shows the answer and keeps the 
   expect(items.at(-1)?.text).toContain('共有 4 行数据')
   expect(await readdir(computer.folder, { recursive: true })).toContainEqual(expect.stringMatching(/report\.md$/))
   expect(await computer.submit('再来', { attachment_ids: [id] })).toEqual({ refused: 'CLOUD_ATTACHMENT_EXPIRED' })
-}, 180_000)
+})
 
 test('a message waits for the turn ahead, unless that asks the user or the computer is stopped', async () => {
   const services = await startServices()
@@ -58,7 +58,7 @@ test('a message waits for the turn ahead, unless that asks the user or the compu
     result: { code: 'CLOUD_COMPUTER_STOP_REQUESTED' },
   })
   expect(await computer.page()).toMatchObject({ status: 'interrupted', turn_id: null })
-}, 180_000)
+})
 
 test('an operation that is repeated, or whose receipt is lost, late or doubled, has one effect', async () => {
   const services = await startServices()
@@ -92,7 +92,7 @@ test('an operation that is repeated, or whose receipt is lost, late or doubled, 
   expect(await computer.workspace()).toMatchObject({ projects: [{ name: '常氧', revision: 3 }], sessions: [{}, {}] })
   const outdated = await computer.operate('project.update', { ...ofProject(0), patch: { name: '旧' } })
   expect(outdated).toMatchObject({ status: 'rejected', result: { code: 'PROJECT_REVISION_CONFLICT' } })
-}, 180_000)
+})
 
 test('running time is charged, runs on an advance if allowed, and that is repaid from the next quota', async () => {
   const services = await startServices()
@@ -129,7 +129,7 @@ test('running time is charged, runs on an advance if allowed, and that is repaid
   expect(underOldTerms).toMatchObject({ status: 'rejected', result: { code: 'CLOUD_TARIFF_CHANGED' } })
   await computer.power('start')
   expect(used()).toBeGreaterThanOrEqual(hourly)
-}, 180_000)
+})
 
 test('a scheduled shutdown holds for one start, and only its latest revision can be changed', async () => {
   const services = await startServices()
@@ -155,4 +155,4 @@ test('a scheduled shutdown holds for one start, and only its latest revision can
   await computer.untilState('stopped')
   const [lastRun] = (await computer.call('GET /billing/usage')).items
   expect(lastRun.seconds, 'the time after its end is not charged').toBeLessThan(1.5 * 3600)
-}, 180_000)
+})

@@ -46,4 +46,4 @@ test('a plan starts a stopped computer only with current consent, and stops only
   await run({}, { state: 'success', result: { summary: expect.stringContaining('图和报告已写入') } })
   await computer.untilState('stopped')
   expect(await readFile(join(computer.folder, '演示结果-2/report.md'), 'utf8')).toContain('# 数据概览')
-}, 240_000)
+})

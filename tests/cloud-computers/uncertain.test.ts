@@ -32,7 +32,7 @@ test('an uncertain operation that took effect is found in the catalogue or the h
   }
   const { items } = await computer.page(({ status }) => status === 'completed')
   expect(items.filter(({ type }) => type === 'userMessage')).toHaveLength(1)
-}, 180_000)
+})
 
 test('an uncertain message is found in the queue, and a turn that its computer died in is not called completed', async () => {
   const services = await startServices()
@@ -51,7 +51,7 @@ test('an uncertain message is found in the queue, and a turn that its computer d
   await computer.untilState('ready')
   expect(await computer.page()).toMatchObject({ status: 'interrupted', composer: { items: [{}] } })
   expect(await listedStatus()).toBe('interrupted')
-}, 180_000)
+})
 
 test('a message that its computer died over comes back with its file, and can be sent again', async () => {
   const services = await startServices()
@@ -67,7 +67,7 @@ test('a message that its computer died over comes back with its file, and can be
   const again = await computer.outcomeOf(await computer.submit('看这个', { attachment_ids }))
   const { items } = await computer.page(({ status }) => status === 'completed')
   expect(items.filter(({ type }) => type === 'userMessage')).toMatchObject([{ clientId: again.client_message_id }])
-}, 180_000)
+})
 
 test('a secret answer stays nowhere in the services once the computer has it', async () => {
   const services = await startServices()
@@ -89,4 +89,4 @@ test('a secret answer stays nowhere in the services once the computer has it', a
   ]
   expect(status).toBe('applied')
   expect(JSON.stringify([kept, page])).not.toContain('open-sesame')
-}, 180_000)
+})

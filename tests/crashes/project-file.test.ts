@@ -6,4 +6,4 @@ import { killWhileSaving } from './save-kills.ts'
 test('a kill during a save leaves the old text or the new', async () => {
   const program = await bundleProgram('tests/crashes/endless-saver.ts')
   expect(await killWhileSaving(program, await temporaryFolder(), 20)).toBe(0)
-}, 120_000)
+})

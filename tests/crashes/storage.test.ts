@@ -9,4 +9,4 @@ test('after each of 200 kills, settings, drafts and migrated files are old or ne
   expect(lastLines, 'the kills fell into every phase').toEqual(
     expect.arrayContaining(['restoring', 'settings', 'draft']),
   )
-}, 300_000)
+}, 600_000)

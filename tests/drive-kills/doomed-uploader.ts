@@ -17,6 +17,10 @@ await services.account.restore()
 if (services.account.state().status === 'signed-out') await services.signInDesk.login({ phone, password })
 const { advance } = openRunner(services, { origin, userData })
 
-process.on('message', async ({ path }: { path: string }) => process.send?.({ task: await advance(path) }))
+process.on('message', async ({ path }: { path: string }) => {
+  // The services may have been down when this process started. The window, too, would try again.
+  if (services.account.state().connectionRetryable) await services.account.restore()
+  process.send?.(services.account.findAccountKey() ? { task: await advance(path) } : {})
+})
 process.once('disconnect', () => process.exit())
 process.send?.({})

@@ -8,4 +8,4 @@ test('a tree arrives whole and once under kills, cuts, lost answers and expired 
   const { faults, presses } = await uploadUnderFaults({ ...trial, folder: await temporaryFolder() })
   expect(faults).toBe(10)
   expect(presses).toBeGreaterThan(2)
-}, 240_000)
+})

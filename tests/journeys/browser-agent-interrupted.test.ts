@@ -99,7 +99,7 @@ test('a call ends with its server, its turn, the setting or the account, and lea
   await chooseFromAccountMenu(journey.page, '我的账户')
   await journey.control('button', '退出登录').click()
   await signedOut.untilNothingStays()
-}, 240_000)
+})
 
 test('the next turn can browse after a reload of the window, and after a kill of Chromium or the application', async () => {
   const { journey, beginCall, browseAgain } = await aTask()
@@ -130,4 +130,4 @@ test('the next turn can browse after a reload of the window, and after a kill of
   await journey.start()
   await reopenTask(5)
   expect(await filesBelow(journey.installation.userData, /mcp\.json$/)).toHaveLength(1)
-}, 240_000)
+})

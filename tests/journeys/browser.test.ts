@@ -126,7 +126,7 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await journey.page.getByText('已清除网页数据').waitFor()
   await web.untilText('登录后可以阅读全文')
   await screenPicture(journey, 'cleared')
-}, 240_000)
+})
 
 test('pages that flood, crash and hang are told of, and the window goes on', async () => {
   const { journey, web } = await aBrowsingScientist()
@@ -184,7 +184,7 @@ test('tabs come back after a reload of the window, and after a kill of Chromium 
   await journey.kill()
   await journey.start()
   await findTabs()
-}, 240_000)
+})
 
 test('two accounts share no cookie, permission or recent site', async () => {
   const { journey, folder, web } = await aBrowsingScientist()

@@ -83,7 +83,7 @@ test('a project is made on a new computer, which stops by schedule and without q
   await journey.control('button', '打开项目 HIF-1α: 低氧').waitFor()
   const [computer] = services.office.computers.registry.list()
   expect(await readdir(`${services.dataFolder}/computers/${computer?.id}/disk/projects`)).toEqual(['HIF-1α_ 低氧'])
-}, 240_000)
+})
 
 test('a cloud project is edited, gets a session and linked files, and is archived and restored', async () => {
   const journey = await prepareJourney()
@@ -131,7 +131,7 @@ test('a cloud project is edited, gets a session and linked files, and is archive
   await expect
     .poll(async () => (await computer.workspace()).projects[0])
     .toMatchObject({ archived: false, revision: 3 })
-}, 240_000)
+})
 
 test('the running status lists local and cloud sessions, and opens each', async () => {
   const journey = await prepareJourney()
@@ -168,4 +168,4 @@ test('the running status lists local and cloud sessions, and opens each', async 
   await press(journey, '关机')
   await press(journey, '确认关机')
   await untilState(journey, '已停止')
-}, 240_000)
+})

@@ -95,7 +95,7 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   await expect
     .poll(() => journey.control('textbox', '会话输入').inputValue(), patience)
     .toBe('\n云端项目文件："演示结果/report.md"\n')
-}, 240_000)
+})
 
 test('an approval, a question, a queued message that is edited, a stop, sub-agents, and a start under new terms', async () => {
   const { journey, computer } = await inCloudSession('basic')
@@ -148,7 +148,7 @@ test('an approval, a question, a queued message that is edited, a stop, sub-agen
   await press(journey, '启动电脑')
   await press(journey, '确认并启动')
   await computer.untilState('ready')
-}, 240_000)
+})
 
 test('older history is loaded by scrolling and by a search, and a message starts the stopped computer', async () => {
   const { journey, computer } = await inCloudSession('standard', async (computer, { services }) => {
@@ -192,7 +192,7 @@ test('older history is loaded by scrolling and by a search, and a message starts
   await send(journey, '继续')
   await see(journey, '电脑已经醒来。')
   expect(await turns.count()).toBe(6)
-}, 240_000)
+})
 
 test('the application quits in the middle of a task, and later finds the answer unread beside a local one', async () => {
   const { journey, computer } = await inCloudSession('standard')
@@ -225,7 +225,7 @@ test('the application quits in the middle of a task, and later finds the answer 
   await unread.waitFor({ state: 'detached' })
   await panel.getByRole('button', { name: /小鼠肝脏 · 本地/ }).click()
   await press(journey, '停止执行')
-}, 240_000)
+})
 
 test('a cloud answer is shared with a friend, and rated', async () => {
   const { journey } = await inCloudSession('standard')
@@ -251,4 +251,4 @@ test('a cloud answer is shared with a friend, and rated', async () => {
   const viewer = await openShare(reader, '云端的结果')
   await viewer.getByText('低氧组上调了 12 个基因。').waitFor()
   expect(await viewer.innerText()).toContain('云端低氧')
-}, 240_000)
+})

@@ -109,7 +109,7 @@ test('with the keyboard alone: a task, a queue that is reordered and edited, a s
   await choose(sessionMenu, '复制会话')
   await journey.control('button', '复制自：体重').waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)
-}, 180_000)
+})
 
 test('one’s own model answers, takes no picture, and after a refused key the message is still there', async () => {
   const endpoint = await startModelEndpoint(

@@ -121,4 +121,4 @@ test('each template fills the composer and reaches the model with its file', asy
     expect([asked.includes(prompt), asked.includes(`材料-${index}.txt`)]).toEqual([true, true])
   }
   expect(await page.getByRole('alert').count()).toBe(0)
-}, 120_000)
+})

@@ -96,7 +96,7 @@ test('two colleagues write in a group: mention, picture, file, sticker, quote, r
   await other.page.setViewportSize(narrowWindow)
   const overhangOf = (bubble: Element) => bubble.scrollWidth - bubble.clientWidth
   expect(await composed.locator('.collaboration-bubble').evaluate(overhangOf)).toBe(0)
-}, 180_000)
+})
 
 test('pictures are paged, zoomed and copied; each kind of file is previewed, and saved to disk and drive', async () => {
   const { journey, messenger, friend, chat } = await prepareMessenger()
@@ -155,7 +155,7 @@ test('pictures are paged, zoomed and copied; each kind of file is previewed, and
   messenger.recall(chat, friend, gelId)
   await journey.page.getByText('图片已撤回或不可访问。').waitFor()
   expect(await journey.page.getByRole('img', { name: '凝胶.png' }).count()).toBe(0)
-}, 180_000)
+})
 
 test('a friend’s file and a group’s picture are dragged into another program, under their own names', async () => {
   const { journey, messenger, friend, chat } = await prepareMessenger()
@@ -174,7 +174,7 @@ test('a friend’s file and a group’s picture are dragged into another program
     await dragUntil(journey, await screenPointOf(source), program.point, hasArrived)
     expect(await readFile((await program.droppedPath()) ?? '')).toEqual(Buffer.from(file.bytes))
   }
-}, 180_000)
+})
 
 test('a restart returns to the same place and draft, without what was withdrawn meanwhile; an outage loses nothing', async () => {
   const { journey, messenger, friend, chat } = await prepareMessenger()
@@ -226,7 +226,7 @@ test('a restart returns to the same place and draft, without what was withdrawn 
   messenger.send(chat, friend, '我回来了')
   await rowOf(journey, '我回来了').waitFor()
   expect(await editorOf(journey).innerText()).toContain('写到一半，还在')
-}, 180_000)
+})
 
 test('with the keyboard alone: a first message to a friend, its menu, a mark as unread, and the support contact', async () => {
   const { journey, messenger, friend, chat } = await prepareMessenger({ samples: ['collaboration'] })
@@ -274,7 +274,7 @@ test('with the keyboard alone: a first message to a friend, its menu, a mark as 
   await write(journey, '预览打不开')
   await streamOf(journey).getByRole('article').nth(1).waitFor()
   await journey.picture('support')
-}, 180_000)
+})
 
 test('a notice leads to its message; a send that is overtaken by a switch reaches only its own recipient', async () => {
   const { journey, messenger, friend, chat } = await prepareMessenger()
@@ -304,7 +304,7 @@ test('a notice leads to its message; a send that is overtaken by a switch reache
   messenger.send(chat, friend, '请看这条')
   await page.locator('.vrd-toasts').getByRole('button').first().click()
   await rowOf(journey, '请看这条').waitFor()
-}, 120_000)
+})
 
 test('an account that is switched at any wait of a send sends nothing in the other’s name, and shows nothing of it', async () => {
   const { journey, messenger, friend, chat } = await prepareMessenger()
@@ -340,4 +340,4 @@ test('an account that is switched at any wait of a send sends nothing in the oth
     await page.getByText(/正在发送第|项发送失败/).waitFor({ state: 'detached' })
   }
   expect([messenger.texts(chat).length, messenger.texts(ownChat, successor)]).toEqual([3, []])
-}, 180_000)
+})

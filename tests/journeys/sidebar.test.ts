@@ -94,7 +94,7 @@ test('a session is renamed, found, pinned to the rail, archived and restored', a
   await journey.control('button', '返回项目').click()
   await entry(journey, '差异表达').waitFor()
   expect(await journey.page.getByRole('alert').count()).toBe(0)
-}, 120_000)
+})
 
 test('a copy leads back to its source, and is deleted from the recycle bin', async () => {
   const journey = await aPerson()
@@ -122,7 +122,7 @@ test('a copy leads back to its source, and is deleted from the recycle bin', asy
   await journey.control('button', '彻底删除').click()
   await page.getByText('暂无归档会话').waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)
-}, 120_000)
+})
 
 test('projects are described, reordered, archived and restored', async () => {
   const journey = await aPerson()
@@ -168,4 +168,4 @@ test('projects are described, reordered, archived and restored', async () => {
   await journey.control('button', '恢复项目').click()
   await journey.control('region', '项目 质粒构建').waitFor()
   expect(await page.getByRole('alert').count()).toBe(0)
-}, 120_000)
+})

@@ -100,7 +100,7 @@ test('killed after each of its steps in turn, it goes on, and the plan arrives o
     expect(inCloud(), `killed at step ${fatalStep}`).toEqual(arrived)
   }
   expect(fatalStep).toBeGreaterThan(15)
-}, 120_000)
+})
 
 test('a request whose answer is lost is sent again byte for byte, though the project has gone meanwhile', async () => {
   const { services, host, aLife, inCloud } = await oldPlans()

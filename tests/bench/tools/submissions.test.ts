@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { trySubmissions } from './submissions.ts'
 
-test('no lost answer, kill or account switch makes a second job or charge', { timeout: 120_000 }, async () => {
+test('no lost answer, kill or account switch makes a second job or charge', async () => {
   expect(await trySubmissions(20)).toEqual([])
 })
