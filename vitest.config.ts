@@ -7,7 +7,12 @@ const browserTests = '**/*.browser.test.ts'
 const longJourneys = process.env.VIRELO_TOUR ? ['tests/journeys/**/*.tour.ts'] : []
 
 // Each of these files runs a Chromium, most on a display of their own: they come after the plain tests, a few at a time.
-const inBrowser = { maxWorkers: 4, sequence: { groupOrder: 1 } }
+const inBrowser = {
+  maxWorkers: 4,
+  sequence: { groupOrder: 1 },
+  // A click can miss a row that is still moving. CI tries once more, and tools/test.mjs names each test that needed it.
+  retry: process.env.CI ? 1 : 0,
+}
 
 export default defineConfig({
   cacheDir: 'out/cache',

@@ -27,7 +27,12 @@ rmSync(report, { force: true })
 const passed = runPackage('vitest', ...selection(), '--reporter=default', '--reporter=json', `--outputFile=${report}`)
 
 if (existsSync(report)) {
-  const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(readFileSync(report, 'utf8'))
+  const { numPassedTests, numFailedTests, numPendingTests, testResults } = JSON.parse(readFileSync(report, 'utf8'))
+  for (const { status, fullName, failureMessages } of testResults.flatMap(file => file.assertionResults)) {
+    if (status === 'passed' && failureMessages.length > 0) {
+      console.log(`Passed only at the second try: ${fullName}\n${failureMessages[0]}`)
+    }
+  }
   // A file that doesn't load, or an error outside any test, fails the run without failing a test.
   const failed = passed ? 0 : Math.max(numFailedTests, 1)
   console.log(`${numPassedTests} passed, ${failed} failed${numPendingTests ? `, ${numPendingTests} skipped` : ''}`)

@@ -84,6 +84,7 @@ test('a document asks for the Office component and then shows; once that is remo
   await dropFiles(journey.control('textbox', '会话输入'), [join(folder, '方案.docx')])
   await journey.control('button', '移除附件 方案.docx').waitFor()
   await sendMessage(journey, '看看这个')
+  await untilTurnsEnded(journey, 2)
   await page.locator('.vrd-attachment-open').click()
   await page.locator('[data-previewed-path^="attachment:"]').getByText('转换后的文档').waitFor()
 
