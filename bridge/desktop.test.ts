@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { gatedRequests, pushes } from '../common/bridge/index.ts'
 import { Emitter } from '../lib/pure/emitter.ts'
-import type { PageLink } from '../lib/pure/page-link.ts'
+import type { PageLink } from '../lib/pure/wire/page-link.ts'
 import { createDesktop } from './desktop.ts'
 import { mirrorWindowState } from './window-state-mirror.ts'
 

@@ -11,7 +11,7 @@ import {
   type Sends,
   ungatedRequests,
 } from '../common/bridge/index.ts'
-import type { PageLink } from '../lib/pure/page-link.ts'
+import type { PageLink } from '../lib/pure/wire/page-link.ts'
 import { createWorkbench } from './workbench.ts'
 
 const dropSliceLength = 200

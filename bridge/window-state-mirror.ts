@@ -1,5 +1,5 @@
 import type { PushChannel } from '../common/bridge/index.ts'
-import type { PageLink } from '../lib/pure/page-link.ts'
+import type { PageLink } from '../lib/pure/wire/page-link.ts'
 
 /** Keeps `data-platform` and `data-fullscreen` on the root element, so that styles can avoid the window's buttons. */
 export function mirrorWindowState(link: PageLink, page: Document): void {

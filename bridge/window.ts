@@ -1,6 +1,6 @@
 // Laid into the main window ahead of its pages.
 
-import type { PageLink } from '../lib/pure/page-link.ts'
+import type { PageLink } from '../lib/pure/wire/page-link.ts'
 import { createDesktop } from './desktop.ts'
 import { mirrorWindowState } from './window-state-mirror.ts'
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { aConversation, anItem } from '../common/conversation/conversation.fixture.ts'
 import { ViewSender, type WorkbenchView } from '../common/workbench/index.ts'
 import { aWorkbenchView } from '../common/workbench/workbench.fixture.ts'
-import type { PageLink } from '../lib/pure/page-link.ts'
+import type { PageLink } from '../lib/pure/wire/page-link.ts'
 import { createWorkbench } from './workbench.ts'
 
 function aMainProcess() {

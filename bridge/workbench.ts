@@ -1,7 +1,7 @@
 import type { BridgeResult } from '../common/bridge/index.ts'
 import { ViewReader } from '../common/workbench/view-changes.ts'
 import { newId } from '../lib/pure/clock.ts'
-import type { PageLink } from '../lib/pure/page-link.ts'
+import type { PageLink } from '../lib/pure/wire/page-link.ts'
 
 /** Gives the page whole views, although only their changes cross the bridge. */
 export function createWorkbench(link: PageLink) {

@@ -1,4 +1,4 @@
-import { cutToUtf8Size } from '../lib/pure/utf8-size.ts'
+import { cutToUtf8Size } from '../lib/pure/text/utf8-size.ts'
 
 /** Leaves room below the 255 bytes of most file systems for what a save adds, such as a number or `.partial`. */
 const maxNameBytes = 220

@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises'
 import { fetchWithoutRedirects } from './fetch-without-redirects.ts'
-import { TooLargeError } from './read-bounded.ts'
+import { TooLargeError } from './files/read-bounded.ts'
 
 interface DownloadOptions {
   signal: AbortSignal

@@ -5,7 +5,7 @@ import { stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { extractTar } from '../lib/archive/extract-tar.ts'
-import { quoteForShell } from '../lib/pure/quote-for-shell.ts'
+import { quoteForShell } from '../lib/pure/text/quote-for-shell.ts'
 
 const text = { type: 'string' } as const
 const { values, positionals } = parseArgs({

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { SerialQueue } from '../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../lib/pure/waiting/serial-queue.ts'
 import { answerRequest } from './sequences/answer-request.ts'
 import { SequenceFileReader } from './sequences/sequence-file-reader.ts'
 

@@ -1,5 +1,5 @@
-import { failureText } from '../../lib/pure/message-of.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
+import { failureText } from '../../lib/pure/text/message-of.ts'
 
 /** Of plans, runs, occurrences and results alike. */
 export const planStateLabels: Readonly<Record<string, string>> = {

@@ -1,4 +1,4 @@
-import { cutText } from '../../lib/pure/cut-text.ts'
+import { cutText } from '../../lib/pure/text/cut-text.ts'
 
 export const planTypes = ['human', 'agent'] as const
 export const planRepeats = ['once', 'daily', 'workdays', 'weekly'] as const

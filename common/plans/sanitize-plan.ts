@@ -1,5 +1,5 @@
-import { cutText } from '../../lib/pure/cut-text.ts'
 import { fieldsOf, matches } from '../../lib/pure/records.ts'
+import { cutText } from '../../lib/pure/text/cut-text.ts'
 import {
   type LocalPlan,
   type LocalPlanWorkspace,

@@ -1,5 +1,5 @@
-import { cutText } from '../../lib/pure/cut-text.ts'
 import { fieldsOf, isRecord } from '../../lib/pure/records.ts'
+import { cutText } from '../../lib/pure/text/cut-text.ts'
 import type { PlanAssociation, PlanResult } from './local-plan.ts'
 import { associationKinds, associationRoles, oneOf, planResultStatuses, trimmedText } from './plan-values.ts'
 

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { KiB } from '../../lib/pure/sizes.ts'
-import { jsonSize } from '../../lib/pure/utf8-size.ts'
+import { jsonSize } from '../../lib/pure/text/utf8-size.ts'
 
 const bibliographySchema = v.object({
   title: v.string(),

@@ -1,4 +1,4 @@
-import { utf8Size } from '../../lib/pure/utf8-size.ts'
+import { utf8Size } from '../../lib/pure/text/utf8-size.ts'
 import { folderShareLimits } from './share-limits.ts'
 
 const forbiddenCharacter = /[\u0000-\u001f\u007f\\:*?"<>|]/

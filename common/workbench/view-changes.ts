@@ -1,5 +1,5 @@
 import { fieldsOf } from '../../lib/pure/records.ts'
-import { applyPatch, diffValue, type ValuePatch } from '../../lib/pure/value-patch.ts'
+import { applyPatch, diffValue, type ValuePatch } from '../../lib/pure/wire/value-patch.ts'
 
 /** How a `WorkbenchView` crosses the bridge: as what has changed since the last one that its reader was sent. */
 interface ViewChanges {

@@ -1,7 +1,7 @@
 import { developmentProfile, isEnterpriseEdition, qaBuildConfig } from '../../common/build.ts'
 import { classifyErrorCode } from '../../common/errors/index.ts'
+import type { Sealer } from '../../lib/files/sealed-store.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import type { Sealer } from '../../lib/sealed-store.ts'
 import { type BuildInfo, type DesktopCore, logEvent } from '../core/index.ts'
 import { type AccountServices, createAccountServices } from './account-services.ts'
 import { WindowRequests } from './business/window-requests.ts'

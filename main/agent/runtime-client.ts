@@ -6,12 +6,12 @@ import {
   rpcErrorCodes,
   type ServerRequest,
 } from '../../common/runtime/index.ts'
-import { type Deferred, deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
 import { fieldsOf, isRecord, parseJson } from '../../lib/pure/records.ts'
-import { SingleFlight } from '../../lib/pure/single-flight.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
-import { Timers } from '../../lib/timers.ts'
+import { type Deferred, deferred } from '../../lib/pure/waiting/deferred.ts'
+import { SingleFlight } from '../../lib/pure/waiting/single-flight.ts'
+import { Timers } from '../../lib/waiting/timers.ts'
 import { RuntimeRpcError, RuntimeTransportError, type TransportCode } from './runtime-errors.ts'
 import { type RuntimeLaunch, RuntimeProcess } from './runtime-process.ts'
 

@@ -1,5 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
-import { within } from '../../lib/within.ts'
+import { within } from '../../lib/waiting/within.ts'
 import { killProcessGroup, killWindowsTree } from './kill-process-tree.ts'
 import type { RuntimeLaunchConfig } from './launch/override-lines.ts'
 import { RuntimeTransportError } from './runtime-errors.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { ServiceEnvironment } from '../../common/build.ts'
 import { DesktopError } from '../../common/errors/index.ts'
-import type { Sealer } from '../../lib/sealed-store.ts'
+import type { Sealer } from '../../lib/files/sealed-store.ts'
 import type { AccountClient, QaWorkspaceGuard } from '../account/index.ts'
 import type { BuildInfo, DesktopCore } from '../core/index.ts'
 import type { SequencePreviewHost } from '../files/index.ts'

@@ -7,7 +7,7 @@ import {
   type ResearchBrowserRequest,
 } from '../../common/browser/index.ts'
 import type { Emitter, Unsubscribe } from '../../lib/pure/emitter.ts'
-import { Timers } from '../../lib/timers.ts'
+import { Timers } from '../../lib/waiting/timers.ts'
 import type { Partition } from '../../shell/index.ts'
 import { openAccountPartition } from './account-partition.ts'
 import { ownerMismatch } from './browser-errors.ts'

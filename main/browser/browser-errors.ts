@@ -1,6 +1,6 @@
 import { normalizeAddress } from '../../common/browser/index.ts'
 import { DesktopError, invalidInput } from '../../common/errors/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 
 export function ownerMismatch(message = '账号已切换。'): DesktopError {
   return new DesktopError('OWNER_MISMATCH', message)

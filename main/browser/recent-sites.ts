@@ -1,6 +1,6 @@
 import { type BrowserRecent, browserRecentsLimit, findWebOrigin, isBrowsableUrl } from '../../common/browser/index.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import type { Guest } from '../../shell/index.ts'
 
 const longestTitle = 120

@@ -7,7 +7,7 @@ import {
 import { DesktopError, invalidInput } from '../../common/errors/index.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
 import { fieldsOf, isTextBetween } from '../../lib/pure/records.ts'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import { AccountBrowser } from './account-browser.ts'
 import { openAccountPartition } from './account-partition.ts'
 import { ownerMismatch } from './browser-errors.ts'

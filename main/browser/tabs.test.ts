@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { BrowserAction, StoredTab } from '../../common/browser/index.ts'
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { aBrowser, area, settle } from './research-browser.fixture.ts'
 
 const website = (id: string, url: string): StoredTab => ({ id, kind: 'website', url, title: id })

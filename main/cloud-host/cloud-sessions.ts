@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { defaultAppSettings } from '../../common/settings/index.ts'
+import type { BulkSealer } from '../../lib/files/sealed-store.ts'
 import { newId, systemClock } from '../../lib/pure/clock.ts'
-import type { BulkSealer } from '../../lib/sealed-store.ts'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { type AgentHost, patientRequest, RuntimeClient } from '../agent/index.ts'
 import { LocalStorageVault } from '../core/index.ts'

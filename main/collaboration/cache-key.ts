@@ -1,10 +1,10 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { readFileBounded } from '../../lib/files/read-bounded.ts'
+import type { Sealer } from '../../lib/files/sealed-store.ts'
+import { writeAtomic } from '../../lib/files/write-atomic.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import { KiB } from '../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../lib/read-bounded.ts'
-import type { Sealer } from '../../lib/sealed-store.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
-import { writeAtomic } from '../../lib/write-atomic.ts'
 
 const keyBytes = 32
 const ivBytes = 12

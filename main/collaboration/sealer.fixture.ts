@@ -1,4 +1,4 @@
-import type { Sealer } from '../../lib/sealed-store.ts'
+import type { Sealer } from '../../lib/files/sealed-store.ts'
 
 /** Hides a text from a search for it, and no more. */
 export const base64Sealer: Sealer = {

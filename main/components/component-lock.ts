@@ -1,10 +1,10 @@
 import { link, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { readFileBounded } from '../../lib/files/read-bounded.ts'
 import { isRunning } from '../../lib/is-running.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { fieldsOf, isIntegerBetween, parseJson } from '../../lib/pure/records.ts'
-import { readFileBounded } from '../../lib/read-bounded.ts'
 import { hasErrorCode } from '../../lib/system-error.ts'
 
 export type ReleaseLock = () => Promise<void>

@@ -1,5 +1,5 @@
 import { stat, statfs } from 'node:fs/promises'
-import { digestFile } from '../../lib/digest-file.ts'
+import { digestFile } from '../../lib/files/digest-file.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
 
 export interface ExpectedFile {

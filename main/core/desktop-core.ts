@@ -1,6 +1,6 @@
 import { buildEdition } from '../../common/build.ts'
 import { type Clock, systemClock } from '../../lib/pure/clock.ts'
-import { Timers } from '../../lib/timers.ts'
+import { Timers } from '../../lib/waiting/timers.ts'
 import type { Shell } from '../../shell/index.ts'
 import type { AppPaths } from './app-paths.ts'
 import type { Push, RegisterHandler } from './bridge/channel-types.ts'

@@ -27,9 +27,9 @@ export { startAppSettings } from './settings/start.ts'
 export { registerSnapshot } from './snapshot.ts'
 export { developmentKeyPath } from './storage/development-sealer.ts'
 export { LocalStorageVault } from './storage/local-storage-vault.ts'
+export { findDiskAdvice } from './storage/recovery/storage-failure.ts'
 export { expectLocalStorage, openLocalData, removeObsoleteFiles } from './storage/start.ts'
 export { isDamagedFileError } from './storage/storage-errors.ts'
-export { findDiskAdvice } from './storage/storage-failure.ts'
 export {
   registerClipboardChannel,
   registerLinkChannels,

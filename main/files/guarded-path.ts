@@ -1,8 +1,8 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { DesktopError } from '../../common/errors/index.ts'
-import { FolderMovedError, type PinnedFolder, withPinnedFolder } from '../../lib/pinned-folder.ts'
-import { isInside } from '../../lib/walk-inside.ts'
+import { FolderMovedError, type PinnedFolder, withPinnedFolder } from '../../lib/files/pinned-folder.ts'
+import { isInside } from '../../lib/files/walk-inside.ts'
 
 /** Real at the moment of the check. Use it through `withEntry` or `withFolder`, never by name. */
 export interface GuardedPath {

@@ -1,7 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import { DesktopError } from '../../common/errors/index.ts'
+import { openWithoutFollowing, readBounded, TooLargeError } from '../../lib/files/read-bounded.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
-import { openWithoutFollowing, readBounded, TooLargeError } from '../../lib/read-bounded.ts'
 
 export const previewLimitBytes = 20 * MiB
 

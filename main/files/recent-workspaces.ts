@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import * as v from 'valibot'
 import type { RecentWorkspace } from '../../common/agent/index.ts'
+import { writeAtomic } from '../../lib/files/write-atomic.ts'
 import { type Clock, systemClock } from '../../lib/pure/clock.ts'
 import { parseJson } from '../../lib/pure/records.ts'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
-import { writeAtomic } from '../../lib/write-atomic.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 
 const limit = 12
 const recordSchema = v.object({ path: v.string(), name: v.string(), usedAt: v.string() })

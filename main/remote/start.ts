@@ -1,7 +1,7 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { developmentProfile, isEnterpriseEdition, isPackaged } from '../../common/build.ts'
-import type { Sealer } from '../../lib/sealed-store.ts'
+import type { Sealer } from '../../lib/files/sealed-store.ts'
 import type { AccountClient, AccountSwitch, QaWorkspaceGuard } from '../account/index.ts'
 import type { DesktopCore } from '../core/index.ts'
 import type { SessionManager } from '../sessions/index.ts'

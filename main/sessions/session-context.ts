@@ -5,8 +5,8 @@ import { isProjectArchived } from '../../common/projects/index.ts'
 import type { ProjectRecord, RequestMethod, RequestParams } from '../../common/runtime/index.ts'
 import type { SessionRow } from '../../common/workbench/index.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
-import { KeyedSingleFlight } from '../../lib/pure/single-flight.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
+import { KeyedSingleFlight } from '../../lib/pure/waiting/single-flight.ts'
 import {
   type AgentConnection,
   type AttachedRecovery,

@@ -1,7 +1,7 @@
 import type { FinalStatus } from '../../common/conversation/index.ts'
 import type { AppSettingsResult } from '../../common/settings/index.ts'
+import type { BulkSealer } from '../../lib/files/sealed-store.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
-import type { BulkSealer } from '../../lib/sealed-store.ts'
 import type { AgentConnection, AgentErrorReport, AgentHost, AgentTelemetry } from '../agent/index.ts'
 
 export interface SessionManagerDependencies {

@@ -1,7 +1,7 @@
 import type { BrowserRecent, BrowserTaskRecord } from '../../common/browser/index.ts'
 import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
 import type { EventSource } from '../../lib/pure/emitter.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { AttachmentPreviewOptions, MemoryControl, SkillsCatalog } from '../agent/index.ts'
 import { inspectImage, previewAttachment, searchConversation, sharingSnapshot } from './accessors/session-readers.ts'
 import { appsLayout, editRecovery, fileTreeView, viewState } from './accessors/stored-views.ts'

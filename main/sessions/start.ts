@@ -1,7 +1,7 @@
 import { developmentProfile, isEnterpriseEdition } from '../../common/build.ts'
 import { classifyErrorCode } from '../../common/errors/index.ts'
+import type { BulkSealer } from '../../lib/files/sealed-store.ts'
 import { newId } from '../../lib/pure/clock.ts'
-import type { BulkSealer } from '../../lib/sealed-store.ts'
 import type { AccountClient, AccountSwitch } from '../account/index.ts'
 import type { AgentHost } from '../agent/index.ts'
 import { type AppSettings, type DesktopCore, logEvent } from '../core/index.ts'

@@ -1,5 +1,5 @@
 import type { PushChannel, PushValues } from '../../common/bridge/index.ts'
-import { atMostEvery } from '../../lib/at-most-every.ts'
+import { atMostEvery } from '../../lib/waiting/at-most-every.ts'
 import type { AgentConnection, EnterpriseModelStore } from '../agent/index.ts'
 import type { AvatarSync } from '../collaboration/index.ts'
 import type { BlenderInstaller, OfficeComponent } from '../components/index.ts'

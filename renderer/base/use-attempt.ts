@@ -1,4 +1,4 @@
-import { failureText } from '../../lib/pure/message-of.ts'
+import { failureText } from '../../lib/pure/text/message-of.ts'
 import { Store, useOwnedStore, useStore } from './store/index.ts'
 
 interface AttemptState {

@@ -8,8 +8,8 @@ import {
 } from '../../common/browser/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import {
   askDesktop,
   buildControlLease,

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react'
 import { type BrowserRecent, parseAddressOrSearch } from '../../common/browser/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { useOwnedStore, useStore } from '../base/index.ts'
 import { Icon, IconButton, InlineError, Input, keepComposingEnter } from '../ui/index.ts'
 import { RecentSitesStore } from './recent-sites-store.ts'

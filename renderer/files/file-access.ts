@@ -1,7 +1,7 @@
 import type { AskOfKind, BridgeResult, DesktopApi } from '../../common/bridge/index.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import type { FileActionRequest, FileActionResults } from '../../common/files/index.ts'
-import { failureText } from '../../lib/pure/message-of.ts'
+import { failureText } from '../../lib/pure/text/message-of.ts'
 import { askDesktop, Store, withReadTimeout } from '../base/index.ts'
 
 type ActionKind = FileActionRequest['kind']

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { lastSegment } from '../../lib/pure/last-segment.ts'
+import { lastSegment } from '../../lib/pure/text/last-segment.ts'
 import {
   explorerWidths,
   fileWorkspaceClasses,

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import type { CollabTool, InputPart } from '../../common/runtime/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
 import { isRecord } from '../../lib/pure/records.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Core } from '../core.ts'
 import type { Extension } from '../extension.ts'
 import type { StoredThread } from '../store/threads.ts'

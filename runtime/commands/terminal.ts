@@ -1,6 +1,6 @@
-import { deferred } from '../../lib/pure/deferred.ts'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 import { KiB, MiB } from '../../lib/pure/sizes.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { OutputBuffer } from './output-buffer.ts'
 import { endFamily, familyVariable } from './processes/process-family.ts'
 import { type Launch, type ShellProcess, startProcess } from './processes/shell-process.ts'

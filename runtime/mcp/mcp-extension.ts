@@ -1,4 +1,4 @@
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Extension, ExtensionHost } from '../extension.ts'
 import type { ThreadFacts } from '../tools/tool.ts'
 import { RpcError } from '../wire/rpc-error.ts'

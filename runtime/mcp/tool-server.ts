@@ -1,5 +1,5 @@
-import { messageOf } from '../../lib/pure/message-of.ts'
-import { SingleFlight } from '../../lib/pure/single-flight.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
+import { SingleFlight } from '../../lib/pure/waiting/single-flight.ts'
 import type { Environment } from '../config/config.ts'
 import type { Connection, RemoteResult, RemoteTool } from './connection.ts'
 import type { ServerSettings } from './server-settings.ts'

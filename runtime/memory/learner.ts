@@ -1,5 +1,5 @@
 import { newId } from '../../lib/pure/clock.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { ExtensionHost, ModelQuestion, PastThread } from '../extension.ts'
 import type { MemorySettings } from './memory-settings.ts'
 import type { MemoryState, MemoryStore } from './memory-store.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { MemoryAccess } from '../../common/runtime/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Extension, ExtensionHost, RequestHandlers } from '../extension.ts'
 import type { Tool, TurnFacts } from '../tools/tool.ts'
 import { Learner } from './learner.ts'

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { writeAtomic } from '../../lib/files/write-atomic.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
-import { writeAtomic } from '../../lib/write-atomic.ts'
 import { type Entry, type Part, type Picture, textPart } from './conversation.ts'
 
 const longestSidePixels = 2048

@@ -1,9 +1,9 @@
 import { isUtf8 } from 'node:buffer'
 import type { BigIntStats } from 'node:fs'
 import { lstat } from 'node:fs/promises'
-import { withPinnedEntry } from '../../lib/pinned-folder.ts'
+import { withPinnedEntry } from '../../lib/files/pinned-folder.ts'
+import { openWithoutFollowing, readBounded } from '../../lib/files/read-bounded.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
-import { openWithoutFollowing, readBounded } from '../../lib/read-bounded.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
 
 export const textLimitBytes = 16 * MiB

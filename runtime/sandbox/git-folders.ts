@@ -1,9 +1,9 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { readFileBounded } from '../../lib/files/read-bounded.ts'
+import { isInside } from '../../lib/files/walk-inside.ts'
 import { KiB } from '../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../lib/read-bounded.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
-import { isInside } from '../../lib/walk-inside.ts'
 
 const submodulePath = /^\s*path\s*=\s*"?(.+?)"?\s*$/gm
 

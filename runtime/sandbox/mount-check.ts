@@ -1,6 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
-import { FolderMovedError, withPinnedFolder } from '../../lib/pinned-folder.ts'
+import { FolderMovedError, withPinnedFolder } from '../../lib/files/pinned-folder.ts'
 
 // `command -p` doesn't look in PATH, which may name a folder that a sandboxed command can write to.
 const script = `

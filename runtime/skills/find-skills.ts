@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SkillListing, SkillRecord } from '../../common/runtime/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { hasErrorCode } from '../../lib/system-error.ts'
 
 export interface SkillFile {

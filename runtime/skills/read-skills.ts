@@ -1,9 +1,9 @@
 import { createReadStream } from 'node:fs'
 import * as v from 'valibot'
 import type { SkillListing, SkillRecord } from '../../common/runtime/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { readBounded } from '../../lib/files/read-bounded.ts'
 import { KiB } from '../../lib/pure/sizes.ts'
-import { readBounded } from '../../lib/read-bounded.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { describeIssues } from '../tools/arguments.ts'
 import type { FoundSkills, SkillFile } from './find-skills.ts'
 

@@ -1,6 +1,6 @@
 import type { SkillListing, SkillRecord } from '../../common/runtime/index.ts'
-import { SingleFlight } from '../../lib/pure/single-flight.ts'
-import { Timers } from '../../lib/timers.ts'
+import { SingleFlight } from '../../lib/pure/waiting/single-flight.ts'
+import { Timers } from '../../lib/waiting/timers.ts'
 import type { Extension, ExtensionHost } from '../extension.ts'
 import { findSkills } from './find-skills.ts'
 import { readSkills } from './read-skills.ts'

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { DatabaseSync, type DatabaseSyncInstance, type StatementSyncInstance } from '@photostructure/sqlite'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { historyFile, schema, schemaVersion, stateFile } from './schema.ts'
 
 const busyTimeoutMs = 10_000

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { type ActiveFlag, dynamicToolResultSchema } from '../../common/runtime/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Core } from '../core.ts'
 import type { Extension } from '../extension.ts'
 import type { ClientTool } from '../store/threads.ts'

@@ -1,5 +1,5 @@
 import { type CheckedParams, rpcErrorCodes } from '../../common/runtime/index.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Core } from '../core.ts'
 import type { RequestHandlers } from '../extension.ts'
 import type { StoredTurn } from '../store/turns.ts'

@@ -1,6 +1,6 @@
-import { messageOf } from '../../lib/pure/message-of.ts'
 import { parseJson } from '../../lib/pure/records.ts'
 import { KiB } from '../../lib/pure/sizes.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Core } from '../core.ts'
 import { type Call, type Entry, type Part, textPart } from '../model/conversation.ts'
 import { bytesOfDataUrl, keepPicture } from '../model/pictures.ts'

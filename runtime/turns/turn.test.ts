@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { baseInstructions } from '../../common/runtime/index.ts'
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import {
   aSession,
   call,

@@ -6,10 +6,10 @@ import {
   rpcErrorCodes,
   type ServerRequestMethod,
 } from '../../common/runtime/index.ts'
-import { type Deferred, deferred } from '../../lib/pure/deferred.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
 import { isRecord, parseJson } from '../../lib/pure/records.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
+import { type Deferred, deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { Log } from '../extension.ts'
 import { ClientRefusal } from './client-refusal.ts'
 import { LineSplitter } from './line-splitter.ts'

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { describeQuotaError, gatewayFailureCodes, gatewayFailureFromEvent } from '../../common/turn-failures/index.ts'
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { faults, steps } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
 import { startServer } from '../server.ts'

@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { mkdir, readFile, readlink, rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { writeAtomic } from '../../lib/files/write-atomic.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
-import { writeAtomic } from '../../lib/write-atomic.ts'
 
 /** No flag keeps Chromium from offering, over the window, to translate it or to save its passwords and forms. */
 const firstPreferences = {

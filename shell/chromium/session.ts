@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
-import { type Deferred, deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
+import { type Deferred, deferred } from '../../lib/pure/waiting/deferred.ts'
 
 type Method = keyof ProtocolMapping.Commands
 type Params<M extends Method> = ProtocolMapping.Commands[M]['paramsType']

@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import type { Bounds } from '../interface/geometry.ts'
 import type { Session } from './session.ts'
 

@@ -1,4 +1,4 @@
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import type { Clipboard } from '../interface/desktop.ts'
 import type { Point } from '../interface/geometry.ts'
 import type { WindowHolder } from '../window/window-holder.ts'

@@ -1,4 +1,4 @@
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import type { Frame } from '../window/frame.ts'
 import type { WindowHolder } from '../window/window-holder.ts'
 

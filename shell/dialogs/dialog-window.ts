@@ -1,4 +1,4 @@
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { Browser } from '../chromium/chromium.ts'
 import { OwnWorld } from '../chromium/own-world.ts'
 import type { Session } from '../chromium/session.ts'

@@ -1,6 +1,6 @@
 // The example's preload: it draws one button for each ability.
 
-import type { PageLink } from '../../lib/pure/page-link.ts'
+import type { PageLink } from '../../lib/pure/wire/page-link.ts'
 import { button, element } from '../in-page/element.ts'
 
 declare const pageLink: PageLink

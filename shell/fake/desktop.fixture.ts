@@ -1,5 +1,5 @@
-import { deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type {
   Bitmap,
   MenuItem,

@@ -1,6 +1,6 @@
-import { deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { unlessAborted } from '../../lib/unless-aborted.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
+import { unlessAborted } from '../../lib/waiting/unless-aborted.ts'
 import type { Bounds } from '../interface/geometry.ts'
 import type * as shell from '../interface/guests.ts'
 import type { FrameCommand, FrameSettings, Placement } from '../wire/guest-stage.ts'

@@ -1,9 +1,9 @@
 import { copyFile, rename, rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
-import { deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { unlessAborted } from '../../lib/unless-aborted.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
+import { unlessAborted } from '../../lib/waiting/unless-aborted.ts'
 import type { Session } from '../chromium/session.ts'
 import type { DownloadEnding, GuestDownload } from '../interface/partitions.ts'
 

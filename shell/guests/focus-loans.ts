@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
-import { within } from '../../lib/within.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
+import { within } from '../../lib/waiting/within.ts'
 import type { Stage } from './stage.ts'
 
 /** After so long without a key, the user has stopped typing. */

@@ -1,5 +1,5 @@
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { unlessAborted } from '../../lib/unless-aborted.ts'
+import { unlessAborted } from '../../lib/waiting/unless-aborted.ts'
 import type { Session } from '../chromium/session.ts'
 import stageScript from '../in-page/guests/stage.ts?script'
 import type { StageHelper, StageReport } from '../wire/guest-stage.ts'

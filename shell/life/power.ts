@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '../../lib/pure/clock.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { Timers } from '../../lib/timers.ts'
+import { Timers } from '../../lib/waiting/timers.ts'
 import type { PowerEvents } from '../interface/application.ts'
 import type { PowerEvent } from '../systems/operating-system.ts'
 import { isAllowed } from './preventable.ts'

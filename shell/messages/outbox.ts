@@ -1,5 +1,5 @@
 import { MiB } from '../../lib/pure/sizes.ts'
-import { encodeValue } from '../../lib/pure/value-codec.ts'
+import { encodeValue } from '../../lib/pure/wire/value-codec.ts'
 import type { MainMessage } from '../wire/link.ts'
 
 const frameMs = 16

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { startShell } from '../index.ts'
 import type { Ending } from '../life/application-life.ts'

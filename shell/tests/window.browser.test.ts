@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { type IncomingMessage, Session } from '../chromium/session.ts'
 import { press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { Chromium } from '../chromium/chromium.ts'
 import type { Bounds, Size } from '../interface/geometry.ts'
 import type { Bitmap } from '../interface/images.ts'

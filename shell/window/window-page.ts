@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import { Timers } from '../../lib/timers.ts'
+import { Timers } from '../../lib/waiting/timers.ts'
 import type { Browser } from '../chromium/chromium.ts'
 import { pathsOfFiles } from '../chromium/file-paths.ts'
 import { OwnWorld } from '../chromium/own-world.ts'

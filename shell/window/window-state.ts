@@ -1,5 +1,5 @@
 import type { Emitter } from '../../lib/pure/emitter.ts'
-import { SerialQueue } from '../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import type { Bounds, Size } from '../interface/geometry.ts'
 import type { WindowEvents, WindowOptions } from '../interface/window.ts'
 import type { PageLook } from '../wire/window-helper.ts'

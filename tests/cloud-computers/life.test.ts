@@ -1,7 +1,7 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { Step } from '../../services/model/scripts/language.ts'
 import { hourMs } from '../../services/store/durations.ts'
 import { sha256 } from '../../services/store/tokens.ts'

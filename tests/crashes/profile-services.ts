@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { LocalStorageProgress } from '../../common/local-storage-progress.ts'
 import { AppSettings } from '../../main/core/settings/app-settings.ts'
-import { legacySecrets } from '../../main/core/storage/legacy-secrets.fixture.ts'
+import { legacySecrets } from '../../main/core/storage/legacy/legacy-secrets.fixture.ts'
 import { LocalStorage } from '../../main/core/storage/local-storage.ts'
 import { DraftStore } from '../../main/sessions/drafts/draft-store.ts'
 

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { deferred } from '../../lib/pure/deferred.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { workflowTemplates } from '../../renderer/workspace/home/starting-points.ts'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
 import { accessibilityProblems } from '../support/accessibility.ts'

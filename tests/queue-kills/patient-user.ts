@@ -8,7 +8,7 @@ import {
   type WorkbenchView,
 } from '../../common/workbench/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
-import { messageOf } from '../../lib/pure/message-of.ts'
+import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { KillableProgram } from './killable-program.ts'
 
 const glanceMs = 30

@@ -13,10 +13,10 @@ import {
   ungatedRequests,
 } from '../../common/bridge/index.ts'
 import { DesktopError } from '../../common/errors/index.ts'
-import { type Deferred, deferred } from '../../lib/pure/deferred.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
-import type { PageLink } from '../../lib/pure/page-link.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
+import { type Deferred, deferred } from '../../lib/pure/waiting/deferred.ts'
+import type { PageLink } from '../../lib/pure/wire/page-link.ts'
 
 type Handler<Channel extends RequestChannel> = (ask: AskOf<Channel>) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>
 

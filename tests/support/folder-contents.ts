@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
+import { walkInside } from '../../lib/files/walk-inside.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
-import { walkInside } from '../../lib/walk-inside.ts'
 
 /** Every file below a folder by its relative path, a byte to a character, so that two moments can be compared. */
 export async function folderContents(folder: string): Promise<Record<string, string>> {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { poll } from '../../lib/poll.ts'
+import { poll } from '../../lib/waiting/poll.ts'
 import { packInstallation, unpackInstallation } from '../../tools/package/archive.mjs'
 import { assembleProgram, breakStart, setVersion } from '../../tools/package/program.mjs'
 import type { Installation } from './installation.ts'

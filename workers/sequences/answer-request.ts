@@ -1,5 +1,5 @@
 import type { SequenceAnswers, SequenceRead, SequenceWorkerMessage } from '../../common/files/index.ts'
-import { withoutAnchors } from '../../lib/pinned-folder.ts'
+import { withoutAnchors } from '../../lib/files/pinned-folder.ts'
 import type { SequenceFileReader } from './sequence-file-reader.ts'
 
 export async function answerRequest(

@@ -1,8 +1,8 @@
 import { readSync } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { type SequenceWorkerData, sequenceFileVersion } from '../../common/files/index.ts'
-import { FolderMovedError, withPinnedEntry } from '../../lib/pinned-folder.ts'
-import { openWithoutFollowing } from '../../lib/read-bounded.ts'
+import { FolderMovedError, withPinnedEntry } from '../../lib/files/pinned-folder.ts'
+import { openWithoutFollowing } from '../../lib/files/read-bounded.ts'
 import { hasErrorCode } from '../../lib/system-error.ts'
 
 export const blockBytes = 65_536

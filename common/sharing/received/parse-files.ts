@@ -1,6 +1,6 @@
 import { fieldsOf, isIntegerBetween, isTextBetween } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { jsonSize } from '../../../lib/pure/utf8-size.ts'
+import { jsonSize } from '../../../lib/pure/text/utf8-size.ts'
 import { checkBibliography } from '../bibliography.ts'
 import { hasParentFolder, haveOneRoot, portableShareName } from '../portable-share-name.ts'
 import { areDistinct } from '../selection.ts'

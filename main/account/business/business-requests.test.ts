@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { BusinessRequest } from '../../../common/account/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import {
   anAccount,
   anna,

@@ -1,7 +1,7 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { Cooldown } from '../../../lib/pure/cooldown.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 
 const capacity = 500
 const lifetimeMs = 60_000

@@ -1,7 +1,7 @@
 import { type BusinessChangesEvent, type BusinessDomain, businessDomains } from '../../../common/account/index.ts'
 import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import {
   BackgroundRequests,
   type BackgroundRequestsDependencies,

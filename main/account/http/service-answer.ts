@@ -1,6 +1,6 @@
 import { DesktopError } from '../../../common/errors/index.ts'
+import { readBounded } from '../../../lib/files/read-bounded.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
-import { readBounded } from '../../../lib/read-bounded.ts'
 
 /** An error that isn't made until it is needed. */
 export type Refusal = readonly [code: string, message: string]

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import type { NotificationPreferences } from '../../../common/settings/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { Cooldown } from '../../../lib/pure/cooldown.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import {
   BackgroundRequests,
   type BackgroundRequestsDependencies,

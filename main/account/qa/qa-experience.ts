@@ -1,10 +1,10 @@
 import { type EnabledQaExperience, unexpiredCodes } from '../../../common/account/index.ts'
 import type { ServiceEnvironment } from '../../../common/build.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import type { SealedStore } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, isTextBetween, parseJson } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import type { SealedStore } from '../../../lib/sealed-store.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import {
   currentBinding,
   newQaRecord,

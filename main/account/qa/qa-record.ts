@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import { qaRunSchema } from '../../../common/account/index.ts'
-import { SealedStore, type Sealer } from '../../../lib/sealed-store.ts'
+import { SealedStore, type Sealer } from '../../../lib/files/sealed-store.ts'
 
 const bindingSchema = v.object({
   binding_id: v.string(),

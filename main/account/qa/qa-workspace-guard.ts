@@ -1,8 +1,8 @@
 import { lstat, mkdir, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
 
 interface QaWorkspaceGuardDependencies {
   /** Each account's folder lies in it. */

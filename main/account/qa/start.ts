@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { SettledAccountState } from '../../../common/account/index.ts'
 import { qaBuildConfig } from '../../../common/build.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import type { AccountServices } from '../account-services.ts'
 import { withTestOrigin } from '../http/service-origin.ts'

@@ -1,8 +1,8 @@
 import { setMaxListeners } from 'node:events'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { Cooldown } from '../../../lib/pure/cooldown.ts'
-import { SingleFlight } from '../../../lib/pure/single-flight.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import type { AccountProfile } from './account-profile.ts'
 import { sessionTexts } from './session-texts.ts'
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { SealedStore, type Sealer } from '../../../lib/sealed-store.ts'
+import { SealedStore, type Sealer } from '../../../lib/files/sealed-store.ts'
 import { findAccountDirectory, type LocalAccountIdentity } from './account-identity.ts'
 
 interface StoredAccountCredential {

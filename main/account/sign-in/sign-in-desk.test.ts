@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { anAccount, anna, aSignedInAccount, boris, failureOf, origin, ownTheClock } from '../account.fixture.ts'
 import { json } from '../scripted-service.fixture.ts'
 

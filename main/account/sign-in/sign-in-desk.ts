@@ -7,7 +7,7 @@ import type {
 import type { ServiceEnvironment } from '../../../common/build.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { Cooldown } from '../../../lib/pure/cooldown.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import type { AccountClient } from '../session/account-client.ts'
 import { type AuthTransport, isToken } from '../session/auth-transport.ts'
 import { isQaToken } from './qa-token.ts'

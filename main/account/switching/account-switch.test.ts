@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { anAccount, anna, boris, failureOf, origin, tokenOf } from '../account.fixture.ts'
 import { json } from '../scripted-service.fixture.ts'
 import { AccountSwitch } from './account-switch.ts'

@@ -2,7 +2,7 @@ import type { ApprovalInput, ApprovalRequest } from '../../../common/conversatio
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { rpcErrorCodes, type ServerRequest } from '../../../common/runtime/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import { isOfCurrentTurn, type RequestHost, respondIfWanted } from '../request-host.ts'
 import type { ApprovalOutcome } from '../tools/tool-ports.ts'
 import { parentInteractionAnswer, parentInteractionError } from './parent-interaction.ts'

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { chunk, startModelEndpoint, streaming } from '../../../tests/support/model-endpoint.ts'
 import { processesNaming } from '../../../tests/support/processes.ts'
 import { faults, steps } from '../../../tests/support/services.ts'

@@ -1,7 +1,7 @@
 import type { DisplayItem } from '../../../common/conversation/index.ts'
 import { systemClock } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { isAutomationScreenshot, isBrowserCapture } from '../display/tool-kinds.ts'
 import { ImageSnapshots } from '../images/image-snapshots.ts'
 import { extractBrowserScreenshot } from '../images/screenshots.ts'

@@ -9,8 +9,8 @@ import {
 } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { AttachmentInput, PreviewFile, StagedAttachment } from '../../../common/files/index.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
 import {
   AttachmentStaging,
   buildStrictPreviewFile,

@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises'
 import { sep } from 'node:path'
+import { openWithoutFollowing } from '../../../lib/files/read-bounded.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
-import { openWithoutFollowing } from '../../../lib/read-bounded.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 
 const firstLineLimitBytes = MiB

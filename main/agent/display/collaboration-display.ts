@@ -1,6 +1,6 @@
 import type { CollabPayload, DisplayItem, ToolDisplay } from '../../../common/conversation/index.ts'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { fieldsOf, isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 import { clipItemText, type ItemFields, isPendingStatus, listOf, lookUp, oneLine, prettyJson } from './item-text.ts'
 import { collabToolTitles, subAgentActivityTitles } from './titles.ts'
 import { maxFieldLength } from './tool-call-display.ts'

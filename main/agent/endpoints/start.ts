@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { isEnterpriseEdition } from '../../../common/build.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import { EnterpriseModelStore } from './enterprise-model-store.ts'
 

@@ -1,6 +1,6 @@
 import { imageReferenceLimits } from '../../../common/image-reference-limits.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { KeyedQueue } from '../../../lib/pure/keyed-queue.ts'
+import { KeyedQueue } from '../../../lib/pure/waiting/keyed-queue.ts'
 import {
   type ImageReferenceRequest,
   type ProviderImageReference,

@@ -1,12 +1,12 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as v from 'valibot'
+import { readFileBounded } from '../../../lib/files/read-bounded.ts'
+import { renamePatiently } from '../../../lib/files/rename-patiently.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../../lib/read-bounded.ts'
-import { renamePatiently } from '../../../lib/rename-patiently.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 const recordFile = 'record.json'
 const recordLimitBytes = 32 * KiB

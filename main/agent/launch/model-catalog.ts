@@ -2,11 +2,11 @@ import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { baseInstructions } from '../../../common/runtime/index.ts'
 import type { AgentPolicy } from '../../../common/settings/index.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 import { deepSeekOrigin, type ModelSettings, modelAlias } from './model-settings.ts'
 
 type MultiAgentVersion = AgentPolicy['multiAgentVersion']

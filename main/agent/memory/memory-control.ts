@@ -2,7 +2,7 @@ import type { MemorySnapshot } from '../../../common/agent/index.ts'
 import { DesktopError, hasCode, invalidInput } from '../../../common/errors/index.ts'
 import type { MemoryAccess, MemoryOperation } from '../../../common/runtime/index.ts'
 import { fieldsOf, hasOnlyKeys, isIntegerBetween, matches } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import type { RuntimeClient } from '../runtime-client.ts'
 
 export interface MemoryContext {

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { readBounded, TooLargeError } from '../../../lib/read-bounded.ts'
+import { readBounded, TooLargeError } from '../../../lib/files/read-bounded.ts'
 
 export type HttpRequest = (url: string, init: RequestInit) => Promise<Response>
 

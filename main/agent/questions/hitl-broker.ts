@@ -11,9 +11,9 @@ import {
 } from '../../../common/questions/index.ts'
 import { type Clock, newId, systemClock } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import { disconnected, HitlLease, type PendingCall } from './hitl-lease.ts'
 import {
   hasSecret,

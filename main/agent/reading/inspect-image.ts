@@ -1,6 +1,6 @@
 import type { InspectedImage } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { type ListTurnItems, recoverHistoryImage } from '../images/screenshots.ts'
 import { conversationFence, type ReadingHost, requireAccount } from './reading-host.ts'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { RecoveryRecord } from '../../../common/conversation/index.ts'
 import { newId, systemClock } from '../../../lib/pure/clock.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { RecoveryCoordinator, type RecoveryCoordinatorDependencies } from './recovery-coordinator.ts'
 import type { AttemptResult } from './recovery-rules.ts'
 

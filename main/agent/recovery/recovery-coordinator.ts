@@ -1,8 +1,8 @@
 import { type GatewayCancelTarget, isRecovering, type RecoveryRecord } from '../../../common/conversation/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { Timers } from '../../../lib/timers.ts'
-import { unlessAborted } from '../../../lib/unless-aborted.ts'
-import { within } from '../../../lib/within.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
+import { unlessAborted } from '../../../lib/waiting/unless-aborted.ts'
+import { within } from '../../../lib/waiting/within.ts'
 import {
   type AttemptResult,
   backOffOf,

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { standardError } from '../../../common/errors/index.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import { aConnection, aMessage } from '../connection/scripted-connection.fixture.ts'
 import { guardSingleTask } from './start.ts'
 

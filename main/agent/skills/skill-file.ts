@@ -3,8 +3,8 @@ import { lstat, realpath, stat } from 'node:fs/promises'
 import { basename, isAbsolute } from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { openWithoutFollowing } from '../../../lib/files/read-bounded.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
-import { openWithoutFollowing } from '../../../lib/read-bounded.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 
 /** Differs once the listed path leads elsewhere, or the file there has changed. */

@@ -1,7 +1,7 @@
 import type { SkillDetail, SkillsRequest, SkillsSnapshot } from '../../../common/agent/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import type { RuntimeClient } from '../runtime-client.ts'
 import { checkSkillUnchanged, readSkillBody, readSkillIdentity, type SkillIdentity, staleSkills } from './skill-file.ts'
 

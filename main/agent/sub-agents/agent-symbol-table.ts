@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type AgentSymbol, parseAgentSymbol, pickAgentSymbol } from '../../../common/conversation/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 
 interface AgentSymbolTableDependencies {
   /** The session's own map, by child thread id. The table writes into it. */

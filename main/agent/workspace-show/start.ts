@@ -1,4 +1,4 @@
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import {
   createDesktopBrowserAdapter,

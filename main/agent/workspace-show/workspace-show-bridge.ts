@@ -1,8 +1,8 @@
 import type { WorkspaceShowReply, WorkspaceShowRequest } from '../../../common/agent/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 
 const watchIntervalMs = 100
 

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { WorkspaceShowRequest } from '../../../common/agent/index.ts'
 import { systemClock as clock } from '../../../lib/pure/clock.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { createDesktopBrowserAdapter } from './desktop-browser-adapter.ts'
 import { WorkspaceShowBridge } from './workspace-show-bridge.ts'
 

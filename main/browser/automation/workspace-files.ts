@@ -1,9 +1,9 @@
 import { lstat, mkdir, realpath, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { readFileBounded } from '../../../lib/files/read-bounded.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../../lib/read-bounded.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
 import { serverName } from './server-config.ts'
 
 const screenshotLimitBytes = 20 * MiB

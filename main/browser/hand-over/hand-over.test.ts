@@ -1,6 +1,6 @@
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { drawPointerOverlay } from './driving/pointer-overlay.ts'
 import { aDrivenTab } from './hand-over.fixture.ts'
 

@@ -1,4 +1,4 @@
-import type { Timers } from '../../../lib/timers.ts'
+import type { Timers } from '../../../lib/waiting/timers.ts'
 import type { MenuItem, Menus, OpenMenu, Point } from '../../../shell/index.ts'
 
 interface MenuSource {

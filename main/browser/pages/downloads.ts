@@ -1,6 +1,6 @@
 import type { BrowserDownloadState } from '../../../common/browser/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import type { Dialogs, GuestDownload } from '../../../shell/index.ts'
 import type { BrowserTab } from '../tabs/browser-tab.ts'
 import type { BrowserTask } from '../tabs/browser-task.ts'

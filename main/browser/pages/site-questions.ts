@@ -1,5 +1,5 @@
 import type { SiteAnswer, SiteChallenge } from '../../../common/browser/index.ts'
-import type { Timers } from '../../../lib/timers.ts'
+import type { Timers } from '../../../lib/waiting/timers.ts'
 import type { BrowserTab } from '../tabs/browser-tab.ts'
 import type { BrowserTask } from '../tabs/browser-task.ts'
 

@@ -1,6 +1,6 @@
 import type { BrowserTaskRecord } from '../../../common/browser/index.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import type { Timers } from '../../../lib/timers.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
+import type { Timers } from '../../../lib/waiting/timers.ts'
 import type { BrowserTask } from './browser-task.ts'
 
 const saveDelayMs = 150

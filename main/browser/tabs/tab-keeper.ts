@@ -1,6 +1,6 @@
 import { blankAddress, type TabError } from '../../../common/browser/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import type { Guest, GuestEnding, PopupRequest } from '../../../shell/index.ts'
 import { BrowserTab, withoutPage } from './browser-tab.ts'
 import type { BrowserTask } from './browser-task.ts'

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BridgeResult } from '../../../common/bridge/index.ts'
 import type { AttentionKind, TaskOverview, TaskStatusEntry } from '../../../common/workbench/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { setObservationSink } from '../../core/index.ts'
 import { aController } from './browser-task-controller.fixture.ts'
 

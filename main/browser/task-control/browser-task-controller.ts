@@ -10,8 +10,8 @@ import {
   type TaskStatusEntry,
 } from '../../../common/workbench/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { Sender, Shell } from '../../../shell/index.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import type { SessionManager } from '../../sessions/index.ts'

@@ -1,6 +1,6 @@
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { Push } from '../../core/index.ts'
 
 const limitMs = 10_000

@@ -1,4 +1,4 @@
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 
 const shortestPauseMs = 100
 const longestPauseMs = 1000

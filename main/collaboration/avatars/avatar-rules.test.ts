@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { friendAvatarPath, groupMemberAvatarPath } from '../../../common/collaboration/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { readAvatarChanges } from './avatar-changes.ts'
 import { AvatarDownloadLimiter } from './avatar-download-limiter.ts'
 import { normalizeAvatarPath } from './avatar-path.ts'

@@ -1,10 +1,10 @@
 import * as v from 'valibot'
+import { readFileBounded } from '../../../lib/files/read-bounded.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../../lib/read-bounded.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { type AvatarChange, avatarChangeSchema, longestLeaseSeconds, readAvatarChanges } from './avatar-changes.ts'
 
 const mostEntries = 1000

@@ -1,8 +1,8 @@
 import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { Fence } from '../../../common/fence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { Cooldown } from '../../../lib/pure/cooldown.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { AvatarVersions } from './avatar-versions.ts'
 import { backOffMs, batchSize, nextTurn } from './watch-timing.ts'
 

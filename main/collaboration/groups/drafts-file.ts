@@ -1,11 +1,11 @@
 import { readFile, stat } from 'node:fs/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { Fence } from '../../../common/fence.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 import { parseDrafts, type ResearchGroupDrafts } from './draft-rules.ts'
 
 const maxFileBytes = 2 * MiB

@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { frameOverheadBytes, loadCacheKey, openFrame, sealFrame } from '../cache-key.ts'
 
 const magic = Buffer.from('VLCI1', 'ascii')

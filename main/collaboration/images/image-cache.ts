@@ -1,5 +1,5 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { type CachedImage, imageOfReply } from './cached-image.ts'
 import { type Budget, ImageFolder, type ImageFolderDependencies } from './image-folder.ts'
 

@@ -6,11 +6,11 @@ import {
   collaborationViewBytesLimit,
   conversationKey,
 } from '../../../common/collaboration/index.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { AccountScope } from '../account-scoped.ts'
 import { buryRecalled, stripViewSecrets } from './view-rules.ts'
 import { mostViews, ViewsFile } from './views-file.ts'

@@ -4,10 +4,10 @@ import {
   collaborationViewBytesLimit,
   validateConversationView,
 } from '../../../common/collaboration/index.ts'
+import { readFileBounded } from '../../../lib/files/read-bounded.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../../lib/read-bounded.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 import { loadCacheKey, openFrame, sealFrame } from '../cache-key.ts'
 
 export const mostViews = 20

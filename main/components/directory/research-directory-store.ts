@@ -7,13 +7,13 @@ import {
 } from '../../../common/components/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 const clockToleranceMs = 60_000
 const changedText = '账户已变更。'

@@ -8,9 +8,9 @@ import {
   takesSharedFile,
 } from '../../../common/components/index.ts'
 import { invalidInput } from '../../../common/errors/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
 import { matches } from '../../../lib/pure/records.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { evaluateSandboxCondition, isConditionAbsent, readNumber } from './conditions.ts'
 import { boundedText, contractFailure, parse, record } from './values.ts'
 

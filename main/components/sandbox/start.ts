@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { isEnterpriseEdition } from '../../../common/build.ts'
 import type { SandboxAnswers } from '../../../common/components/index.ts'
-import type { PiecewiseSealer } from '../../../lib/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import type { AccountServices, AccountSwitch } from '../../account/index.ts'
 import type { AgentHost } from '../../agent/index.ts'
 import { answerByKind, type DesktopCore, type KindHandlers } from '../../core/index.ts'

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { runProgram } from '../../../lib/run-program.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 type Variables = Record<string, string>
 

@@ -1,7 +1,7 @@
 import { access, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 import { targetName } from '../target.ts'
 import type { ScienceManifest } from './science-manifest.ts'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import type { Sender } from '../../../shell/index.ts'
 import { aRunningCore } from '../desktop-core.fixture.ts'
 import { setObservationSink } from '../observations.ts'

@@ -1,7 +1,7 @@
 import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 /** A file that is there while the application runs: who finds it at the start comes after a crash. */
 export class UncleanExitMarker {

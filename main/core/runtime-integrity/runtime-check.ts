@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
-import { unlessAborted } from '../../../lib/unless-aborted.ts'
+import { unlessAborted } from '../../../lib/waiting/unless-aborted.ts'
 import { type RuntimeTarget, readRuntimeStatus } from './runtime-distribution.ts'
 import { runtimeLayout } from './runtime-layout.ts'
 

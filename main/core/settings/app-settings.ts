@@ -9,10 +9,10 @@ import {
   type NotificationPreferences,
   normalizeNotificationPreferences,
 } from '../../../common/settings/index.ts'
+import { SealedStore, type Sealer } from '../../../lib/files/sealed-store.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import { SealedStore, type Sealer } from '../../../lib/sealed-store.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import type { WidePermission } from './permission-confirmation.ts'
 import { applySettingsUpdate, validateSettingsUpdate } from './settings-update.ts'

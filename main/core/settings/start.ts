@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { SwitchStepPort } from '../account-port.ts'
 import type { DesktopCore } from '../desktop-core.ts'
 import { AppSettings } from './app-settings.ts'

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BulkSealer, PiecewiseSealer } from '../../../lib/sealed-store.ts'
+import type { BulkSealer, PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
 import { privateFileMode } from './private-files.ts'
 import { developmentSealedFile, keyBytes } from './sealed-file.ts'

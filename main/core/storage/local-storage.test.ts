@@ -3,7 +3,7 @@ import { chmod, mkdir, rename, rm, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { folderContents } from '../../../tests/support/folder-contents.ts'
-import { legacyBytes } from './legacy-secrets.fixture.ts'
+import { legacyBytes } from './legacy/legacy-secrets.fixture.ts'
 import { aProfile, keyFile, unreadableKey } from './profile.fixture.ts'
 
 const settings = 'app-settings/a/settings.encrypted'

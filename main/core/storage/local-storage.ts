@@ -1,9 +1,9 @@
 import { initialStorageProgress } from '../../../common/local-storage-progress.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
-import { SingleFlight } from '../../../lib/pure/single-flight.ts'
-import type { BulkSealer, PiecewiseSealer } from '../../../lib/sealed-store.ts'
+import type { BulkSealer, PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import type { LegacySecrets } from '../../../shell/index.ts'
-import { LegacySecretReader } from './legacy-secret-reader.ts'
+import { LegacySecretReader } from './legacy/legacy-secret-reader.ts'
 import { LocalStorageVault, type ReportProgress } from './local-storage-vault.ts'
 import { openingRefused, stoppedWhileWaiting } from './storage-errors.ts'
 

@@ -1,11 +1,11 @@
 import { stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { folderContents } from '../../../tests/support/folder-contents.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { legacyBytes } from './legacy-secrets.fixture.ts'
+import { legacyBytes } from './legacy/legacy-secrets.fixture.ts'
 import { aProfile, keyFile, unreadableKey } from './profile.fixture.ts'
 
 const account = 'account.encrypted'

@@ -4,7 +4,7 @@ import { onTestFinished, vi } from 'vitest'
 import type { LocalStorageProgress } from '../../../common/local-storage-progress.ts'
 import type { LegacySecrets } from '../../../shell/index.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { legacySecrets } from './legacy-secrets.fixture.ts'
+import { legacySecrets } from './legacy/legacy-secrets.fixture.ts'
 import { LocalStorage } from './local-storage.ts'
 
 export const keyFile = 'local-secrets/storage.key'

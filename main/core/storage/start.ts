@@ -8,7 +8,7 @@ import { logEvent } from '../log.ts'
 import { createStorageProgressReporter } from '../storage-progress-reporter.ts'
 import { createDevelopmentSealer } from './development-sealer.ts'
 import { LocalStorage } from './local-storage.ts'
-import { runStorageRecovery } from './storage-recovery.ts'
+import { runStorageRecovery } from './recovery/storage-recovery.ts'
 import { stripUpdateArguments } from './update-arguments.ts'
 
 interface OpenDependencies extends StopDependencies, Pick<DesktopCore, 'clock' | 'push'> {

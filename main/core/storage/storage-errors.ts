@@ -1,5 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import { isLegacyReadError } from './legacy-secret-reader.ts'
+import { isLegacyReadError } from './legacy/legacy-secret-reader.ts'
 
 const code = 'LOCAL_STORAGE_UNAVAILABLE'
 

@@ -1,8 +1,8 @@
 import type { Sends } from '../../../common/bridge/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
-import { SingleFlight } from '../../../lib/pure/single-flight.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { Messages } from '../../../shell/index.ts'
 import type { WindowSlot } from './window-slot.ts'
 

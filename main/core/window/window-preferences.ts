@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import * as v from 'valibot'
 import type { WindowPreferencesRecord } from '../../../common/presence.ts'
-import { keepUnreadableCopy } from '../../../lib/keep-unreadable-copy.ts'
+import { keepUnreadableCopy } from '../../../lib/files/keep-unreadable-copy.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 const preferencesSchema = v.object({ closeAction: v.literal('background'), backgroundHintSeen: v.boolean() })
 

@@ -1,6 +1,6 @@
 import type { PushChannel, PushValues } from '../../../common/bridge/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { within } from '../../../lib/within.ts'
+import { within } from '../../../lib/waiting/within.ts'
 import type { MainWindow, Messages, Sender } from '../../../shell/index.ts'
 import type { Push } from '../bridge/channel-types.ts'
 import { rendererUrl } from './app-address.ts'

@@ -1,10 +1,10 @@
 import { rm, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
-import { KeyedSingleFlight, SingleFlight } from '../../../lib/pure/single-flight.ts'
 import { GiB, MiB } from '../../../lib/pure/sizes.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
+import { KeyedSingleFlight, SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import type { ObjectStorage } from '../storage/object-storage.ts'
 import {
   accountFolder,

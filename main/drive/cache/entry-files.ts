@@ -1,9 +1,9 @@
 import { mkdir, rm, stat, utimes } from 'node:fs/promises'
+import { TooLargeError } from '../../../lib/files/read-bounded.ts'
+import { renamePatiently } from '../../../lib/files/rename-patiently.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { TooLargeError } from '../../../lib/read-bounded.ts'
-import { renamePatiently } from '../../../lib/rename-patiently.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 import type { Digested, ObjectStorage } from '../storage/object-storage.ts'
 import {
   type CachedDriveFile,

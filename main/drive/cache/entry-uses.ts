@@ -1,4 +1,4 @@
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 
 /** Decides between those who use an entry and the sweep: whoever comes first is waited for or left alone. */
 export class EntryUses {

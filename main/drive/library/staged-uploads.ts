@@ -5,7 +5,7 @@ import type { ResourceTransferAnswers as Answers } from '../../../common/drive/i
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { AccountServices } from '../../account/index.ts'
 import type { TransferAccount } from './transfer-account.ts'
 import type { AnnouncedUpload } from './transfer-rules.ts'

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import type { CitationFormat } from '../../../common/drive/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { GiB, MiB } from '../../../lib/pure/sizes.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 
 export interface Asset {
   id: number

@@ -4,8 +4,8 @@ import { connect } from 'node:net'
 import type { Readable } from 'node:stream'
 import type { Agent, buildConnector, Dispatcher } from 'undici'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { TooLargeError } from '../../../lib/files/read-bounded.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
-import { TooLargeError } from '../../../lib/read-bounded.ts'
 import type { StorageUrl } from './storage-url.ts'
 
 /** What a range of bytes must be, or has turned out to be. */

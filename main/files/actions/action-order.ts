@@ -1,6 +1,6 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
-import { KeyedQueue } from '../../../lib/pure/keyed-queue.ts'
+import { KeyedQueue } from '../../../lib/pure/waiting/keyed-queue.ts'
 
 interface OrderedRequest {
   kind: string

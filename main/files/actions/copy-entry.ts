@@ -1,7 +1,7 @@
 import { chmod, lstat, mkdir, open, readdir, readlink, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { openWithoutFollowing } from '../../../lib/files/read-bounded.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { openWithoutFollowing } from '../../../lib/read-bounded.ts'
 import { notRegularFileError, withEntry, withFolder } from '../guarded-path.ts'
 
 /** Takes real paths. Unlike `fs.cp`, it pins each folder that it enters, so no link that appears meanwhile is followed. */

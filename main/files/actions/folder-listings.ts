@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { opendir, stat } from 'node:fs/promises'
 import { Worker } from 'node:worker_threads'
 import type { ProjectFileEntry, ProjectFileListPage } from '../../../common/files/index.ts'
-import { entryKinds, readSortedFolder } from '../../../lib/sorted-folder.ts'
+import { entryKinds, readSortedFolder } from '../../../lib/files/sorted-folder.ts'
 import { type GuardedPath, withFolder } from '../guarded-path.ts'
 
 export interface FolderListingsDependencies {

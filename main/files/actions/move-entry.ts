@@ -1,8 +1,8 @@
 import { access, constants, lstat, rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { hasErrorCode, unlessMissing } from '../../../lib/system-error.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
 import { type GuardedPath, withEntry } from '../guarded-path.ts'
 import { renameByLink } from '../rename-by-link.ts'
 

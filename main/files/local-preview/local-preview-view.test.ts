@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { FakeGuests } from '../../../shell/fake/guests.fixture.ts'
 import { LocalPreviewView } from './local-preview-view.ts'
 import { describeResourceFailure, ResourceNoticeList } from './resource-notices.ts'

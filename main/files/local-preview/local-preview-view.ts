@@ -1,7 +1,7 @@
 import { invalidInput } from '../../../common/errors/index.ts'
 import type { LocalPreviewState } from '../../../common/files/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { Guests, MainWindow } from '../../../shell/index.ts'
 import { OpenPreview, type PreviewSource } from './open-preview.ts'
 import { checkBounds, checkWebsiteUrl } from './preview-request.ts'

@@ -1,4 +1,4 @@
-import { within } from '../../../lib/within.ts'
+import { within } from '../../../lib/waiting/within.ts'
 import type { Guest } from '../../../shell/index.ts'
 
 // Both scripts run in a world of their own, where the page's scripts can't see or disturb them.

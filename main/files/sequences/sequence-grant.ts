@@ -6,7 +6,7 @@ import type {
   SequenceWorkerData,
   SequenceWorkerMessage,
 } from '../../../common/files/index.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 
 const requestBudgetMs = 30_000
 const resourceLimits = { maxOldGenerationSizeMb: 64, maxYoungGenerationSizeMb: 8 }

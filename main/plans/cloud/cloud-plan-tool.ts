@@ -10,7 +10,7 @@ import {
   toPlanView,
 } from '../../../common/plans/index.ts'
 import type { PlanIdentity } from '../../../common/remote/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import type { ToolAdapter, ToolCallContext } from '../../agent/index.ts'
 import { type CreateArguments, type ListArguments, validatePlanToolArguments } from '../tools/plan-tool-arguments.ts'

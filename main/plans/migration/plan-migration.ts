@@ -1,8 +1,8 @@
 import { hasCode } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { PlanMigrationStatus } from '../../../common/plans/index.ts'
-import { SingleFlight } from '../../../lib/pure/single-flight.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import { planSchedulerTick } from '../scheduler/local-plan-scheduler.ts'
 import { type MigrationDependencies, MigrationPass } from './migration-pass.ts'
 

@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { LocalPlan } from '../../../common/plans/index.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import type { CompletedTurn } from '../../sessions/index.ts'
 
 export async function matchesEvent({ predicate, source, artifact }: LocalPlan, turn: CompletedTurn): Promise<boolean> {

@@ -14,8 +14,8 @@ import {
   type RemoteScope,
   takesTypedPaths,
 } from '../../../common/remote/index.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
 
 interface DirectoryBrowserDependencies {
   scope: RemoteScope

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 import { remoteDisabled } from '../workspace/remote-access.ts'
 
 /** The record of what a host has begun. One that can't be read is never replaced: all in it would be done again. */

@@ -1,7 +1,7 @@
 import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { OperationReceipt, RemoteWorkspaceOperation } from '../../../common/remote/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
 import { fieldsOf, isRecord } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { JournalFile } from './journal-file.ts'
 
 export interface JournalEntry {

@@ -6,7 +6,7 @@ import {
   type RemoteWorkspaceOperation,
   validateRemoteProjectName,
 } from '../../../common/remote/index.ts'
-import { cutToUtf8Size } from '../../../lib/pure/utf8-size.ts'
+import { cutToUtf8Size } from '../../../lib/pure/text/utf8-size.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import type { RemoteDirectoryBrowser } from './directory-browser.ts'

@@ -2,11 +2,11 @@ import { readFile } from 'node:fs/promises'
 import * as v from 'valibot'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { type DeviceIdentityRecord, maxDeviceNameLength, validateDeviceName } from '../../../common/remote/index.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 const storedIdentity = v.object({
   id: v.pipe(v.string(), v.regex(/^[0-9a-f-]{36}$/)),

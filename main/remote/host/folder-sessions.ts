@@ -10,9 +10,9 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { isProjectArchived } from '../../../common/projects/index.ts'
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import { emptySessionDraft } from '../../../common/workbench/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastVisibleUserText } from '../../agent/index.ts'
 import {
   applyQueueOperation,

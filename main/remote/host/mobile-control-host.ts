@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { opensAllProjects, type RemoteScope } from '../../../common/remote/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { SessionManager } from '../../sessions/index.ts'
 import type { RelayRequest } from '../bridge/receipt-outbox.ts'
 import { RemoteWorkspaceBridge, type WorkspaceClaim } from '../bridge/workspace-bridge.ts'

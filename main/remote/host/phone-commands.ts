@@ -1,6 +1,6 @@
 import { isActiveStatus } from '../../../common/conversation/index.ts'
 import type { RemoteScope } from '../../../common/remote/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { isReceiptId, ReceiptOutbox, type RelayRequest } from '../bridge/receipt-outbox.ts'
 import type { FolderSession, FolderSessions } from './folder-sessions.ts'

@@ -1,6 +1,6 @@
 import { hasCode } from '../../../common/errors/index.ts'
 import type { OperationResult, RemoteOperationKind } from '../../../common/remote/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import { remoteDisabled, type ScopedSession } from '../workspace/remote-access.ts'
 import { renameFile, saveFile } from './file-operations.ts'

@@ -15,8 +15,8 @@ import {
   pauseReasons,
   type QueueItem,
 } from '../../../common/workbench/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import { composerOf, currentSessionId, dispatch, enqueueDraft, type SessionContext } from '../../sessions/index.ts'
 import type { ScopedSession } from '../workspace/remote-access.ts'

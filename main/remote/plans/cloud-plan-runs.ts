@@ -7,7 +7,7 @@ import {
   type RemoteWorkspaceOperation,
   remoteMessageId,
 } from '../../../common/remote/index.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import {
   checkPlanRunAuthorization,

@@ -1,6 +1,6 @@
 import { relative, resolve } from 'node:path'
 import { type ConversationState, isFinalStatus, turnIdOf } from '../../../common/conversation/index.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import { currentSessionId, type DesktopState } from '../../sessions/index.ts'
 

@@ -7,7 +7,7 @@ import {
 import type { AgentHistoryPage, RemoteQuery } from '../../../common/remote/index.ts'
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import { normalizeSubagentLimit } from '../../../common/settings/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { SubAgentSummaries } from '../../agent/index.ts'
 import { listThreads, symbolTableOf, trimItemsForHandoff } from '../../sessions/index.ts'
 import type { RemoteAccess, ScopedSession } from '../workspace/remote-access.ts'

@@ -8,7 +8,7 @@ import {
   type RemoteSession,
 } from '../../../common/remote/index.ts'
 import type { ProjectRecord, RuntimeThread } from '../../../common/runtime/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastVisibleUserText } from '../../agent/index.ts'
 import {
   isHiddenThread,

@@ -1,9 +1,9 @@
 import { readdir, realpath } from 'node:fs/promises'
 import type { WorkspaceTextFile } from '../../../common/remote/index.ts'
-import { withPinnedFolder } from '../../../lib/pinned-folder.ts'
+import { withPinnedFolder } from '../../../lib/files/pinned-folder.ts'
+import { readFileBounded } from '../../../lib/files/read-bounded.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
-import { readFileBounded } from '../../../lib/read-bounded.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
 
 const consideredEntries = 40
 const fileLimitBytes = 64 * KiB

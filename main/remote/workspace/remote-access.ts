@@ -3,7 +3,7 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import { isProjectArchived } from '../../../common/projects/index.ts'
 import { opensAllProjects, type RemoteScope } from '../../../common/remote/index.ts'
 import type { ProjectRecord, RuntimeThread } from '../../../common/runtime/index.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { RuntimeRpcError } from '../../agent/index.ts'
 import { currentSessionId, findDraftSession, readThread, type SessionContext } from '../../sessions/index.ts'
 

@@ -1,7 +1,7 @@
 import { isAbsolute, relative } from 'node:path'
 import type { DisplayItem } from '../../../common/conversation/index.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
-import { isInside } from '../../../lib/walk-inside.ts'
 
 const limits = { items: 150, totalBytes: 1_100_000, textLength: 24_000, listLength: 100 }
 const withheldFields = ['dataURL', 'encrypted_content']

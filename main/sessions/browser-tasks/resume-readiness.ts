@@ -1,6 +1,6 @@
 import { isHitlOpen } from '../../../common/questions/index.ts'
 import type { BrowserBlockers } from '../../../common/workbench/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import { hasAnswerInDoubt, hasFreeSlot } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'

@@ -1,5 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const maxNameLength = 200
 const maxCopyNumber = 99_999

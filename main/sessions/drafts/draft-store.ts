@@ -8,11 +8,11 @@ import {
   type ProjectOrganization,
   validateProjectOrganization,
 } from '../../../common/projects/index.ts'
+import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import { type Clock, systemClock } from '../../../lib/pure/clock.ts'
 import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { unreachable } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import type { PiecewiseSealer } from '../../../lib/sealed-store.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { type DraftAccount, DraftEntry } from './draft-entry.ts'
 import { admitValue, type DraftCaller, draftKeys, invalidDraft, ruleFor } from './draft-keys.ts'

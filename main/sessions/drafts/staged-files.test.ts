@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { legacySecrets } from '../../core/storage/legacy-secrets.fixture.ts'
+import { legacySecrets } from '../../core/storage/legacy/legacy-secrets.fixture.ts'
 import { LocalStorage } from '../../core/storage/local-storage.ts'
 import { StagedFiles } from './staged-files.ts'
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { PiecewiseSealer } from '../../../lib/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import type { AccountClient, AccountSwitch } from '../../account/index.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import { registerDraftChannels } from './channels.ts'

@@ -1,6 +1,6 @@
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import type { SessionRow } from '../../../common/workbench/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastVisibleUserText } from '../../agent/index.ts'
 import type { DesktopState } from '../state/desktop-state.ts'
 

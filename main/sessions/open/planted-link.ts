@@ -1,7 +1,7 @@
 import { lstat, readlink, realpath } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join, parse, resolve, sep } from 'node:path'
-import { isInside } from '../../../lib/walk-inside.ts'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 
 const maxLinks = 40
 

@@ -8,7 +8,7 @@ import {
   pauseReasons,
   type SessionRow,
 } from '../../../common/workbench/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { type AgentConnection, RuntimeRpcError } from '../../agent/index.ts'
 import { readThread } from '../catalog/listings.ts'
 import { addDraftSession } from '../home/index.ts'

@@ -1,6 +1,6 @@
 import { emptyInteractions } from '../../../common/conversation/index.ts'
 import { isDraftSessionId, type SessionDraft } from '../../../common/workbench/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { QueueHost, SendingConnection, SendingState } from './queue-host.ts'
 import { composerOf } from './session-records.ts'
 

@@ -8,7 +8,7 @@ import { type ComposerOperation, documentToDraft, isDraftSessionId } from '../..
 import { aProject } from '../../../common/workbench/workbench.fixture.ts'
 import { newId, systemClock } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import type { HomeHost } from '../home/home-host.ts'
 import type { SessionEvents } from '../session-dependencies.ts'

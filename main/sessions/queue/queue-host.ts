@@ -18,7 +18,7 @@ import type {
 } from '../../../common/workbench/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import type { Emitter } from '../../../lib/pure/emitter.ts'
-import type { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import type { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import type { AttachedRecovery, RecoverableConnection } from '../../agent/index.ts'
 import type { SessionEvents } from '../session-dependencies.ts'
 

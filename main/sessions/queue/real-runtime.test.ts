@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { emptyInteractions, isFinalStatus, isRecovering } from '../../../common/conversation/index.ts'
 import { systemClock } from '../../../lib/pure/clock.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { processesNaming } from '../../../tests/support/processes.ts'
 import { faults, steps } from '../../../tests/support/services.ts'
 import { aWorkplace } from '../../agent/connection/agent-connection.fixture.ts'

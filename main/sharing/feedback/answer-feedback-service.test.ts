@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AnswerFeedbackAction, AnswerFeedbackAnswers } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { utf8Size } from '../../../lib/pure/utf8-size.ts'
+import { utf8Size } from '../../../lib/pure/text/utf8-size.ts'
 import { faults } from '../../../tests/support/services.ts'
 import { failureOf } from '../../account/account.fixture.ts'
 import { anItem, aSharer, aView, gel } from '../sharing.fixture.ts'

@@ -1,7 +1,7 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { AnswerSelection, AnswerSource } from '../../../common/sharing/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { sourceRevision } from '../sources/captures.ts'
 import { findAnswer, findOpenSession, type SessionView } from '../sources/session-view.ts'

@@ -4,7 +4,7 @@ import { isShareTimestamp, type ShareDraft, shareExpiresAt } from '../../../comm
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { jsonSize } from '../../../lib/pure/utf8-size.ts'
+import { jsonSize } from '../../../lib/pure/text/utf8-size.ts'
 import { type ShareCall, shareKey } from '../share-call.ts'
 import type { AgentSources } from '../sources/agent/agent-sources.ts'
 import type { DirectForwardSources } from '../sources/direct-forward-sources.ts'

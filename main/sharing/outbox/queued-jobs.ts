@@ -8,7 +8,7 @@ import {
 } from '../../../common/sharing/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, isIntegerBetween } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { failureText, type ShareCall } from '../share-call.ts'
 import type { AgentSources } from '../sources/agent/agent-sources.ts'
 import { hasAgedOut, isSettled, type ShareDrafts, StoredList } from '../stored-list.ts'

@@ -8,10 +8,10 @@ import {
   parseReceivedShareContent,
   type ReceivedFile,
 } from '../../../common/sharing/index.ts'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
+import { replaceChosenFile } from '../../../lib/files/replace-chosen-file.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { withoutDirectionMarks } from '../../../lib/pure/without-direction-marks.ts'
-import { replaceChosenFile } from '../../../lib/replace-chosen-file.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { parseJsonBytes } from '../../account/index.ts'
 import { buildPreviewFile, previewLimitBytes } from '../../files/index.ts'

@@ -17,9 +17,9 @@ import {
   selectedCandidates,
 } from '../../../common/sharing/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
 import { fieldsOf, isIntegerBetween, isTextBetween } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 import type { LibraryPayload } from '../outbox/payloads.ts'
 import { type ServiceRecord, type ShareCall, shareKey } from '../share-call.ts'
 import { Captures, checkAgainst } from './captures.ts'

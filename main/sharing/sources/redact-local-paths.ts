@@ -1,5 +1,5 @@
 import { maxShareTitleLength, type ShareDraft, shareLimits } from '../../../common/sharing/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 /** A web address is matched too, so that what looks like a path inside it is left alone. */
 const addressOrPath =

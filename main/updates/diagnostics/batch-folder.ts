@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readSealedJson, type Sealer, writeSealedJson } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { readSealedJson, type Sealer, writeSealedJson } from '../../../lib/sealed-store.ts'
 
 interface BatchFolderDependencies {
   path: string

@@ -1,5 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import { replaceChosenFile } from '../../../lib/replace-chosen-file.ts'
+import { replaceChosenFile } from '../../../lib/files/replace-chosen-file.ts'
 import type { AccountClient } from '../../account/index.ts'
 import type { DesktopCore } from '../../core/index.ts'
 import type { Diagnostics } from './start.ts'

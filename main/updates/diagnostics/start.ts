@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { developmentProfile, sendsReports } from '../../../common/build.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { EventSource } from '../../../lib/pure/emitter.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
 import type { AccountServices, AccountSwitch } from '../../account/index.ts'
 import { type BuildInfo, type DesktopCore, observeStart, setObservationSink } from '../../core/index.ts'
 import type { NoticeService } from '../notices/notice-service.ts'

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { readSealedJson, type Sealer, writeSealedJson } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
-import { readSealedJson, type Sealer, writeSealedJson } from '../../../lib/sealed-store.ts'
 import { UploadPostponed } from './upload-failures.ts'
 
 const dailyBytes = 8 * MiB

@@ -1,7 +1,7 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
+import { readBounded, TooLargeError } from '../../../lib/files/read-bounded.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { readBounded, TooLargeError } from '../../../lib/read-bounded.ts'
 import { buildFeedUrl, factsOf } from './feed-address.ts'
 import type { FeedReader, UpdateRelease } from './update-release.ts'
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { TrustedKeys } from '../../../common/components/index.ts'
 import type { UpdateChannel } from '../../../common/updates/index.ts'
-import { hashFile } from '../../../lib/digest-file.ts'
+import { hashFile } from '../../../lib/files/digest-file.ts'
 import type { FeedAddress } from './feed-address.ts'
 
 export interface FeedReader extends FeedAddress {

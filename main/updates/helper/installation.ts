@@ -1,7 +1,7 @@
 import { constants, existsSync } from 'node:fs'
 import { access, mkdir, readdir, readlink, rename, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { syncDirectory } from '../../../lib/sync-directory.ts'
+import { syncDirectory } from '../../../lib/files/sync-directory.ts'
 import { isVersion } from '../feed/release-envelope.ts'
 import type { InstallPlan } from '../install/install-plan.ts'
 

@@ -2,7 +2,7 @@
 
 import { trustedUpdateKeys } from '../../../common/build.ts'
 import { hasCode } from '../../../common/errors/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { cancel, prepare } from './prepare.ts'
 import { install, recover } from './replace.ts'
 import { Transaction } from './transaction.ts'

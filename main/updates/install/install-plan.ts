@@ -1,8 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import * as v from 'valibot'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 /** Zero and negative numbers would address whole groups of processes. */
 const pid = v.pipe(v.number(), v.safeInteger(), v.minValue(1))

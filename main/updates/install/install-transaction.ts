@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { poll } from '../../../lib/poll.ts'
+import { poll } from '../../../lib/waiting/poll.ts'
 import type { UpdateRelease } from '../feed/update-release.ts'
 import { findPlan, type InstallPhase, type InstallPlan } from './install-plan.ts'
 import type { UpdateHelper } from './update-helper.ts'

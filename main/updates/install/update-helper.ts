@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { dirname } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { poll } from '../../../lib/poll.ts'
 import { runProgram } from '../../../lib/run-program.ts'
+import { poll } from '../../../lib/waiting/poll.ts'
 import { findPlan } from './install-plan.ts'
 
 interface HelperOptions {

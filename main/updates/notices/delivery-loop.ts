@@ -1,6 +1,6 @@
 import type { Fence } from '../../../common/fence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 
 export interface DeliveryHooks {
   clock: Clock

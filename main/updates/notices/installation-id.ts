@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { matches } from '../../../lib/pure/records.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 /** It serves statistics only: one that can't be read is replaced, and one that can't be written lasts for this run. */
 export async function loadInstallationId(path: string, sealer: Sealer): Promise<string> {

@@ -5,10 +5,10 @@ import {
   defaultReleasePolicy,
   type ReleasePolicy,
 } from '../../../common/updates/index.ts'
+import { readSealedJson, type Sealer, writeSealedJson } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { readSealedJson, type Sealer, writeSealedJson } from '../../../lib/sealed-store.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { normalizeAnnouncements, normalizeReleasePolicy } from './notice-records.ts'
 import { mostPendingReceipts } from './receipts.ts'
 

@@ -5,8 +5,8 @@ import {
   presentations,
   type ReleasePolicy,
 } from '../../../common/updates/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
 import { fieldsOf, isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 
 /** It blocks nothing: a service that is away must not lock anybody out. */

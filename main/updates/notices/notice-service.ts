@@ -8,11 +8,11 @@ import {
   type NoticeState,
   type ReleasePolicy,
 } from '../../../common/updates/index.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { KeyedSingleFlight } from '../../../lib/pure/single-flight.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import type { AccountServices } from '../../account/index.ts'
 import { NoticeDeliveryLoop } from './delivery-loop.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { sendsReports } from '../../../common/build.ts'
-import type { Sealer } from '../../../lib/sealed-store.ts'
+import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { AccountServices, AccountSwitch } from '../../account/index.ts'
 import type { BuildInfo, DesktopCore } from '../../core/index.ts'
 import type { Updater } from '../updater/updater.ts'

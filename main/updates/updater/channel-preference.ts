@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { packagedChannel } from '../../../common/build.ts'
 import type { PublicChannel, UpdateChannel } from '../../../common/updates/index.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 export interface ChannelPreference {
   channel: UpdateChannel

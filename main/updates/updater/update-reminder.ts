@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { hasFoundUpdate, type UpdateState } from '../../../common/updates/index.ts'
+import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
-import { writeAtomic } from '../../../lib/write-atomic.ts'
 
 interface ReminderDependencies {
   /** Keeps the time of the last reminder across restarts. */

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { type ActivityAction, activityActions, activityRetentionMs } from '../../../common/updates/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
-import { SingleFlight } from '../../../lib/pure/single-flight.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { isWithinRetention, storedEventEntries } from './stored-events.ts'
 
 const mostEvents = 200

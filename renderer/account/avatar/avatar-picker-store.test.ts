@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { avatarIds } from '../../../common/account/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { ourLibrary } from './avatar-library.fixture.ts'

@@ -1,5 +1,5 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
 import { isAvatarLibraryAvailable } from './avatar-library-check.ts'
 import { type AvatarCategory, builtinAvatars, pickRandomAvatar } from './builtin-avatars.ts'

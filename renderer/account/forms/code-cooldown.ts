@@ -1,5 +1,5 @@
 import { systemClock } from '../../../lib/pure/clock.ts'
-import { Cooldown } from '../../../lib/pure/cooldown.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import type { CancelTimer, ViewTimers } from '../../base/index.ts'
 
 export const defaultCooldownSeconds = 60

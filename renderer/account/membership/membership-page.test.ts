@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { signedIn } from '../../shell/desktop.fixture.ts'
 import { aPageWithService, noAnswer, refusal, started } from '../scripted-service.fixture.ts'

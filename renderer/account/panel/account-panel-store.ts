@@ -1,6 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
-import { failureText } from '../../../lib/pure/message-of.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import {
   type CancelTimer,
   DesktopRequestClient,

@@ -1,6 +1,6 @@
 import type { AgreementVersions } from '../../../common/account/index.ts'
 import type { ErrorCode } from '../../../common/errors/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { DesktopRequestError } from '../../base/index.ts'
 import { rememberedPhone, remembersPhone } from './remembered-phone.ts'
 import type { SignInFields, Wording } from './sign-in-rules.ts'

@@ -1,6 +1,6 @@
 import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
-import { directoryOf, isAtOrBelow } from '../../../lib/pure/project-paths.ts'
+import { directoryOf, isAtOrBelow } from '../../../lib/pure/text/project-paths.ts'
 import { keepUnchanged, Store } from '../store/index.ts'
 
 export interface DirectoryListing {

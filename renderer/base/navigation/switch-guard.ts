@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 
 /** Answers whether its view may be left, after it saved or the user agreed. */
 export type Guard = () => boolean | Promise<boolean>

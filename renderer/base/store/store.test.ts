@@ -1,5 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { LatestRun } from './latest-run.ts'
 import { Selection } from './selection.ts'
 import { Store } from './store.ts'

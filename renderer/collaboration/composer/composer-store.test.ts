@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { MemoryDrafts } from '../../../tests/support/memory-drafts.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aMessengerPage } from '../messenger-page.fixture.ts'

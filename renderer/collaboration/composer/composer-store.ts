@@ -1,5 +1,5 @@
 import { newId } from '../../../lib/pure/clock.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
 import type { Translate } from '../../i18n/index.ts'
 import type { ReplyDraft } from '../history/quotes.ts'

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import type { MessageMenuTarget } from './message-menu-target.ts'
 
 const smallestVisiblePx = 2

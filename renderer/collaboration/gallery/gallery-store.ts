@@ -1,5 +1,5 @@
 import type { ConversationRef } from '../../../common/account/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { LatestRun, Store } from '../../base/index.ts'
 import type { CollaborationFileEntry } from '../history/file-entries.ts'
 import { accessCheckEveryMs, GalleryImageCache, withdrawnText } from './gallery-image-cache.ts'

@@ -1,4 +1,4 @@
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
 import { type CollaborationFileEntry, imageEntryKey, isImageEntry } from '../history/file-entries.ts'
 import type { Direction, GallerySource } from './gallery-source.ts'

@@ -1,6 +1,6 @@
 import { longestLeaseMs } from '../../../common/collaboration/index.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 
 const defaultLimits = { bytes: 128 * MiB, entries: 256, concurrency: 6 }
 

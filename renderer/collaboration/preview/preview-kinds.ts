@@ -1,5 +1,5 @@
 import { bareMediaType, type CollaborationMessage, isMessageImageType } from '../../../common/collaboration/index.ts'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 
 type NamedFile = Pick<CollaborationMessage, 'file_name' | 'media_type'>
 

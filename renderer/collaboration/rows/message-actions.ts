@@ -1,5 +1,5 @@
 import type { CollaborationMessage, MessageMetadata } from '../../../common/collaboration/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { askDesktop } from '../../base/index.ts'
 import type { Translate } from '../../i18n/index.ts'
 import { copyMessageImage } from '../content/copy-image.ts'

@@ -1,6 +1,6 @@
 import { hasCode } from '../../../common/errors/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { DesktopRequestError, refusalDetail } from '../../base/index.ts'
 
 const responseOf = (error: unknown) => (error instanceof DesktopRequestError ? error.response : undefined)

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { valueOrThrow } from '../../base/index.ts'
 
 const key = 'collaboration-expressions'

@@ -1,7 +1,7 @@
 import type { BusinessChangesEvent } from '../../../common/account/index.ts'
 import { withdrawsContent } from '../../../common/collaboration/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { SingleFlight } from '../../../lib/pure/single-flight.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { askDesktop, endAll, raiseWindowEvent } from '../../base/index.ts'
 import {
   applyCollaborationChangePage,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ComponentStatus } from '../../../common/components/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
 import { listPlugins } from './plugin-catalog.ts'
 import { offerFor } from './plugin-offers.ts'

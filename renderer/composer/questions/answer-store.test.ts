@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { HitlAction } from '../../../common/questions/index.ts'
 import { aHitlRecord } from '../../../common/questions/questions.fixture.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { AnswerStore } from './answer-store.ts'
 
 beforeEach(() => {

@@ -5,7 +5,7 @@ import {
   isHitlOpen,
 } from '../../../common/questions/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { LatestRun, Store } from '../../base/index.ts'
 
 export type SendHitlAction = (action: HitlAction | HitlReconcileAction) => Promise<unknown>

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { BusinessReply } from '../../../common/account/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { aReply, pass } from '../../base/page.fixture.ts'
 import { DriveFileSearchStore } from './dialogs/drive-file-search-store.ts'
 import { aLiteratureService, aRecord, aRefusal } from './literature.fixture.ts'

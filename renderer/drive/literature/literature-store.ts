@@ -1,5 +1,5 @@
-import { messageOf } from '../../../lib/pure/message-of.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { type CancelTimer, LatestRun, Store } from '../../base/index.ts'
 import type { LiteratureApi } from './literature-api.ts'
 import type { LabelKind, LiteratureFile, LiteratureLabel, LiteratureRecord } from './records.ts'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { DriveNodeList } from '../../../common/drive/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { raiseWindowEvent } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aDrivePage, aNode } from './drive-page.fixture.ts'

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DriveNode } from '../../../common/drive/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aProject } from '../file-workbench.fixture.ts'
 import { FolderPickerStore } from './folder-picker-store.ts'

@@ -1,6 +1,6 @@
 import type { FolderSaveResult, SaveLocalAction } from '../../../common/drive/index.ts'
 import type { ErrorCode, ErrorDetails } from '../../../common/errors/index.ts'
-import { isAtOrBelow } from '../../../lib/pure/project-paths.ts'
+import { isAtOrBelow } from '../../../lib/pure/text/project-paths.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import type { EditRecovery } from '../editing/edit-recovery.ts'

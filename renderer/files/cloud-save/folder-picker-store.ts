@@ -1,6 +1,6 @@
 import { allowsWriting, type DriveNode, type DriveNodeList, type DriveScope } from '../../../common/drive/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { type DesktopRequestClient, LatestRun, Store } from '../../base/index.ts'
 
 interface FolderPickerState {

@@ -1,6 +1,6 @@
 import { Fragment, useState } from 'react'
 import { allowsWriting } from '../../../common/drive/index.ts'
-import { nameOf } from '../../../lib/pure/project-paths.ts'
+import { nameOf } from '../../../lib/pure/text/project-paths.ts'
 import { DesktopRequestClient, useOwnedStore, useStore } from '../../base/index.ts'
 import {
   Button,

@@ -1,6 +1,6 @@
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
 import type { FileShareTarget } from '../../../common/sharing/index.ts'
-import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../../../lib/pure/project-paths.ts'
+import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../../../lib/pure/text/project-paths.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import { checkOpenFiles } from '../editing/check-open-files.ts'

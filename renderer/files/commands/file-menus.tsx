@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from 'react'
-import { absolutePath } from '../../../lib/pure/project-paths.ts'
+import { absolutePath } from '../../../lib/pure/text/project-paths.ts'
 import { useStore } from '../../base/index.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuLabel } from '../../ui/index.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'

@@ -1,5 +1,5 @@
 import { type CSSProperties, type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
-import { nameOf } from '../../../lib/pure/project-paths.ts'
+import { nameOf } from '../../../lib/pure/text/project-paths.ts'
 import { FileTreeIcon, fileWorkspaceClasses } from '../../base/index.ts'
 import { Input, isComposing, isEnter } from '../../ui/index.ts'
 import type { CommandStore, InlineEditor } from './command-store.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProjectPreviewFile } from '../../../common/files/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aProject } from '../file-workbench.fixture.ts'
 import type { DocumentStore } from './document-store.ts'

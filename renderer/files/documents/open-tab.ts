@@ -1,5 +1,5 @@
 import type { ProjectPreviewFile } from '../../../common/files/index.ts'
-import { isHtmlPath, nameOf, renamedPath } from '../../../lib/pure/project-paths.ts'
+import { isHtmlPath, nameOf, renamedPath } from '../../../lib/pure/text/project-paths.ts'
 
 export interface AttachmentAddress {
   sessionId: string

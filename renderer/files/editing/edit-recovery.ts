@@ -1,6 +1,6 @@
 import type { EditRecoveryDocuments } from '../../../common/files/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
-import { nameOf } from '../../../lib/pure/project-paths.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
+import { nameOf } from '../../../lib/pure/text/project-paths.ts'
 import { Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import { cleanTab, type OpenFileTab } from '../documents/open-tab.ts'

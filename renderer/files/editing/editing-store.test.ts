@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { ProjectPreviewFile } from '../../../common/files/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aProject, refusal } from '../file-workbench.fixture.ts'
 

@@ -1,6 +1,6 @@
 import type { ProjectPreviewFile } from '../../../common/files/index.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { type Navigation, Store } from '../../base/index.ts'
 import { type DocumentStore, selectActiveTab } from '../documents/document-store.ts'
 import type { OpenFileTab } from '../documents/open-tab.ts'

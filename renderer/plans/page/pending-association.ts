@@ -1,7 +1,7 @@
 import { associationKinds, associationRoles, type CloudPlanAssociation, oneOf } from '../../../common/plans/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const storageKey = 'vrd-plan-pending-association'
 

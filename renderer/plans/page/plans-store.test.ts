@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { plansContract } from '../../../common/plans/index.ts'
 import { aCloudPlan, aPlanRun } from '../../../common/plans/plans.fixture.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { noAnswer, refusal } from '../../account/scripted-service.fixture.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { filterPlans, noPlanFilter } from './plan-filter.ts'

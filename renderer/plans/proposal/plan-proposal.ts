@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import type { DisplayItem } from '../../../common/conversation/index.ts'
-import { cutText } from '../../../lib/pure/cut-text.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const createTool = 'vrd_local_plan_create'
 const longestDetail = 200_000

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SequenceAnnotation, SequencePreviewRequest, SequenceRecord } from '../../../common/files/index.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { SequenceStore } from './sequence-store.ts'
 import { effectiveView, recordSelectionOf, segmentsOf, windowSelectionOf } from './sequence-window.ts'
 

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { refusal } from '../../account/scripted-service.fixture.ts'
 import { raiseWindowEvent } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'

@@ -1,5 +1,5 @@
-import { failureText } from '../../../lib/pure/message-of.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { type CancelTimer, perRevision, Store } from '../../base/index.ts'
 import { type CloudAttachmentEntry, type CloudDraft, emptyDraft, filledUp } from './draft-rules.ts'
 import { type CloudDrafts, StoredDrafts } from './stored-drafts.ts'

@@ -1,6 +1,6 @@
 import type { PreviewFile } from '../../../common/files/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { DirectoryListings, offerDownload, Store } from '../../base/index.ts'
 import { type CloudSessionTarget, pollCloudQuery } from '../client/index.ts'
 import { type AskComputer, downloadFile } from './download-file.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { RemoteQuery } from '../../../common/remote/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { started } from '../../account/scripted-service.fixture.ts'
 import { aCloudPage } from '../cloud.fixture.ts'
 import { readHistoryImage } from '../conversation/history-image.ts'

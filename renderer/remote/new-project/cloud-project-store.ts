@@ -1,5 +1,5 @@
 import { newId } from '../../../lib/pure/clock.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { LatestRun, pause, Store } from '../../base/index.ts'
 import {
   CloudComputerClient,

@@ -1,4 +1,4 @@
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, DialogFooter, Field, Icon, InlineError, Input } from '../../ui/index.ts'
 import type { FolderChoice } from './folder-choice.ts'

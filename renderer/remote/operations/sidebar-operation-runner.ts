@@ -1,6 +1,6 @@
 import { type CloudSidebarOperation, validateCloudSidebarOperation } from '../../../common/projects/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pause, Store, valueOrThrow } from '../../base/index.ts'
 import {
   CloudComputerClient,

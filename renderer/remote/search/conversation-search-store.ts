@@ -3,7 +3,7 @@ import type {
   ConversationSearchPage,
   ConversationSearchRequest,
 } from '../../../common/conversation/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { askDesktop, type CancelTimer, LatestRun, Store, valueOrThrow } from '../../base/index.ts'
 
 interface SearchState extends ConversationSearchPage {

@@ -1,5 +1,5 @@
 import type { RemoteComposer, RemoteItem } from '../../../common/remote/index.ts'
-import { failureText, messageOf } from '../../../lib/pure/message-of.ts'
+import { failureText, messageOf } from '../../../lib/pure/text/message-of.ts'
 import { LatestRun, onWindowEvent, pause, Store } from '../../base/index.ts'
 import {
   CloudComputerClient,

@@ -1,7 +1,7 @@
 import type { AgentTreeView, ConversationState } from '../../../common/conversation/index.ts'
 import type { AgentHistoryPage, RemoteQuery } from '../../../common/remote/index.ts'
 import type { WorkbenchRequest } from '../../../common/workbench/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { keepUnchanged, LatestRun, Store } from '../../base/index.ts'
 import { type CloudSessionTarget, pollCloudQuery } from '../client/index.ts'
 import { type ItemRun, withNewestPage, withOlderPage } from './item-run.ts'

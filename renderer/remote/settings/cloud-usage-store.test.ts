@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { aPageWithService, refusal, started } from '../../account/scripted-service.fixture.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { CloudUsageStore } from './cloud-usage-store.ts'

@@ -5,7 +5,7 @@ import {
   type ShareSource,
 } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import {
   askDesktop,
   askDesktopOrThrow,

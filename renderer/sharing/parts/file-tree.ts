@@ -1,4 +1,4 @@
-import { withoutDirectionMarks } from '../../../lib/pure/without-direction-marks.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 
 export interface TreeItem {
   /** Segments joined by `/`. */

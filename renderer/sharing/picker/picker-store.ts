@@ -7,7 +7,7 @@ import {
   selectCandidateParts,
 } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
 import type { PickerState, ShareOptions, SharePickerProps } from './picker-state.ts'
 import { findEntry, findRecipient, isChosenWhole, isSelectable, reviewChoices } from './review-choices.ts'

@@ -5,9 +5,9 @@ import {
   type ReceivedFile,
   type ReceivedShareContent,
 } from '../../../common/sharing/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { DesktopRequestClient, refusalDetail } from '../../base/index.ts'
 
 /** A share, or a record inside one. */

@@ -1,6 +1,6 @@
 import type { ShareCopyTask } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { askDesktop, askDesktopOrThrow, onWindowEvent, raiseWindowEvent, Store } from '../../base/index.ts'
 import { findRevision, isSettled } from '../share-requests.ts'
 import type { SharePlace } from './read-share.ts'

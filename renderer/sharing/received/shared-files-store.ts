@@ -1,5 +1,5 @@
 import type { PreviewFile } from '../../../common/files/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { askDesktopOrThrow, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
 import { readRevision } from '../share-requests.ts'
 import type { SharePlace } from './read-share.ts'

@@ -6,7 +6,7 @@ import type {
   AnswerSource,
 } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { askDesktopOrThrow, onWindowEvent, Store } from '../../base/index.ts'
 
 export interface AnswerIdentity extends AnswerSelection {

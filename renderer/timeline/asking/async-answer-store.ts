@@ -1,6 +1,6 @@
 import { type AsyncAnswerRecord, isAnswerInDoubt } from '../../../common/questions/index.ts'
 import type { AsyncQuestion } from '../../../common/runtime/index.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { type CancelTimer, Store } from '../../base/index.ts'
 
 type Operation = 'draft' | 'submit' | 'reconcile'

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, use, useMemo } from 'react'
 import type { AgentSymbol, AgentTreeView } from '../../../common/conversation/index.ts'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 import { AgentSymbolGlyph } from '../symbols/agent-symbol-glyph.tsx'
 
 /** By thread id: the sub-agents that are known to belong to this conversation. */

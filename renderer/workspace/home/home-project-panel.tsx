@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react'
-import { lastSegment } from '../../../lib/pure/last-segment.ts'
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { localPermissionModes } from '../../composer/index.ts'
 import { useMessages } from '../../i18n/index.ts'

@@ -1,5 +1,5 @@
-import { failureText } from '../../../lib/pure/message-of.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { LatestRun, Store } from '../../base/index.ts'
 import { type Listing, type ProjectFileSource, readFailure } from './project-file-source.ts'
 

@@ -1,7 +1,7 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { failureText } from '../../../lib/pure/message-of.ts'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { endAll, type Navigation, registerTaskNavigationPreparer, type WorkspaceRequest } from '../../base/index.ts'
 import {
   type CloudSessionTarget,

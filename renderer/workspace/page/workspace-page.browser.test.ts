@@ -4,7 +4,7 @@ import type { WorkspaceShowRequest } from '../../../common/agent/index.ts'
 import { aConversation, anItem } from '../../../common/conversation/conversation.fixture.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
 import { button, workspacePages } from './workspace-page.fixture.ts'
 

@@ -1,7 +1,7 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { SidebarPage } from '../../../common/workbench/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { cloudReadMarksOf, keepUnchanged, onWindowEvent, perRevision, Store } from '../../base/index.ts'
 import { findWorkspace, readCloudComputers } from '../../remote/index.ts'
 import { mergedRefresh, onChangeNotice } from './change-notices.ts'

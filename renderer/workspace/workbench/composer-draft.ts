@@ -1,7 +1,7 @@
 import type { BridgeResult } from '../../../common/bridge/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { WorkbenchView } from '../../../common/workbench/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { askDesktop, type CancelTimer, type ViewTimers } from '../../base/index.ts'
 import type { ViewRequest } from './request-classes.ts'
 

@@ -1,5 +1,5 @@
 import type { WorkbenchView } from '../../../common/workbench/index.ts'
-import { messageOf } from '../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { ComposerDraft, type ComposerDraftDependencies } from './composer-draft.ts'
 
 /** The open session's draft, and those of sessions that were left with text that isn't saved yet. */

@@ -5,7 +5,7 @@ import { constants } from 'node:os'
 import { stripVTControlCharacters } from 'node:util'
 import type { IPty } from '@lydell/node-pty'
 import { KiB } from '../../../lib/pure/sizes.ts'
-import { within } from '../../../lib/within.ts'
+import { within } from '../../../lib/waiting/within.ts'
 import { Keyboard } from './keyboard.ts'
 
 const shell = '/bin/bash'

@@ -1,4 +1,4 @@
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import type { FindResult } from '../../interface/guests.ts'
 import type { Frames } from './frames.ts'
 

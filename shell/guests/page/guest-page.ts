@@ -1,4 +1,4 @@
-import { unlessAborted } from '../../../lib/unless-aborted.ts'
+import { unlessAborted } from '../../../lib/waiting/unless-aborted.ts'
 import type { Session } from '../../chromium/session.ts'
 import type { EditCommand, FetchedResource, GuestInput } from '../../interface/guests.ts'
 import type { GuestReport } from '../../wire/guest-helper.ts'

@@ -1,4 +1,4 @@
-import { Timers } from '../../../lib/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 
 const beatMs = 2000
 const unresponsiveAfterBeats = 5

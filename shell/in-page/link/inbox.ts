@@ -1,4 +1,4 @@
-import { decodeValue } from '../../../lib/pure/value-codec.ts'
+import { decodeValue } from '../../../lib/pure/wire/value-codec.ts'
 import { type MainMessage, retryAfterMs } from '../../wire/link.ts'
 import type { Frame } from './sealed-socket.ts'
 

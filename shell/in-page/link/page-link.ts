@@ -1,6 +1,6 @@
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import type { PageLink } from '../../../lib/pure/page-link.ts'
-import { encodeValue } from '../../../lib/pure/value-codec.ts'
+import type { PageLink } from '../../../lib/pure/wire/page-link.ts'
+import { encodeValue } from '../../../lib/pure/wire/value-codec.ts'
 import { filesKey, type LinkSettings, type PageMessageKind } from '../../wire/link.ts'
 import { type Delivered, Inbox } from './inbox.ts'
 import { openSealedSocket } from './sealed-socket.ts'

@@ -1,6 +1,6 @@
 // Runs among the page's own scripts, ahead of them, in every frame.
 
-import type { PageLink } from '../../../lib/pure/page-link.ts'
+import type { PageLink } from '../../../lib/pure/wire/page-link.ts'
 import type { LinkSettings } from '../../wire/link.ts'
 import { openLink } from './page-link.ts'
 import { replacePageQuestions } from './page-questions.ts'

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { fileURLToPath } from 'node:url'
-import { deferred } from '../../../lib/pure/deferred.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { startingPoint } from '../../dialogs/starting-point.ts'
 import type { FileFilter } from '../../interface/dialogs.ts'
 import type { FileDialogRequest, NativeWindow } from '../operating-system.ts'

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { connect, type Socket } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { SerialQueue } from '../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { ByteReader } from './byte-reader.ts'
 

@@ -1,6 +1,6 @@
 import { type ConnectOverCDPTransport, chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import type { GuestDebugger } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { nextEvent, recordEvents } from '../waiting.fixture.ts'

@@ -1,6 +1,6 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { processesNaming } from '../../../tests/support/processes.ts'
 import type { DialogAnswer, Guest, GuestDownload } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'

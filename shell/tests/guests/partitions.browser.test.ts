@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import type { Guest, ServedSite, SiteRequest } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { nextEvent } from '../waiting.fixture.ts'

@@ -1,5 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import type { DialogQuestion, GuestNavigation, GuestRequest, GuestRules } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'

@@ -3,7 +3,7 @@
 import { mkdtemp, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { emptyDesktopState } from '../../../main/sessions/state/desktop-state.ts'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'

@@ -5,9 +5,9 @@ import { createReadStream } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { request } from 'undici'
-import { forEachConcurrently } from '../../../lib/pure/for-each-concurrently.ts'
 import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
 import { traceHeaders } from '../../support/services.ts'
 
 export interface BareJob {

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { deferred } from '../../../lib/pure/deferred.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { newMarker } from '../../../main/components/sandbox/ledger.ts'
 import { seededRandom } from '../../support/random.ts'
 import { aClustering, aSandboxDesktop } from '../../support/sandbox-desktop.ts'

@@ -12,8 +12,8 @@ import type {
   ServerRequest,
   ServerRequestMethod,
 } from '../../../common/runtime/index.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 
 export const runtimeProgram = resolve('resources/runtime/bin/virelo-runtime')
 

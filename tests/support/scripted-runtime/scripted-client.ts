@@ -1,5 +1,5 @@
 import type { RequestMethod, RequestParams, RequestResult, ServerRequest } from '../../../common/runtime/index.ts'
-import { type Deferred, deferred } from '../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { RuntimeClient } from '../../../main/agent/runtime-client.ts'
 import { RuntimeTransportError, type TransportCode } from '../../../main/agent/runtime-errors.ts'
 import type { RuntimeLaunch } from '../../../main/agent/runtime-process.ts'

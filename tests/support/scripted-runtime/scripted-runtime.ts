@@ -17,8 +17,8 @@ import {
   type ServerRequestMethod,
   threadNotFoundText,
 } from '../../../common/runtime/index.ts'
-import { deferred } from '../../../lib/pure/deferred.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { RuntimeRpcError, RuntimeTransportError } from '../../../main/agent/runtime-errors.ts'
 import type { RuntimeLaunch } from '../../../main/agent/runtime-process.ts'
 import { aRuntimeItem, aRuntimeThread, aRuntimeTurn, pageOf, type StoredThread } from './records.ts'

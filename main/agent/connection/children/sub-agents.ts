@@ -8,7 +8,7 @@ import { DesktopError } from '../../../../common/errors/index.ts'
 import type { ControlReceipt, RuntimeNotification, ServerRequest } from '../../../../common/runtime/index.ts'
 import type { ExecutionPermission } from '../../../../common/settings/index.ts'
 import { newId, systemClock } from '../../../../lib/pure/clock.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import type { RuntimeClient } from '../../runtime-client.ts'
 import {
   type AgentControlRequest,

@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import type { ModelProtocol } from '../../../../common/agent/index.ts'
+import { TooLargeError } from '../../../../lib/files/read-bounded.ts'
 import { parseJson } from '../../../../lib/pure/records.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
-import { TooLargeError } from '../../../../lib/read-bounded.ts'
-import { Timers } from '../../../../lib/timers.ts'
+import { Timers } from '../../../../lib/waiting/timers.ts'
 import {
   beginEventStream,
   discardBody,

@@ -2,7 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http'
 import type { GatewayCancelTarget } from '../../../../common/conversation/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
-import { SingleFlight } from '../../../../lib/pure/single-flight.ts'
+import { SingleFlight } from '../../../../lib/pure/waiting/single-flight.ts'
 import { discardBody, readResponseBody } from '../http-bodies.ts'
 import { cancelGatewayRequest } from './cancel-gateway-request.ts'
 import {

@@ -3,7 +3,7 @@ import type { GatewayCancelTarget, ModelActivity } from '../../../../common/conv
 import type { GatewayFailure } from '../../../../common/turn-failures/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
-import { Timers } from '../../../../lib/timers.ts'
+import { Timers } from '../../../../lib/waiting/timers.ts'
 import { readRequestBody, sendError } from '../http-bodies.ts'
 import { LoopbackServer } from '../loopback-server.ts'
 import type { GatewayAccess } from './gateway-protocol.ts'

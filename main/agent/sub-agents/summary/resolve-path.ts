@@ -1,7 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { FileAvailability } from '../../../../common/conversation/index.ts'
-import { isInside } from '../../../../lib/walk-inside.ts'
+import { isInside } from '../../../../lib/files/walk-inside.ts'
 import { inspectDeliverable } from '../../tools/deliverables/inspect-deliverable.ts'
 
 export interface ResolvedPath {

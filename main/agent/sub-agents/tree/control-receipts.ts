@@ -1,6 +1,6 @@
 import type { ControlReceipt, RequestParams } from '../../../../common/runtime/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
-import { SingleFlight } from '../../../../lib/pure/single-flight.ts'
+import { SingleFlight } from '../../../../lib/pure/waiting/single-flight.ts'
 import { RuntimeRpcError } from '../../runtime-errors.ts'
 import type { RootLink } from '../root-link.ts'
 

@@ -1,7 +1,7 @@
 import { DesktopError } from '../../../../common/errors/index.ts'
 import type { DynamicToolResult } from '../../../../common/runtime/index.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
 import { fieldsOf, isRecord, parseJson } from '../../../../lib/pure/records.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { firstText, toolResult } from '../tool-result.ts'
 import { BrowserInputError } from './argument-checks.ts'
 import { isBrowserToolName } from './browser-tool-schemas.ts'

@@ -1,6 +1,6 @@
 import type { DynamicToolResult } from '../../../../common/runtime/index.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import type { ToolCall } from '../tool-call.ts'
 import type { ApprovalOutcome, BrowserAdapter } from '../tool-ports.ts'
 import { isAutoApprovedBrowserAction } from './auto-approval.ts'

@@ -2,9 +2,9 @@ import type { Stats } from 'node:fs'
 import { type FileHandle, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
 import type { Deliverable } from '../../../../common/conversation/index.ts'
+import { openWithoutFollowing } from '../../../../lib/files/read-bounded.ts'
+import { isInside } from '../../../../lib/files/walk-inside.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
-import { openWithoutFollowing } from '../../../../lib/read-bounded.ts'
-import { isInside } from '../../../../lib/walk-inside.ts'
 import { type DeliverableError, type Problem, problems, systemProblem } from './deliverable-errors.ts'
 
 const maxAncestors = 64

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { validateHitlQuestions } from '../../questions/index.ts'
 import type { ToolCall } from '../tool-call.ts'
 import { toolResult } from '../tool-result.ts'

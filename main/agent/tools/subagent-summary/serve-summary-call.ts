@@ -1,5 +1,5 @@
 import type { DynamicToolResult } from '../../../../common/runtime/index.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import type { ToolCall } from '../tool-call.ts'
 import { toolResult } from '../tool-result.ts'
 

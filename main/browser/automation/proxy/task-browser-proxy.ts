@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Unsubscribe } from '../../../../lib/pure/emitter.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
-import { within } from '../../../../lib/within.ts'
+import { within } from '../../../../lib/waiting/within.ts'
 import type { McpPage } from '../../dependencies.ts'
 import { AttachedPage, type Params } from './attached-page.ts'
 import type { DownloadProgress, DownloadStart, TaskBrowserHost } from './task-browser-host.ts'

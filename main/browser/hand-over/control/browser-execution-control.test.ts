@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { newId, systemClock } from '../../../../lib/pure/clock.ts'
-import { deferred } from '../../../../lib/pure/deferred.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
+import { deferred } from '../../../../lib/pure/waiting/deferred.ts'
 import { BrowserExecutionControl } from './browser-execution-control.ts'
 import { observationFailed, type ResumeOptions, recover } from './recover.ts'
 

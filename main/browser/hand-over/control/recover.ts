@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { type BrowserControlLease, codeOr, type ResumeSource, staleControl } from './lease.ts'
 import { passes, type TaskControl } from './task-control.ts'
 import { withinLimit } from './within-limit.ts'

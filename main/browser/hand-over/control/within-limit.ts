@@ -1,4 +1,4 @@
-import { within } from '../../../../lib/within.ts'
+import { within } from '../../../../lib/waiting/within.ts'
 
 /** Fails with the code once the limit has passed. The work goes on. */
 export async function withinLimit<T>(limitMs: number, code: string, work: Promise<T>): Promise<T> {

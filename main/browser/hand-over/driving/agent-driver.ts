@@ -1,6 +1,6 @@
 import type { BrowserTabState } from '../../../../common/browser/index.ts'
 import { DesktopError } from '../../../../common/errors/index.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import type { Guest } from '../../../../shell/index.ts'
 import type { AccountBrowser } from '../../account-browser.ts'
 import { ownerMismatch } from '../../browser-errors.ts'

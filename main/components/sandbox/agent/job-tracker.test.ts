@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Fence } from '../../../../common/fence.ts'
 import { systemClock } from '../../../../lib/pure/clock.ts'
-import { SerialQueue } from '../../../../lib/pure/serial-queue.ts'
+import { SerialQueue } from '../../../../lib/pure/waiting/serial-queue.ts'
 import type { SandboxJobClient } from '../job-client.ts'
 import { JobTracker } from './job-tracker.ts'
 import type { AgentSettingsStore } from './settings.ts'

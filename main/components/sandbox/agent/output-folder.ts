@@ -1,7 +1,7 @@
 import { mkdir, realpath, stat } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
+import { isInside } from '../../../../lib/files/walk-inside.ts'
 import { hasErrorCode } from '../../../../lib/system-error.ts'
-import { isInside } from '../../../../lib/walk-inside.ts'
 import { invalidPath } from './tool-call.ts'
 
 const unfitOnWindows = /[\0-\x1f<>:"|?*]|[. ]$/

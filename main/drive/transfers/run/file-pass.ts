@@ -1,6 +1,6 @@
 import { DesktopError, hasCode } from '../../../../common/errors/index.ts'
-import { forEachConcurrently } from '../../../../lib/pure/for-each-concurrently.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
+import { forEachConcurrently } from '../../../../lib/pure/waiting/for-each-concurrently.ts'
 import type { UploadSourceLease } from '../../cache/cloud-file-cache.ts'
 import { isUuid, multipartKey, olderPartSize } from '../older-journals.ts'
 import { type CloudTransferEntry, entrySourcePath, openPhases } from '../tasks/task-records.ts'

@@ -1,7 +1,7 @@
 import { DesktopError, hasCode } from '../../../../common/errors/index.ts'
 import { newId } from '../../../../lib/pure/clock.ts'
-import { forEachConcurrently } from '../../../../lib/pure/for-each-concurrently.ts'
 import { isIntegerBetween, matches } from '../../../../lib/pure/records.ts'
+import { forEachConcurrently } from '../../../../lib/pure/waiting/for-each-concurrently.ts'
 import type { Answer } from '../drive-session.ts'
 import { type CloudTransferEntry, entrySourcePath, withoutFailure, withoutUpload } from '../tasks/task-records.ts'
 import {

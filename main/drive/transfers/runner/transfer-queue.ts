@@ -1,6 +1,6 @@
 import { isRunningPhase } from '../../../../common/drive/index.ts'
 import { DesktopError } from '../../../../common/errors/index.ts'
-import { Timers } from '../../../../lib/timers.ts'
+import { Timers } from '../../../../lib/waiting/timers.ts'
 import type { DriveSession } from '../drive-session.ts'
 import type { RunDependencies } from '../run/run-context.ts'
 import { type BatchMetric, pausedMessage, runTask } from '../run/run-task.ts'

@@ -7,7 +7,7 @@ import {
   selectedCandidates,
 } from '../../../../common/sharing/index.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
-import { jsonSize } from '../../../../lib/pure/utf8-size.ts'
+import { jsonSize } from '../../../../lib/pure/text/utf8-size.ts'
 import type { AgentPart, AgentPayload, AgentTextPayload, Role, ShareImage } from '../../outbox/payloads.ts'
 import { checkAgainst } from '../captures.ts'
 import { redactedWording } from '../redact-local-paths.ts'

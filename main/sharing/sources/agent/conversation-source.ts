@@ -9,9 +9,9 @@ import {
   type ShareSource,
   shareLimits,
 } from '../../../../common/sharing/index.ts'
-import { cutText } from '../../../../lib/pure/cut-text.ts'
-import { lastSegment } from '../../../../lib/pure/last-segment.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
+import { cutText } from '../../../../lib/pure/text/cut-text.ts'
+import { lastSegment } from '../../../../lib/pure/text/last-segment.ts'
 import { sourceRevision } from '../captures.ts'
 import { redactedTitle, redactLocalPaths } from '../redact-local-paths.ts'
 import { findAnswer, findOpenSession, type OpenSession, type SessionView } from '../session-view.ts'

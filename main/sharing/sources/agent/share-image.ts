@@ -1,8 +1,8 @@
 import { DesktopError } from '../../../../common/errors/index.ts'
-import { cutText } from '../../../../lib/pure/cut-text.ts'
-import { lastSegment } from '../../../../lib/pure/last-segment.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { sniffImageType } from '../../../../lib/pure/sniff-image-type.ts'
+import { cutText } from '../../../../lib/pure/text/cut-text.ts'
+import { lastSegment } from '../../../../lib/pure/text/last-segment.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import type { ShareImage } from '../../outbox/payloads.ts'
 

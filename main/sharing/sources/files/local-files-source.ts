@@ -10,8 +10,8 @@ import {
   type ShareSource,
 } from '../../../../common/sharing/index.ts'
 import { type Clock, newId } from '../../../../lib/pure/clock.ts'
-import { cutText } from '../../../../lib/pure/cut-text.ts'
-import { lastSegment } from '../../../../lib/pure/last-segment.ts'
+import { cutText } from '../../../../lib/pure/text/cut-text.ts'
+import { lastSegment } from '../../../../lib/pure/text/last-segment.ts'
 import type { LocalFilesPayload } from '../../outbox/payloads.ts'
 import type { ShareCall } from '../../share-call.ts'
 import { Captures, checkAgainst, sourceRevision } from '../captures.ts'

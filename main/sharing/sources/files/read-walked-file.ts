@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { FileHandle } from 'node:fs/promises'
 import { folderShareLimits } from '../../../../common/sharing/index.ts'
-import { openWithoutFollowing } from '../../../../lib/read-bounded.ts'
+import { openWithoutFollowing } from '../../../../lib/files/read-bounded.ts'
 import { hasErrorCode } from '../../../../lib/system-error.ts'
 import { withEntry } from '../../../files/index.ts'
 import { fileStamp, locate, sourceChanged, statusOf, type WalkContext, type WalkedItem } from './walk.ts'

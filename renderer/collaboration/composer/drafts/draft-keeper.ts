@@ -1,5 +1,5 @@
 import type { Unsubscribe } from '../../../../lib/pure/emitter.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { DraftWriteScheduler } from './draft-write-scheduler.ts'
 import { type ComposerDraftRecord, StoredDraft } from './stored-draft.ts'
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type Deferred, deferred } from '../../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../../base/page.fixture.ts'
 import { DraftWriteScheduler } from './draft-write-scheduler.ts'
 

@@ -1,4 +1,4 @@
-import { type Deferred, deferred } from '../../../../lib/pure/deferred.ts'
+import { type Deferred, deferred } from '../../../../lib/pure/waiting/deferred.ts'
 
 const quietMs = 350
 const longestWaitMs = 2000

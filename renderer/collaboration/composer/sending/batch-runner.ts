@@ -1,5 +1,5 @@
-import { messageOf } from '../../../../lib/pure/message-of.ts'
-import { SerialQueue } from '../../../../lib/pure/serial-queue.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
+import { SerialQueue } from '../../../../lib/pure/waiting/serial-queue.ts'
 import { recordRecentExpressions } from '../../stickers/recent-expressions.ts'
 import { releasePreviews } from '../attachments/draft-attachment.ts'
 import { type ComposerBatch, interruptedMessage, partsOfBatch } from './composer-batch.ts'

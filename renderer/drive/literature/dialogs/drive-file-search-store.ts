@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { LatestRun, Store } from '../../../base/index.ts'
 import type { DriveFiles, LiteratureApi } from '../literature-api.ts'
 

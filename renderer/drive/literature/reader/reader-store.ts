@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { type CancelTimer, DesktopRequestError, refusalDetail, Store } from '../../../base/index.ts'
 import type { LiteratureApi } from '../literature-api.ts'
 import type { LiteratureAnnotation, LiteratureFile, LiteratureNote, LiteratureRecord } from '../records.ts'

@@ -1,7 +1,7 @@
 import type { DraftFile } from '../../../../common/drafts/index.ts'
 import { hasCode } from '../../../../common/errors/index.ts'
 import { newId } from '../../../../lib/pure/clock.ts'
-import { messageOf } from '../../../../lib/pure/message-of.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { askDesktop, askDesktopOrThrow, Store, valueOrThrow } from '../../../base/index.ts'
 import {
   type AnswerFeedbackDraft,

@@ -1,6 +1,6 @@
 import { connect, type Socket } from 'node:net'
-import { type Deferred, deferred } from '../../../../lib/pure/deferred.ts'
 import { Emitter, type Unsubscribe } from '../../../../lib/pure/emitter.ts'
+import { type Deferred, deferred } from '../../../../lib/pure/waiting/deferred.ts'
 import { ByteReader } from '../byte-reader.ts'
 import { encodeMessage, type Message, readMessage } from './message.ts'
 

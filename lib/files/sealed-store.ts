@@ -1,0 +1,83 @@
+import { type FileHandle, readFile, rename, rm } from 'node:fs/promises'
+import { SerialQueue } from '../pure/waiting/serial-queue.ts'
+import { unlessMissing } from '../system-error.ts'
+import { keepUnreadableCopy } from './keep-unreadable-copy.ts'
+import { readFileBounded } from './read-bounded.ts'
+import { writeAtomic } from './write-atomic.ts'
+
+export interface Sealer {
+  encrypt(text: string): Promise<Uint8Array>
+  decrypt(bytes: Uint8Array): Promise<string>
+}
+
+export interface BulkSealer extends Sealer {
+  /** For a large text, given as UTF-8. It is sealed beside the main thread. */
+  encryptBytes(text: Uint8Array<ArrayBuffer>): Promise<Uint8Array>
+}
+
+/** For a text too large to hold at once. The file has the same form as one that `encrypt` makes. */
+export interface PiecewiseSealer extends Sealer {
+  /** Fills an empty file. */
+  encryptInto(file: FileHandle, pieces: Iterable<string>): Promise<void>
+  /**
+   * Hands over the text as UTF-8, which is proven genuine only once this has resolved.
+   * Hands over nothing for a file in an older form, which only `decrypt` opens.
+   */
+  decryptFrom(file: FileHandle, take: (piece: Buffer) => void): Promise<void>
+}
+
+/** One sealed JSON file with one writer. A file that couldn't be read is never saved over without a copy. */
+export class SealedStore<T> {
+  private readonly queue = new SerialQueue()
+  private unreadable = false
+
+  /** `parse` checks what the file holds, and throws when that isn't a `T`. */
+  constructor(
+    private readonly path: string,
+    private readonly sealer: Sealer,
+    private readonly parse: (stored: unknown) => T,
+  ) {}
+
+  /** Answers nothing for a missing file, and throws for one that is there but can't be read. */
+  read(): Promise<T | undefined> {
+    return this.queue.run(async () => {
+      this.unreadable = true
+      const bytes = await unlessMissing(readFile(this.path))
+      const value = bytes && this.parse(JSON.parse(await this.sealer.decrypt(bytes)))
+      this.unreadable = false
+      return value
+    })
+  }
+
+  /** `lastCheck` may throw to call the write off, at the last moment at which nothing has changed yet. */
+  write(value: T, lastCheck?: () => void): Promise<void> {
+    const text = JSON.stringify(value)
+    const move = async (temporary: string) => {
+      if (this.unreadable) await keepUnreadableCopy(this.path)
+      this.unreadable = false
+      lastCheck?.()
+      await rename(temporary, this.path)
+    }
+    return this.queue.run(async () => writeAtomic(this.path, await this.sealer.encrypt(text), { move }))
+  }
+
+  clear(): Promise<void> {
+    return this.queue.run(() => rm(this.path, { force: true }))
+  }
+
+  flush(): Promise<void> {
+    return this.queue.idle()
+  }
+}
+
+/** For a file whose loss is no harm, so that no copy of an unreadable one is kept. Fails for a missing one, too. */
+export async function readSealedJson(path: string, sealer: Sealer, limitBytes: number): Promise<unknown> {
+  return JSON.parse(await sealer.decrypt(await readFileBounded(path, limitBytes)))
+}
+
+/** Returns the file's size. */
+export async function writeSealedJson(path: string, sealer: Sealer, value: unknown): Promise<number> {
+  const bytes = await sealer.encrypt(JSON.stringify(value))
+  await writeAtomic(path, bytes)
+  return bytes.length
+}

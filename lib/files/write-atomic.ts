@@ -1,0 +1,41 @@
+import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { unlessMissing } from '../system-error.ts'
+
+interface WriteOptions {
+  mode?: number
+  /** Stands in for `rename`, for a writer that has a last check to make or a refusal to sit out. */
+  move?(temporary: string, path: string): Promise<void>
+}
+
+/**
+ * Replaces a private file so that a crash leaves the old content or the new, never a part of either.
+ * The temporary sibling has one fixed name, so that crashes leave no litter: a path must have one writer at a time.
+ */
+export async function writeAtomic(
+  path: string,
+  data: string | Uint8Array | ((file: FileHandle) => Promise<void>),
+  { mode = 0o600, move = rename }: WriteOptions = {},
+): Promise<void> {
+  const temporary = `${path}.tmp`
+  const file = await createWithFolder(temporary, mode)
+  try {
+    try {
+      await (typeof data === 'function' ? data(file) : file.writeFile(data))
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await move(temporary, path)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+async function createWithFolder(path: string, mode: number) {
+  const file = await unlessMissing(open(path, 'w', mode))
+  if (file) return file
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+  return open(path, 'w', mode)
+}
