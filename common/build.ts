@@ -1,4 +1,3 @@
-import type { TrustedKeys } from './components/index.ts'
 import type { UpdateChannel } from './updates/update-state.ts'
 
 export type Edition = 'standard' | 'enterprise'
@@ -8,6 +7,9 @@ export interface ServiceEnvironment {
   /** Scheme and host of the maker's services. It is hashed into account keys, so it must not change between runs. */
   readonly origin: string
 }
+
+/** Public keys in PEM form, by their ids. */
+export type TrustedKeys = Readonly<Record<string, string>>
 
 export interface DevelopmentProfile {
   /** Shown in the window's title. */

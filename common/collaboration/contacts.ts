@@ -152,5 +152,4 @@ export type GroupMember = v.InferOutput<typeof groupMemberSchema>
 export type ResearchComment = v.InferOutput<typeof commentSchema>
 export type FriendRequest = v.InferOutput<typeof friendRequestSchema>
 export type CollaborationNotification = v.InferOutput<typeof notificationSchema>
-export type ConversationToolFlags = v.InferOutput<typeof conversationToolsSchema>
 export type CollaborationBootstrap = v.InferOutput<typeof bootstrapSchema>

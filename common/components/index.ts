@@ -8,4 +8,3 @@ export {
 } from './component-status.ts'
 export * from './research-directory.ts'
 export * from './sandbox.ts'
-export type { SignedEnvelope, TrustedKeys } from './signed-envelope.ts'

@@ -1,4 +1,4 @@
-export { asErrorCode, type ComparedCode, type ErrorCode, hasCode, isTransientConnection } from './compared-codes.ts'
+export { asErrorCode, type ErrorCode, hasCode, isTransientConnection } from './compared-codes.ts'
 export {
   DesktopError,
   type DiagnosticContext,

@@ -17,7 +17,7 @@ export function isPrivateIPv4(text: string): boolean {
   )
 }
 
-export function isPrivateIPv6(text: string): boolean {
+function isPrivateIPv6(text: string): boolean {
   if (!text.includes(':')) return false
   const address = text.toLowerCase()
   if (address === '::' || address === '::1' || /^(?:f[cd]|fe[89ab])/.test(address)) return true

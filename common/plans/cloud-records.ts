@@ -86,9 +86,6 @@ export const planTargetSchema = v.object({
 })
 
 export type PlanCapabilities = v.InferOutput<typeof planCapabilitiesSchema>
-export type CloudPlanRunResult = v.InferOutput<typeof runResultSchema>
 export type CloudPlanRun = v.InferOutput<typeof cloudPlanRunSchema>
 export type CloudPlan = v.InferOutput<typeof cloudPlanSchema>
-export type CloudPlanProposal = v.InferOutput<typeof cloudPlanProposalSchema>
-export type CloudPlanOccurrence = v.InferOutput<typeof cloudPlanOccurrenceSchema>
 export type PlanTarget = v.InferOutput<typeof planTargetSchema>

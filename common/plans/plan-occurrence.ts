@@ -1,7 +1,7 @@
 import type { LocalPlan } from './local-plan.ts'
 import { localInstant, planDayKey, repeatsOnDay } from './plan-values.ts'
 
-export const pointPlanGrace = 900_000
+const pointPlanGrace = 900_000
 
 export interface PlanOccurrence {
   date: string

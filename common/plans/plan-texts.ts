@@ -2,7 +2,7 @@ import { fieldsOf } from '../../lib/pure/records.ts'
 import { failureText } from '../../lib/pure/text/message-of.ts'
 
 /** Of plans, runs, occurrences and results alike. */
-export const planStateLabels: Readonly<Record<string, string>> = {
+const planStateLabels: Readonly<Record<string, string>> = {
   draft: '草稿',
   active: '已启用',
   paused: '已暂停',
@@ -25,7 +25,7 @@ export const planStateLabels: Readonly<Record<string, string>> = {
 }
 
 /** For refused requests, and for the `reason` of runs and occurrences. */
-export const planErrorTexts: Readonly<Record<string, string>> = {
+const planErrorTexts: Readonly<Record<string, string>> = {
   PLAN_QUEUE_LIMIT: '正在执行或等待的计划较多，请等待部分任务结束后再试。',
   PLAN_MIGRATION_DISABLED: '云端计划迁移暂未开放，旧记录保持不变。',
   PLAN_COMPUTER_STARTING: '正在启动指定云电脑',

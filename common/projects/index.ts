@@ -8,7 +8,6 @@ export { applyProjectOrganizationAction } from './organization-actions.ts'
 export { withNewestEntry } from './project-fields.ts'
 export {
   emptyProjectOrganization,
-  isProjectPlacementKey,
   localProjectKey,
   type ProjectOrganization,
   type ProjectOrganizationAction,

@@ -30,7 +30,7 @@ export function decisionSummary(questions: readonly { secret?: boolean }[], answ
 }
 
 /** Empty unless the question is answered. */
-export function hitlRecordText({ status, input, answers }: HitlQuestionRecord): string {
+function hitlRecordText({ status, input, answers }: HitlQuestionRecord): string {
   return status === 'answered' ? decisionSummary(input.questions, answers) : ''
 }
 

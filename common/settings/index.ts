@@ -1,7 +1,6 @@
 export {
   type AgentEffort,
   type AgentPolicy,
-  agentEfforts,
   isAgentEffort,
   isSubagentLimit,
   makeAgentPolicy,
@@ -18,7 +17,6 @@ export {
   type AppSettingsUpdate,
   defaultAppSettings,
   type ExecutionPermission,
-  executionPermissions,
   type HitlWaitMode,
   hitlTimeoutLimits,
   isExecutionPermission,

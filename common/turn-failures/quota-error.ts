@@ -29,7 +29,7 @@ const maxTextLength = 65_536
 const windowKinds: WindowKind[] = ['5h', 'week']
 const zonedDateTime = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/
 
-export function isQuotaCode(value: unknown): value is QuotaCode {
+function isQuotaCode(value: unknown): value is QuotaCode {
   return value === cloudQuota.code || windowKinds.some(kind => quotaWindows[kind].code === value)
 }
 

@@ -35,7 +35,7 @@ function resetPhrase({ resetAt }: QuotaWindow, label: string, text: string): str
 }
 
 /** In the time zone of this computer. */
-export function formatQuotaResetTime(isoTime: string): string {
+function formatQuotaResetTime(isoTime: string): string {
   const time = new Date(isoTime)
   const clock = [time.getHours(), time.getMinutes()].map(part => String(part).padStart(2, '0')).join(':')
   return `${time.getMonth() + 1}月${time.getDate()}日 ${clock}`

@@ -1,5 +1,5 @@
 import { verify } from 'node:crypto'
-import type { TrustedKeys } from '../../common/components/index.ts'
+import type { TrustedKeys } from '../../common/build.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import { fieldsOf, isTextBetween, parseJson } from '../../lib/pure/records.ts'
 

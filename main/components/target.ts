@@ -1,4 +1,4 @@
-import type { TrustedKeys } from '../../common/components/index.ts'
+import type { TrustedKeys } from '../../common/build.ts'
 
 /** The system that components are installed for. */
 export interface Target {

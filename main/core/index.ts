@@ -1,5 +1,4 @@
-export { appDisplayName, builtVariant } from './app-identity.ts'
-export { type AppPaths, locateAppPaths } from './app-paths.ts'
+export type { AppPaths } from './app-paths.ts'
 export { answerByKind, type KindHandlers } from './bridge/answer-by-kind.ts'
 export type { Push, RegisterHandler } from './bridge/channel-types.ts'
 export { type BuildInfo, readBuildInfo } from './build-info.ts'
@@ -18,7 +17,6 @@ export {
   deterministicEventId,
   recordObservation,
   setObservationSink,
-  type TraceContext,
 } from './observations.ts'
 export { type RuntimeStatusDependencies, startRuntimeStatus } from './runtime-integrity/start.ts'
 export type { AppSettings, BrowserAccess } from './settings/app-settings.ts'

@@ -1,6 +1,5 @@
 export type { RelayRequest } from './bridge/receipt-outbox.ts'
-export { RemoteWorkspaceBridge, type WorkspaceClaim } from './bridge/workspace-bridge.ts'
-export type { DeviceIdentity } from './device/device-identity.ts'
+export { RemoteWorkspaceBridge } from './bridge/workspace-bridge.ts'
 export type { RemoteHostRegistration } from './device/host-registration.ts'
 export type { ReadAttachment } from './operations/operation-step.ts'
 export { cloudPlanResultAdapter } from './plans/result-adapter.ts'

@@ -2,13 +2,15 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { gatedRequests } from '../../common/bridge/index.ts'
 import type { ObservationEvent } from '../../common/observation.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
+import { SwitchSteps, switchSteps } from '../account/switching/switch-steps.ts'
 import { runApplication } from '../core/index.ts'
+import { workLabels } from '../core/lifecycle/running-work.ts'
 import { shutdownOrder } from '../core/lifecycle/shutdown-order.ts'
 import { anInstalledDesktop } from './start-desktop.fixture.ts'
 import { startDesktop, startup } from './start-desktop.ts'
-import { startupOrder } from './startup-order.ts'
 
 beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
@@ -20,9 +22,20 @@ async function aDesktop() {
   return desktop
 }
 
-test('the list keeps the agreed order, and no step of start or shutdown is named twice', () => {
-  expect(startup.names).toEqual(startupOrder.filter(step => startup.names.includes(step)))
-  for (const order of [startupOrder, shutdownOrder]) expect(order).toEqual([...new Set(order)])
+test('when the start has ended, nothing that the bridge, a quit or an account switch names is without its service', async () => {
+  const desktop = await aDesktop()
+  const answered = vi.fn(desktop.registerHandler)
+  const stopped = vi.spyOn(desktop.shutdown, 'add')
+  const named = vi.spyOn(desktop.runningWork, 'add')
+  const switched = vi.spyOn(SwitchSteps.prototype, 'enrol')
+
+  await startDesktop({ ...desktop, registerHandler: answered })
+
+  const firstArguments = (calls: unknown[][]) => new Set(calls.map(([name]) => name))
+  expect(firstArguments(answered.mock.calls)).toEqual(new Set(Object.keys(gatedRequests)))
+  expect(firstArguments([...stopped.mock.calls, ['timers-and-updater']])).toEqual(new Set(shutdownOrder))
+  expect(firstArguments(named.mock.calls)).toEqual(new Set(Object.keys(workLabels)))
+  expect(firstArguments(switched.mock.calls)).toEqual(new Set(switchSteps))
 })
 
 test('the window comes up while every sealed file still waits, and can ask for little until they open', async () => {

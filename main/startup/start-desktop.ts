@@ -15,7 +15,7 @@ import * as updates from '../updates/index.ts'
 import { wirePushes } from './push-table.ts'
 import { StepList } from './step-list.ts'
 
-/** Every service is made once, in the order of `startupOrder`, and handed what it needs. */
+/** Every service is made once, in this order, and handed what it needs. */
 export const startup = new StepList<core.DesktopCore>()
   .step('development-server', core.followDevelopmentServer)
   .step('user-data-folder', core.expectLocalStorage)

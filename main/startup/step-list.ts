@@ -1,13 +1,12 @@
 import { isRecord } from '../../lib/pure/records.ts'
-import type { StartupStep } from './startup-order.ts'
 
 export interface StepTiming {
-  step: StartupStep
+  step: string
   durationMs: number
 }
 
 interface Step {
-  name: StartupStep
+  name: string
   run(made: object): unknown
 }
 
@@ -18,11 +17,11 @@ type WithResult<Made, Result> = Awaited<Result> extends object ? Made & Awaited<
 export class StepList<Given extends object, Made extends object = Given> {
   constructor(private readonly steps: readonly Step[] = []) {}
 
-  get names(): StartupStep[] {
+  get names(): string[] {
     return this.steps.map(step => step.name)
   }
 
-  step<Result>(name: StartupStep, run: (made: Made) => Result): StepList<Given, WithResult<Made, Result>> {
+  step<Result>(name: string, run: (made: Made) => Result): StepList<Given, WithResult<Made, Result>> {
     return new StepList([...this.steps, { name, run }])
   }
 

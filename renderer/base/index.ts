@@ -13,16 +13,11 @@ export {
   clearFileDraftNavigation,
   readFileDraftNavigation,
 } from './navigation/file-draft-navigation.ts'
-export type { NavigateOptions, RouteLocation, RouteState, WorkspaceRequest } from './navigation/memory-router.ts'
+export type { RouteLocation, RouteState, WorkspaceRequest } from './navigation/memory-router.ts'
 export type { Navigate, Navigation } from './navigation/navigation.ts'
 export { prepareTaskNavigation, registerTaskNavigationPreparer } from './navigation/task-navigation.ts'
 export {
-  advanceNavigationCounter,
-  confirmLeaveGuards,
-  readNavigationCounter,
   registerLeaveGuard,
-  registerSwitchGuard,
-  requestLeave,
   useGuardedNavigate,
   useLocation,
   windowNavigation,

@@ -11,9 +11,8 @@ export {
   normalizeReasoningEffort,
   reasoningEfforts,
 } from './menus/choices.ts'
-export { contextUsagePercent } from './menus/context-usage.ts'
 export { ContextUsageRing } from './menus/context-usage-ring.tsx'
-export { modelDisplayName, systemDefaultModel } from './menus/model-choice.ts'
+export { systemDefaultModel } from './menus/model-choice.ts'
 export { CloudModelBadge, ModelMenu } from './menus/model-menu.tsx'
 export { HitlAnswerForm } from './questions/hitl-answer-form.tsx'
 export { PendingQueueTray } from './queue/pending-queue-tray.tsx'

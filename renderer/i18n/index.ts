@@ -2,7 +2,6 @@ export type { Language } from './language.ts'
 export type { MessageKey, Translate } from './namespaces.ts'
 export {
   interfaceLanguage,
-  setInterfaceLanguage,
   toggleInterfaceLanguage,
   useMessages,
 } from './use-messages.ts'

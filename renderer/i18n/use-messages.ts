@@ -8,12 +8,8 @@ const catalogue = new MessageCatalogue(globalThis.localStorage)
 
 export const interfaceLanguage = catalogue.language
 
-export function setInterfaceLanguage(code: string): void {
-  catalogue.setLanguage(code)
-}
-
 export function toggleInterfaceLanguage(): void {
-  setInterfaceLanguage(interfaceLanguage() === 'zh-CN' ? 'en-US' : 'zh-CN')
+  catalogue.setLanguage(interfaceLanguage() === 'zh-CN' ? 'en-US' : 'zh-CN')
 }
 
 export function useMessages<Name extends Namespace>(

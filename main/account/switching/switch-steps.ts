@@ -49,10 +49,6 @@ export class SwitchSteps {
     this.actions.set(step, [...(this.actions.get(step) ?? []), action])
   }
 
-  has(step: SwitchStep): boolean {
-    return this.actions.has(step)
-  }
-
   /** One after the other, up to the first that fails. */
   async run(steps: readonly SwitchStep[], context: SwitchStepContext = {}): Promise<void> {
     for (const action of steps.flatMap(step => this.actions.get(step) ?? [])) await action(context)

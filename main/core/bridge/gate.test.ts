@@ -33,8 +33,6 @@ test('the state is read anew for every request', async () => {
   const { shell, state, registerHandler } = await aRunningCore()
   const copy = vi.fn(() => null)
   const ask = () => shell.messages.invoke('vrd:copy-text', 'ATGC')
-  expect(await ask()).toMatchObject({ code: 'CHANNEL_NOT_BUILT' })
-
   registerHandler('vrd:copy-text', copy)
   expect(await ask()).toEqual({ ok: true, value: null })
 

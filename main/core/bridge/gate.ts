@@ -37,10 +37,6 @@ export class Gate {
     return this.inFlight
   }
 
-  get unhandledChannels(): GatedChannel[] {
-    return gatedChannels.filter(channel => !this.handlers.has(channel))
-  }
-
   readonly registerHandler: RegisterHandler = (channel, handler) => {
     if (this.handlers.has(channel)) throw new Error(`${channel} has a handler already`)
     this.handlers.set(channel, handler)
@@ -70,7 +66,7 @@ export class Gate {
 
   private async run(channel: GatedChannel, payload: unknown, pageId: number): Promise<unknown> {
     const handler = this.handlers.get(channel)
-    if (!handler) throw new DesktopError('CHANNEL_NOT_BUILT', '此版本尚未提供该功能。')
+    if (!handler) throw new Error(`${channel} has no handler`)
     this.inFlight++
     try {
       return await handler(payload, pageId)

@@ -17,10 +17,6 @@ export class OrderedShutdown {
     this.actions.push({ step, stop })
   }
 
-  has(step: ShutdownStep): boolean {
-    return this.actions.some(action => action.step === step)
-  }
-
   /** A step that fails neither hides nor stops the others: all failures come together at the end. */
   shutdownServices(): Promise<void> {
     this.outcome ??= this.stopAll()

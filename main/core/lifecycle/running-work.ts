@@ -26,10 +26,6 @@ export class RunningWork {
     this.probes.push({ kind, probe })
   }
 
-  has(kind: WorkKind): boolean {
-    return this.probes.some(entry => entry.kind === kind)
-  }
-
   async labels(): Promise<string[]> {
     const ordered = Object.keys(workLabels).flatMap(kind => this.probes.filter(entry => entry.kind === kind))
     const labels = await Promise.all(ordered.map(async ({ kind, probe }) => labelsOf(workLabels[kind], await probe())))

@@ -1,7 +1,7 @@
 import lt from 'semver/functions/lt.js'
 import valid from 'semver/functions/valid.js'
 import * as v from 'valibot'
-import type { TrustedKeys } from '../../../common/components/index.ts'
+import type { TrustedKeys } from '../../../common/build.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { type EnvelopeUse, refusalFor, verifyEnvelope } from '../../components/index.ts'
 import type { UpdateTarget } from './feed-address.ts'

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import type { TrustedKeys } from '../../../common/components/index.ts'
+import type { TrustedKeys } from '../../../common/build.ts'
 import type { UpdateChannel } from '../../../common/updates/index.ts'
 import { hashFile } from '../../../lib/files/digest-file.ts'
 import type { FeedAddress } from './feed-address.ts'

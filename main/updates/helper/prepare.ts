@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access, copyFile, mkdir, open, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { TrustedKeys } from '../../../common/components/index.ts'
+import type { TrustedKeys } from '../../../common/build.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { extractTar } from '../../../lib/archive/extract-tar.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'

@@ -4,14 +4,7 @@ import { createNavigation, type Navigate } from './navigation.ts'
 
 export const windowNavigation = createNavigation('/home')
 
-export const {
-  advanceNavigationCounter,
-  confirmLeaveGuards,
-  readNavigationCounter,
-  registerLeaveGuard,
-  registerSwitchGuard,
-  requestLeave,
-} = windowNavigation
+export const { registerLeaveGuard } = windowNavigation
 
 export function useGuardedNavigate(): Navigate {
   return windowNavigation.navigate

@@ -27,7 +27,7 @@ export function captureTextAnchor(pane: HTMLElement): TextAnchor | undefined {
 }
 
 /** Nothing for text that has left the pane or can't be seen. */
-export function textAnchorRect(pane: HTMLElement, range: Range): DOMRect | undefined {
+function textAnchorRect(pane: HTMLElement, range: Range): DOMRect | undefined {
   const text = range.startContainer
   // When its text is removed, a range doesn't break: it collapses onto the parent.
   if (!(text instanceof Text) || !text.isConnected || !pane.contains(text)) return undefined

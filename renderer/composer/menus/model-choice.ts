@@ -2,8 +2,6 @@ import { type AccountModelCatalog, modelDisplayLabel as modelDisplayName } from 
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import { askDesktop, LatestRun, Store } from '../../base/index.ts'
 
-export { modelDisplayName }
-
 /** Stands for "follow the system's default" in the menu. No model has this id. */
 export const systemDefaultModel = '__system_default__'
 export const systemDefaultLabel = '跟随系统默认'
