@@ -7,9 +7,32 @@ const retentionMs = 30 * 86_400_000
 
 export const isSettled = ({ status }: { status: string }) => status === 'completed' || status === 'cancelled'
 
+interface Dated {
+  status: string
+  createdAt: string
+}
+
 /** What is settled is listed for 30 days. */
-export const hasAgedOut = (entry: { status: string; createdAt: string }, now: number) =>
+export const hasAgedOut = (entry: Dated, now: number) =>
   isSettled(entry) && now - Date.parse(entry.createdAt) > retentionMs
+
+/**
+ * The entries that stay when one is added. In a full list the oldest settled ones go before their time, so that only
+ * what the user can still finish or cancel stands in the way. Returns nothing if that isn't enough.
+ */
+export function makeRoom<Entry extends Dated>(
+  entries: readonly Entry[],
+  now: number,
+  isFull: (kept: readonly Entry[]) => boolean,
+): Entry[] | undefined {
+  const kept = entries.filter(entry => !hasAgedOut(entry, now))
+  while (isFull(kept)) {
+    const oldest = kept.findIndex(isSettled)
+    if (oldest < 0) return undefined
+    kept.splice(oldest, 1)
+  }
+  return kept
+}
 
 /**
  * One list of the drafts store, with one writer at a time. Every open conversation asks for the shares every few

@@ -5,7 +5,6 @@ import { newId } from '../../lib/pure/clock.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { Colleague } from '../messenger-kills/colleague.ts'
 import { Sender } from '../share-kills/sender.ts'
-import { sharesUnderKills } from '../share-kills/share-trial.ts'
 import { TestMessenger } from '../support/messenger.ts'
 import { type TestAccount, TestServices } from '../support/services.ts'
 import { type Figure, median } from './figure.ts'
@@ -20,23 +19,12 @@ type Measure = (
   friend: TestAccount,
 ) => AsyncIterable<Figure>
 
-const kills = 200
-
 export default async function* bench(): AsyncIterable<Figure> {
   yield* picker()
   yield* withSender('条带清楚。', largeFolder)
   yield* withSender('条带清楚。', arrival)
   // Three bytes a character, so that 50 of it are 15 MiB.
   yield* withSender('胶'.repeat((15 * MiB) / 50 / 3), listing)
-  const tally = await sharesUnderKills(kills, 1)
-  const moments = Object.entries(tally).map(([moment, count]) => `${count} ${moment}`)
-  const value = Object.values(tally).reduce((sum, count) => sum + count, 0)
-  yield {
-    name: `kills after which all arrived once (${moments.join(', ')})`,
-    value,
-    unit: '',
-    goal: { atLeast: kills },
-  }
 }
 
 async function* withSender(answer: string, measure: Measure): AsyncIterable<Figure> {

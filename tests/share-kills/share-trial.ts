@@ -22,7 +22,7 @@ type Tally = Record<'unsaved' | 'unfrozen' | 'paused' | 'completed' | 'copies', 
 
 type Scene = Awaited<ReturnType<typeof aScene>>
 
-/** An outbox holds 50 shares. */
+/** With more than 50 shares, an outbox drops the oldest finished ones. */
 const killsPerAccount = 40
 const title = '结果'
 const counted: EffectName[] = ['share-snapshot.created', 'share-delivery.created', 'forward-batch.created']

@@ -10,7 +10,7 @@ import type { AgentSources } from '../sources/agent/agent-sources.ts'
 import type { DirectForwardSources } from '../sources/direct-forward-sources.ts'
 import type { LocalFilesSource, Stage } from '../sources/files/local-files-source.ts'
 import type { LibraryShareSources } from '../sources/library-share-sources.ts'
-import { hasAgedOut } from '../stored-list.ts'
+import { makeRoom } from '../stored-list.ts'
 import { allowancesOf, offeredPayload, requireDraftOffered } from './capabilities.ts'
 import { isRecipient } from './draft-rules.ts'
 import type { Outbox } from './outbox.ts'
@@ -60,8 +60,7 @@ async function recordsWithDraft(freezing: Freezing, stage: Stage): Promise<Share
   const offered = fieldsOf((await call.bootstrap()).sharing_capabilities)
   requireDraftOffered(offered, draft, expiresAt)
   const frozen = offeredPayload(offered, await call.guard(() => payloadOf(freezing, stage)))
-  const kept = (await outbox.read(call)).filter(record => !hasAgedOut(record, clock.now()))
-  requireRoom(kept, 16 * MiB - jsonSize(frozen))
+  const kept = recordsWithRoom(await outbox.read(call), clock.now(), 16 * MiB - jsonSize(frozen))
   const allowances = allowancesOf(offered, draft)
   const payload = await withStagedImages(frozen, stage)
   const summary = { id: draft.id, title: payload.title, createdAt, expiresAt, status: 'pending' } as const
@@ -80,7 +79,7 @@ function lifetimeOf({ clock, draft, queued }: Freezing): Pick<ShareOutboxRecord,
 }
 
 async function payloadOf(freezing: Freezing, stage: Stage): Promise<FrozenPayload> {
-  const { sources, outbox, draft, queued, call, preparing } = freezing
+  const { clock, sources, outbox, draft, queued, call, preparing } = freezing
   switch (draft.source.kind) {
     case 'collaboration_messages':
       return sources.direct.prepare(draft, preparing)
@@ -88,17 +87,19 @@ async function payloadOf(freezing: Freezing, stage: Stage): Promise<FrozenPayloa
       return sources.library.prepare(draft, preparing)
     case 'local_files':
       // Asked ahead too, since staging a gigabyte in vain takes long.
-      requireRoom(await outbox.read(call), 15 * MiB)
+      recordsWithRoom(await outbox.read(call), clock.now(), 15 * MiB)
       return sources.files.prepare(draft, preparing, stage)
     case 'agent_transcript':
       return queued?.frozenAgent ?? sources.agent.freezeAnew(draft, preparing)
   }
 }
 
-function requireRoom(records: readonly ShareOutboxRecord[], maxBytes: number): void {
-  if (records.length >= maxRecords || jsonSize(records) > maxBytes) {
-    throw new DesktopError('SHARE_OUTBOX_FULL', '分享记录已达本地容量上限，请先处理未完成的投递。')
-  }
+function recordsWithRoom(records: readonly ShareOutboxRecord[], now: number, maxBytes: number): ShareOutboxRecord[] {
+  const sizes = new Map(records.map(record => [record, jsonSize(record)]))
+  const sizeOf = (kept: readonly ShareOutboxRecord[]) => kept.reduce((sum, each) => sum + (sizes.get(each) ?? 0), 0)
+  const kept = makeRoom(records, now, each => each.length >= maxRecords || sizeOf(each) > maxBytes)
+  if (!kept) throw new DesktopError('SHARE_OUTBOX_FULL', '分享记录已达本地容量上限，请先处理未完成的投递。')
+  return kept
 }
 
 async function withStagedImages(payload: FrozenPayload, stage: Stage): Promise<StoredPayload> {

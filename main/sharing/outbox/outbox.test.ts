@@ -119,20 +119,37 @@ test('asking after a lost answer finds what was delivered, and sends nothing', a
   expect(services.requests(/^POST/)).toHaveLength(postsBefore)
 })
 
-test('the outbox holds 50 shares for 30 days, and lists them without reading the store again', async () => {
+test('only 50 unfinished shares fill the outbox; the finished ones make room, and all are listed from memory', async () => {
   const sharer = await aSharer()
-  const { world, recipients, ask, share } = sharer
+  const { world, messenger, trial, friend, recipients, ask, share } = sharer
   const source = await conversation(sharer)
-  const toOne = { recipients: recipients.slice(1) }
-  for (let count = 0; count < 50; count++) await share(source, toOne)
-  const refused = await share(source, toOne)
+  const [toFriend, toGroup] = [{ recipients: recipients.slice(0, 1) }, { recipients: recipients.slice(1) }]
+  for (let count = 0; count < 51; count++) expect((await share(source, toGroup))?.status).toBe('completed')
+  expect((await ask({ kind: 'jobs' })).jobs).toHaveLength(50)
+
+  messenger.unfriend(trial, friend)
+  for (let count = 0; count < 50; count++) expect((await share(source, toFriend))?.status).toBe('paused')
+  const refused = await share(source, toGroup)
   expect(refused?.targets[0]?.error).toBe('分享记录已达本地容量上限，请先处理未完成的投递。')
   world.around = () => Promise.reject(new Error('The store was asked'))
   const { jobs } = await ask({ kind: 'jobs' })
   expect([jobs.length, jobs[0]?.id]).toEqual([51, refused?.id])
-  Object.assign(world, { around: (_name: string, work: () => unknown) => work(), aheadMs: 31 * dayMs })
-  expect((await share(source, toOne))?.status).toBe('completed')
-  expect((await ask({ kind: 'jobs' })).jobs).toHaveLength(2)
+
+  world.around = (_name, work) => work()
+  await ask({ kind: 'cancel', id: jobs[1]?.id ?? '' })
+  expect((await share(source, toGroup))?.status).toBe('completed')
+})
+
+test('finished shares are listed for 30 days', async () => {
+  const sharer = await aSharer()
+  const { world, recipients, ask, share } = sharer
+  const source = await conversation(sharer)
+  const toGroup = { recipients: recipients.slice(1) }
+  await share(source, toGroup)
+  world.aheadMs = 31 * dayMs
+  expect((await ask({ kind: 'jobs' })).jobs).toHaveLength(1)
+  await share(source, toGroup)
+  expect((await ask({ kind: 'jobs' })).jobs).toHaveLength(1)
 })
 
 test('an outbox of another version is left as it is', async () => {

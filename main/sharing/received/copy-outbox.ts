@@ -9,7 +9,7 @@ import {
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
 import { failureText, type ServiceRecord, type ShareCall, shareKey } from '../share-call.ts'
-import { hasAgedOut, isSettled, type ShareDrafts, StoredList } from '../stored-list.ts'
+import { isSettled, makeRoom, type ShareDrafts, StoredList } from '../stored-list.ts'
 import { checkLibraryCopy, copyUnconfirmed } from './library-copy.ts'
 
 type CopyStep = 'start' | 'resume' | 'cancel' | 'status'
@@ -43,8 +43,8 @@ export class CopyOutbox {
       throw new DesktopError('SHARE_CONFLICT', '保存任务已用于其他内容。')
     }
     if (!known) {
-      const kept = tasks.filter(stored => !hasAgedOut(stored, now))
-      if (kept.length >= maxTasks) throw new DesktopError('SHARE_OUTBOX_FULL', '请先处理未完成的保存任务。')
+      const kept = makeRoom(tasks, now, each => each.length >= maxTasks)
+      if (!kept) throw new DesktopError('SHARE_OUTBOX_FULL', '请先处理未完成的保存任务。')
       await this.store.write(call, [...kept, task])
     }
     return this.step('start', task.id, call)
