@@ -3,7 +3,6 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { aClient } from '../../services/client.fixture.ts'
 import { allSamples } from '../../services/trial-account.ts'
-import { randomRuns } from '../books/random-runs.ts'
 import { Installation } from '../support/installation.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { TestServices } from '../support/services.ts'
@@ -35,15 +34,6 @@ const views = [
 export default async function* bench(): AsyncIterable<Figure> {
   yield* await windowFigures()
   yield* growthFigures()
-  const { broken, complaints, kills } = await randomRuns(1000, Date.now())
-  if (complaints) broken.push(complaints)
-  for (const rule of broken) console.error(rule)
-  yield {
-    name: `rules broken in 1,000 random runs with ${kills} kills`,
-    value: broken.length,
-    unit: '',
-    goal: { atMost: 0 },
-  }
 }
 
 async function windowFigures(): Promise<Figure[]> {

@@ -4,9 +4,9 @@ import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { signedIn } from '../../shell/desktop.fixture.ts'
 import { aPageWithService, noAnswer, refusal, started } from '../scripted-service.fixture.ts'
-import { CheckoutStore } from './checkout-store.ts'
+import { CheckoutStore } from './checkout/checkout-store.ts'
 import { MembershipStore } from './membership-store.ts'
-import { RefreshCardStore } from './refresh-card-store.ts'
+import { RefreshCardStore } from './quota/refresh-card-store.ts'
 
 interface Order {
   id: string

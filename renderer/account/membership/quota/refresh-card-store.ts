@@ -1,9 +1,9 @@
 import * as v from 'valibot'
-import { newId } from '../../../lib/pure/clock.ts'
-import { quotaKindWords, Store } from '../../base/index.ts'
-import { refusalCode } from '../service-answer.ts'
-import type { MembershipStore } from './membership-store.ts'
-import { cardPreviewSchema, type RefreshCardPreview } from './records.ts'
+import { newId } from '../../../../lib/pure/clock.ts'
+import { quotaKindWords, Store } from '../../../base/index.ts'
+import { refusalCode } from '../../service-answer.ts'
+import type { MembershipStore } from '../membership-store.ts'
+import { cardPreviewSchema, type RefreshCardPreview } from '../records.ts'
 
 /** The card dialog is open while a preview is held. However often one preview is confirmed, it is one redemption. */
 export class RefreshCardStore extends Store<{ preview?: RefreshCardPreview }> {

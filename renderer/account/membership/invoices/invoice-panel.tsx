@@ -1,12 +1,13 @@
 import { Fragment, type SubmitEvent } from 'react'
-import { useOwnedStore, useStore } from '../../base/index.ts'
-import { Button, DialogDescription, DialogFooter, DialogHeader, DialogTitle, InlineError } from '../../ui/index.ts'
+import { useOwnedStore, useStore } from '../../../base/index.ts'
+import { Button, DialogDescription, DialogFooter, DialogHeader, DialogTitle, InlineError } from '../../../ui/index.ts'
+import { formatFen, formatInvoiceTime, invoiceStatusLabels } from '../labels.ts'
+import { PageDialog } from '../page-dialog.tsx'
+import type { InvoiceRecord } from '../records.ts'
 import { InvoiceFields } from './invoice-fields.tsx'
 import { isCorrectable } from './invoice-form.ts'
 import { type InvoiceDependencies, InvoiceStore } from './invoice-store.ts'
-import { formatFen, formatInvoiceTime, invoiceStatusLabels } from './labels.ts'
-import { PageDialog } from './page-dialog.tsx'
-import type { InvoiceRecord } from './records.ts'
+import './invoices.css'
 
 export function InvoicePanel({ page, order, onClose }: InvoiceDependencies) {
   const store = useOwnedStore(() => new InvoiceStore({ page, order, onClose }))

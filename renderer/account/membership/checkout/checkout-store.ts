@@ -1,8 +1,8 @@
-import { newId } from '../../../lib/pure/clock.ts'
-import { type CancelTimer, Store } from '../../base/index.ts'
-import type { MembershipStore } from './membership-store.ts'
+import { newId } from '../../../../lib/pure/clock.ts'
+import { type CancelTimer, Store } from '../../../base/index.ts'
+import type { MembershipStore } from '../membership-store.ts'
+import { isFinalOrder, type MembershipOrder, type OrderList, orderSchema, ordersPath } from '../records.ts'
 import { qrImageOf } from './qr-image.ts'
-import { isFinalOrder, type MembershipOrder, type OrderList, orderSchema, ordersPath } from './records.ts'
 
 const pollIntervalMs = 3000
 

@@ -1,6 +1,7 @@
 import type { ChangeEvent } from 'react'
-import { Field, Input, NativeSelect, Textarea } from '../../ui/index.ts'
+import { Field, Input, NativeSelect, Textarea } from '../../../ui/index.ts'
 import type { InvoiceForm } from './invoice-form.ts'
+import './invoices.css'
 
 interface InvoiceFieldsProps {
   amount: string

@@ -1,3 +1,5 @@
+import './quota.css'
+
 const warningBelowPercent = 40
 const tones = { depleted: 'danger', warning: 'warning', normal: undefined }
 

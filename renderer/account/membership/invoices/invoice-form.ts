@@ -1,4 +1,4 @@
-import type { InvoiceRecord } from './records.ts'
+import type { InvoiceRecord } from '../records.ts'
 
 export interface InvoiceForm {
   title_type: string

@@ -1,8 +1,9 @@
-import { quotaKinds, quotaKindWords, quotaRemainingPercent, quotaRemainingText } from '../../base/index.ts'
-import { formatMembershipTime } from './labels.ts'
-import type { MembershipState } from './membership-store.ts'
+import { quotaKinds, quotaKindWords, quotaRemainingPercent, quotaRemainingText } from '../../../base/index.ts'
+import { formatMembershipTime } from '../labels.ts'
+import type { MembershipState } from '../membership-store.ts'
+import type { UsageWindow } from '../records.ts'
 import { QuotaBar } from './quota-bar.tsx'
-import type { UsageWindow } from './records.ts'
+import './quota.css'
 
 export function QuotaOverview({ current, windows }: Pick<MembershipState, 'current' | 'windows'>) {
   const [next] = current?.scheduled ?? []

@@ -1,11 +1,12 @@
 import { ScanLine } from 'lucide-react'
-import { useStore } from '../../base/index.ts'
-import { Button, DialogFooter, DialogTitle, Icon, InlineError } from '../../ui/index.ts'
+import { useStore } from '../../../base/index.ts'
+import { Button, DialogFooter, DialogTitle, Icon, InlineError } from '../../../ui/index.ts'
+import { formatMembershipTime, yuanOf } from '../labels.ts'
+import type { MembershipStore } from '../membership-store.ts'
+import { PageDialog } from '../page-dialog.tsx'
+import { isFinalOrder, type MembershipOrder } from '../records.ts'
 import type { CheckoutStore } from './checkout-store.ts'
-import { formatMembershipTime, yuanOf } from './labels.ts'
-import type { MembershipStore } from './membership-store.ts'
-import { PageDialog } from './page-dialog.tsx'
-import { isFinalOrder, type MembershipOrder } from './records.ts'
+import './checkout.css'
 
 const titles = new Map([
   ['paid', '支付成功'],

@@ -1,7 +1,9 @@
 import * as v from 'valibot'
-import { newId } from '../../../lib/pure/clock.ts'
-import { DesktopRequestClient, offerDownload, Store } from '../../base/index.ts'
-import { checkedAnswer } from '../service-answer.ts'
+import { newId } from '../../../../lib/pure/clock.ts'
+import { DesktopRequestClient, offerDownload, Store } from '../../../base/index.ts'
+import { checkedAnswer } from '../../service-answer.ts'
+import type { MembershipStore } from '../membership-store.ts'
+import type { MembershipOrder } from '../records.ts'
 import {
   findInvoiceProblem,
   type InvoiceForm,
@@ -9,8 +11,6 @@ import {
   invoiceRequestBody,
   isCorrectable,
 } from './invoice-form.ts'
-import type { MembershipStore } from './membership-store.ts'
-import type { MembershipOrder } from './records.ts'
 
 export interface InvoiceDependencies {
   page: MembershipStore

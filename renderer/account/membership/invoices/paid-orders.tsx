@@ -1,6 +1,7 @@
-import { Button, Icon } from '../../ui/index.ts'
-import { formatFen, formatMembershipTime, invoiceStatusLabels, orderStatusLabel } from './labels.ts'
-import { type InvoiceRecord, isInvoiceable, type MembershipOrder } from './records.ts'
+import { Button, Icon } from '../../../ui/index.ts'
+import { formatFen, formatMembershipTime, invoiceStatusLabels, orderStatusLabel } from '../labels.ts'
+import { type InvoiceRecord, isInvoiceable, type MembershipOrder } from '../records.ts'
+import './invoices.css'
 
 interface OrderActions {
   busy: boolean

@@ -1,11 +1,12 @@
-import { quotaKindWords, quotaRemainingPercent, quotaRemainingText, useStore } from '../../base/index.ts'
-import { Button, DialogDescription, DialogFooter, DialogHeader, DialogTitle, InlineError } from '../../ui/index.ts'
-import { formatMembershipTime } from './labels.ts'
-import type { MembershipStore } from './membership-store.ts'
-import { PageDialog } from './page-dialog.tsx'
+import { quotaKindWords, quotaRemainingPercent, quotaRemainingText, useStore } from '../../../base/index.ts'
+import { Button, DialogDescription, DialogFooter, DialogHeader, DialogTitle, InlineError } from '../../../ui/index.ts'
+import { formatMembershipTime } from '../labels.ts'
+import type { MembershipStore } from '../membership-store.ts'
+import { PageDialog } from '../page-dialog.tsx'
+import type { RefreshCardPreview, UsageWindow } from '../records.ts'
 import { QuotaBar } from './quota-bar.tsx'
-import type { RefreshCardPreview, UsageWindow } from './records.ts'
 import type { RefreshCardStore } from './refresh-card-store.ts'
+import './quota.css'
 
 const unitsInYuan = 100_000_000
 
