@@ -11,11 +11,13 @@ export async function uploadLocalFiles(run: RecordRun, payload: LocalFilesPayloa
   const { record, call } = run
   const uploaded = await announce(run, payload)
   const path = `snapshots/${record.snapshotId}/local-files`
+  // One for all files: memory that is new to the process costs more than what is done in it.
+  const room = Buffer.alloc(Math.max(...payload.entries.map(entry => entry.size_bytes)))
   for (const [index, { id, chunks }] of payload.files.entries()) {
     if (run.isCancelled()) return
     if (uploaded.includes(id)) continue
     const entry = payload.entries.find(entry => entry.id === id)
-    const bytes = await readFrozenFile(run, entry, chunks)
+    const bytes = await readFrozenFile(run, entry, chunks, room)
     const receipt = await call.upload(`${path}/${id}`, `${shareKey(record.id)}-file-${index}`, bytes)
     if (
       receipt.snapshot_id !== record.snapshotId ||
@@ -57,9 +59,10 @@ async function readFrozenFile(
   run: RecordRun,
   entry: LocalEntry | undefined,
   chunks: AttachmentReference[],
+  room: Uint8Array,
 ): Promise<Uint8Array> {
   if (!entry) throw new Error('Invalid frozen file')
-  const whole = Buffer.alloc(entry.size_bytes)
+  const whole = room.subarray(0, entry.size_bytes)
   const hash = createHash('sha256')
   let length = 0
   for (const chunk of chunks) {

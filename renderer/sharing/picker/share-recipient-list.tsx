@@ -15,9 +15,8 @@ interface ShareRecipientListProps {
 }
 
 const rowHeightPx = 36
-/** Enough for a whole recent list, so that its height needn't be measured. */
-const rowsAbove = 30
-const rowsBelow = 15
+/** Enough for the headings and the steps of the scroll position, neither of which is measured. */
+const spareRows = 10
 
 export const ShareRecipientList = memo(function ShareRecipientList(props: ShareRecipientListProps) {
   const { recipients, recent = [], chosenKeys, onToggle } = props
@@ -27,8 +26,9 @@ export const ShareRecipientList = memo(function ShareRecipientList(props: ShareR
   const { top, height } = useScrollView(scroller, 5 * rowHeightPx)
   const matching = matchingRecipients(recipients, search)
   const matchingRecent = matchingRecipients(recent, search)
-  const end = Math.min(matching.length, Math.ceil((top + height) / rowHeightPx) + rowsBelow)
-  const start = Math.max(0, Math.min(Math.floor(top / rowHeightPx), end) - rowsAbove)
+  const firstShown = Math.floor(top / rowHeightPx) - matchingRecent.length
+  const end = Math.min(matching.length, Math.max(0, firstShown + Math.ceil(height / rowHeightPx)) + spareRows)
+  const start = Math.max(0, Math.min(firstShown - spareRows, end))
   const isFull = chosenKeys.length >= props.maxRecipients
 
   function rowOf(recipient: NamedRecipient, isRecent: boolean) {
