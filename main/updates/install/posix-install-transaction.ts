@@ -1,29 +1,21 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, copyFile, mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { isRunning } from '../../../lib/is-running.ts'
 import { matches } from '../../../lib/pure/records.ts'
 import { ProgramError } from '../../../lib/run-program.ts'
 import type { UpdateRelease } from '../feed/update-release.ts'
-import {
-  findPlan,
-  healthMarkerBeside,
-  type InstallPlan,
-  listTransactionFolders,
-  planPathIn,
-  writePlan,
-} from './install-plan.ts'
+import { type InstallPlan, planPathIn } from './install-plan.ts'
 import {
   findUpdateArgument,
   type Installed,
-  newPlan,
   type UpdateInstallTransaction,
   unhealthyStart,
   unknownTransaction,
-  waitForInstallPhase,
 } from './install-transaction.ts'
 import { manualInstallTexts } from './manual-install-texts.ts'
+import { type StoredTransaction, TransactionStore } from './transaction-store.ts'
 import { UpdateHelper } from './update-helper.ts'
 
 interface PosixInstalled extends Installed {
@@ -43,23 +35,20 @@ const proxyVariables = /^(HTTPS?|ALL|NO)_PROXY$/
 
 /** The transaction of macOS and Linux. */
 export class PosixInstallTransaction implements UpdateInstallTransaction {
-  private readonly root: string
+  private readonly store: TransactionStore
 
   constructor(private readonly installed: PosixInstalled) {
-    this.root = join(installed.userData, 'update-transactions')
+    this.store = new TransactionStore({
+      ...{ installed, folderName: 'update-transactions', idPattern, helperFiles: [installed.helperSource] },
+      isOurs: plan => plan.target === installed.target,
+    })
   }
 
   async prepare(release: UpdateRelease, installer: string): Promise<UpdateHelper> {
-    const { platform, helperSource } = this.installed
+    const { platform } = this.installed
     const id = randomUUID()
-    const folder = join(this.root, id)
-    await mkdir(folder, { recursive: true, mode: 0o700 })
-    await copyFile(helperSource, this.helperPathIn(folder))
-    for (const path of [folder, this.helperPathIn(folder)]) await chmod(path, 0o700)
     const source = platform === 'darwin' ? { dmg: installer } : { installer }
-    await writePlan(planPathIn(folder), { id, ...source, ...newPlan(this.installed, release) })
-
-    const helper = this.helperIn(folder)
+    const helper = this.helperIn(await this.store.create(id, release, { id, ...source }))
     try {
       await helper.prepare()
       return helper
@@ -73,44 +62,42 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
   }
 
   async acknowledge(args: readonly string[], isHealthy: boolean): Promise<void> {
-    const { target, runningVersion: version, patience } = this.installed
+    const { target, runningVersion: version } = this.installed
     const [id, nonce] = [findUpdateArgument(args, 'id'), findUpdateArgument(args, 'nonce')]
     if (id === undefined && nonce === undefined) return
     if (!isHealthy || !matches(id, idPattern) || !nonce) throw unhealthyStart()
 
-    const planPath = planPathIn(join(this.root, id))
-    const plan = await findPlan(planPath)
-    const isOurs = plan?.id === id && plan.nonce === nonce && plan.version === version && plan.target === target
-    if (!isOurs || plan.phase !== 'launching' || !plan.helperPID || !isRunning(plan.helperPID))
-      throw unknownTransaction()
+    const ours = (await this.store.list()).find(
+      ({ plan }) => plan.id === id && plan.nonce === nonce && plan.version === version && plan.phase === 'launching',
+    )
+    if (!ours?.plan.helperPID || !isRunning(ours.plan.helperPID)) throw unknownTransaction()
     const marker = JSON.stringify({ nonce, version, target, pid: process.pid })
-    await writeFile(healthMarkerBeside(planPath), marker, { flag: 'wx', mode: 0o600 })
-    await waitForInstallPhase(planPath, plan, 'confirmed', patience.confirmationMs)
+    await this.store.reportStart(ours, 'confirmed', path => writeFile(path, marker, { flag: 'wx', mode: 0o600 }))
   }
 
   async recover(): Promise<boolean> {
-    for (const { folder, plan } of await this.transactions()) {
+    for (const abandoned of await this.store.list()) {
+      const { folder, plan } = abandoned
       if (plan.userData !== this.installed.userData || hasLivingProcess(plan)) continue
       if (plan.phase === 'created' || plan.phase === 'prepared') await this.helperIn(folder).cancel()
       if (plan.phase !== 'replacing' && plan.phase !== 'launching') continue
-      if (await this.handOver(folder, plan)) return true
+      if (await this.handOver(abandoned)) return true
     }
     return false
   }
 
   async lastResult(): Promise<string | undefined> {
-    const transactions = await this.transactions().catch(() => [])
+    const transactions = await this.store.list().catch(() => [])
     const hasFailed = transactions.some(
       ({ plan }) => plan.phase === 'rolled-back' && plan.oldVersion === this.installed.runningVersion,
     )
     return hasFailed ? '上次更新未能完成，已恢复原版本。账户、历史和工作区仍保留，可重新检查更新。' : undefined
   }
 
-  private async handOver(folder: string, plan: InstallPlan): Promise<boolean> {
+  private async handOver(abandoned: StoredTransaction): Promise<boolean> {
     try {
-      const owners = { parentPID: process.pid, helperPID: undefined, launchedPID: undefined }
-      await writePlan(planPathIn(folder), { ...plan, ...owners })
-      await this.helperIn(folder).start('recover')
+      await this.store.takeOver(abandoned, { helperPID: undefined, launchedPID: undefined })
+      await this.helperIn(abandoned.folder).start('recover')
       return true
     } catch (error) {
       if (this.installed.platform === 'darwin') throw error
@@ -120,22 +107,8 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
     }
   }
 
-  /** Another installation may share the user's data, and has transactions of its own. */
-  private async transactions() {
-    const found = []
-    for (const folder of await listTransactionFolders(this.root, idPattern)) {
-      const plan = await findPlan(planPathIn(folder))
-      if (plan?.target === this.installed.target) found.push({ folder, plan })
-    }
-    return found
-  }
-
-  private helperPathIn(folder: string): string {
-    return join(folder, basename(this.installed.helperSource))
-  }
-
   private helperIn(folder: string): UpdateHelper {
-    const path = this.helperPathIn(folder)
+    const path = join(folder, basename(this.installed.helperSource))
     const common = { planPath: planPathIn(folder), registrationMs: this.installed.patience.registrationMs }
     if (this.installed.platform === 'darwin') {
       const { HOME, TMPDIR } = process.env

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, link, mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { link, readFile, realpath, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import valid from 'semver/functions/valid.js'
 import { DesktopError } from '../../../common/errors/index.ts'
@@ -8,23 +8,15 @@ import { isRunning } from '../../../lib/is-running.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
 import type { UpdateRelease } from '../feed/update-release.ts'
-import {
-  findPlan,
-  healthMarkerBeside,
-  type InstallPlan,
-  listTransactionFolders,
-  planPathIn,
-  writePlan,
-} from './install-plan.ts'
+import { type InstallPlan, planPathIn } from './install-plan.ts'
 import {
   findUpdateArgument,
   type Installed,
-  newPlan,
   type UpdateInstallTransaction,
   unhealthyStart,
   unknownTransaction,
-  waitForInstallPhase,
 } from './install-transaction.ts'
+import { TransactionStore } from './transaction-store.ts'
 import { UpdateHelper } from './update-helper.ts'
 
 interface WindowsInstalled extends Installed {
@@ -38,19 +30,18 @@ const idPattern = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 const noncePattern = /^[0-9a-f]{64}$/
 
 export class WindowsInstallTransaction implements UpdateInstallTransaction {
-  private readonly root: string
+  private readonly store: TransactionStore
 
   constructor(private readonly installed: WindowsInstalled) {
-    this.root = join(installed.userData, 'windows-update-transactions')
+    this.store = new TransactionStore({
+      ...{ installed, folderName: 'windows-update-transactions', idPattern },
+      helperFiles: [helperExecutable, helperScript].map(name => join(installed.helperFolder, name)),
+      isOurs: plan => validateInstallPlan(plan, installed),
+    })
   }
 
   async prepare(release: UpdateRelease, installer: string): Promise<UpdateHelper> {
-    const folder = join(this.root, randomUUID())
-    await mkdir(folder, { recursive: true })
-    for (const name of [helperExecutable, helperScript])
-      await copyFile(join(this.installed.helperFolder, name), join(folder, name))
-    await writePlan(planPathIn(folder), { installer, ...newPlan(this.installed, release) })
-    const helper = this.helperIn(folder)
+    const helper = this.helperIn(await this.store.create(randomUUID(), release, { installer }))
     await helper.prepare().catch(() => {
       throw new DesktopError('UPDATE_PREPARE_FAILED', '更新准备失败，原应用与用户数据仍保留。')
     })
@@ -58,49 +49,35 @@ export class WindowsInstallTransaction implements UpdateInstallTransaction {
   }
 
   async acknowledge(args: readonly string[], isHealthy: boolean): Promise<void> {
-    const { runningVersion: version, patience } = this.installed
+    const { runningVersion: version } = this.installed
     const nonce = findUpdateArgument(args, 'nonce')
     if (!nonce) return
     if (!isHealthy || !noncePattern.test(nonce)) throw unhealthyStart()
 
-    const transactions = await this.transactions(name =>
-      console.warn('Ignored invalid Windows update transaction', name),
-    )
+    const transactions = await this.store.list(id => console.warn('Ignored invalid Windows update transaction', id))
     const ours = transactions.find(
       ({ plan }) => plan.nonce === nonce && plan.version === version && plan.phase === 'launching',
     )
     if (!ours) throw unknownTransaction()
-    const planPath = planPathIn(ours.folder)
-    await writeHealthMarker(healthMarkerBeside(planPath), { nonce, version, pid: process.pid })
-    await waitForInstallPhase(planPath, ours.plan, 'complete', patience.confirmationMs)
+    const marker = { nonce, version, pid: process.pid }
+    await this.store.reportStart(ours, 'complete', path => writeHealthMarker(path, marker))
   }
 
   async recover(): Promise<boolean> {
-    const abandoned = (await this.transactions()).find(
+    const abandoned = (await this.store.list()).find(
       ({ plan: { phase, helperPID } }) =>
         (phase === 'installing' || phase === 'launching') && helperPID && !isRunning(helperPID),
     )
     if (!abandoned) return false
-    const { folder, plan } = abandoned
-    await rm(join(folder, 'helper.lock'), { force: true })
-    await writePlan(planPathIn(folder), { ...plan, parentPID: process.pid })
-    await this.helperIn(folder).start('recover')
+    await rm(join(abandoned.folder, 'helper.lock'), { force: true })
+    await this.store.takeOver(abandoned)
+    await this.helperIn(abandoned.folder).start('recover')
     return true
   }
 
   async lastResult(): Promise<string | undefined> {
-    const transactions = await this.transactions()
+    const transactions = await this.store.list()
     return transactions.map(({ plan }) => describeFailure(plan, this.installed.runningVersion)).find(Boolean)
-  }
-
-  private async transactions(onInvalid?: (name: string) => void) {
-    const found = []
-    for (const folder of await listTransactionFolders(this.root, idPattern)) {
-      const plan = await findPlan(planPathIn(folder))
-      if (plan && (await validateInstallPlan(plan, this.installed))) found.push({ folder, plan })
-      else onInvalid?.(basename(folder))
-    }
-    return found
   }
 
   private helperIn(folder: string): UpdateHelper {
