@@ -24,8 +24,8 @@ export function registerDiagnosticsChannels({
     if (!diagnostics) throw new DesktopError('REPORT_UNAVAILABLE', '错误记录将在登录后上报。')
     return diagnostics.reports.reportError(report)
   })
-  registerHandler('vrd:diagnostic-status', () =>
-    diagnostics ? { ...diagnostics.queue.status(), reports: diagnostics.reports.recent() } : null,
+  registerHandler('vrd:diagnostic-status', async () =>
+    diagnostics ? { ...(await diagnostics.queue.status()), reports: diagnostics.reports.recent() } : null,
   )
   registerHandler('vrd:diagnostic-create', async () => {
     await account.requireLocalSession({ allowCached: true })

@@ -44,7 +44,7 @@ test('the service takes every event of the catalogue, once for each account, and
   expect(services.requests(anyUpload).map(request => Reflect.get(Object(request.json()), 'events').length)).toEqual([
     20, 7,
   ])
-  expect(queue.status()).toMatchObject({ queued: 0, lastError: undefined, installationId: 'an-installation' })
+  expect(await queue.status()).toMatchObject({ queued: 0, lastError: undefined, installationId: 'an-installation' })
 })
 
 test('a tenth of the requests that went well is sent, and the export has them all, but none of another account', async () => {
@@ -72,7 +72,7 @@ describe('a service that', () => {
     services.faults.next(batches, faults.answerWith(413), 3)
     await queue.flush()
     expect(arrived().map(event => event.event_id)).toEqual(rest)
-    expect(queue.status()).toMatchObject({ queued: 0, lastError: 'EVENTS_REJECTED' })
+    expect(await queue.status()).toMatchObject({ queued: 0, lastError: 'EVENTS_REJECTED' })
   })
 
   test('answers for some events gets the others again', async () => {
@@ -92,7 +92,7 @@ describe('a service that', () => {
     recordSome(queue, 1)
     services.faults.next(batches, faults.answerWith(429, {}, { 'retry-after': '120' }))
     await queue.flush()
-    expect(queue.status().lastError).toBe('UPLOAD_RATE_LIMITED')
+    expect((await queue.status()).lastError).toBe('UPLOAD_RATE_LIMITED')
     queue.record({ event_name: 'app.start' }, '')
     queue.wake()
     clock.aheadMs = 60_000
@@ -168,7 +168,7 @@ test('a damaged file holds nothing up, and goes after a week', async () => {
   const queue = startQueue()
   recordSome(queue, 1)
   await queue.flush()
-  expect([arrived().length, queue.status().lastError]).toEqual([1, 'LOCAL_STORAGE_UNAVAILABLE'])
+  expect([arrived().length, (await queue.status()).lastError]).toEqual([1, 'LOCAL_STORAGE_UNAVAILABLE'])
   clock.aheadMs = 8 * 24 * hourMs
   await queue.flush()
   expect(await readdir(queueFolder)).toEqual([])
@@ -181,7 +181,7 @@ test('a flood keeps to the limit of memory, at the cost of anything but errors',
   const error = { event_name: 'client.error', event_id: newId(), level: 'error', error_code: 'FAILED' } as const
   queue.record(error)
   recordSome(queue, 1500)
-  expect(queue.status()).toMatchObject({ queued: 1000, dropped: 501 })
+  expect(await queue.status()).toMatchObject({ queued: 1000, dropped: 501 })
   expect(queue.isPending(queue.owner(), error.event_id)).toBe(true)
 })
 
@@ -229,7 +229,7 @@ test('through outages, refusals, lost answers, kills and switches, what was stor
   await vi.waitFor(async () => {
     await switchAccount()
     await queue.flush()
-    expect(queue.status().queued).toBe(0)
+    expect((await queue.status()).queued).toBe(0)
   }, 20_000)
   expect(
     arrived()

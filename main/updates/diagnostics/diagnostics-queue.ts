@@ -103,7 +103,10 @@ export class DiagnosticsQueue {
     return this.flushing
   }
 
-  status(): Omit<DiagnosticsStatus, 'reports'> {
+  /** Counts the events of earlier runs only when asked, since opening all their files would hold up each start. */
+  async status(): Promise<Omit<DiagnosticsStatus, 'reports'>> {
+    // Before the first file was written, the local data may not be open, and reading any would wait for that.
+    if (this.installationId) await this.files.countAll().catch(this.uploader.noteStorageFailure)
     const { lastSentAt, lastError } = this.uploader
     const queued = this.files.eventCount + this.recorder.pending.length
     return { enabled: true, queued, dropped: this.dropped, lastSentAt, lastError, installationId: this.installationId }
@@ -151,7 +154,6 @@ export class DiagnosticsQueue {
     const fence = new Fence(() => [this.owner(), this.isClosed])
     if (this.isClosed) return
     if (await this.uploader.sendRound(this.owner(), fence)) this.soon('catch-up', catchUpMs, () => this.flush())
-    if (!this.isClosed) await this.files.countAll()
   }
 
   /** Unless a timer of this name is waiting already. */

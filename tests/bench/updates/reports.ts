@@ -134,7 +134,7 @@ async function* flood(queue: DiagnosticsQueue, folder: string): AsyncIterable<Fi
   }
   const grownMb = ((await heapBytes()) - before) / 1e6
   await queue.close()
-  const { queued, dropped } = queue.status()
+  const { queued, dropped } = await queue.status()
   const sizes = await Promise.all((await readdir(folder)).map(async name => (await stat(join(folder, name))).size))
   const name = '100,000 events offline'
   yield { name: `${name}: memory`, value: grownMb, unit: 'MB', goal: { atMost: 10 } }
