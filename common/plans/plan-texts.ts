@@ -24,6 +24,8 @@ const planStateLabels: Readonly<Record<string, string>> = {
   waiting_result: '待回填结果',
 }
 
+export const planPermissionLabels = { read_only: '只读', workspace: '请求批准', workspace_auto: '项目内自动执行' }
+
 /** For refused requests, and for the `reason` of runs and occurrences. */
 const planErrorTexts: Readonly<Record<string, string>> = {
   PLAN_QUEUE_LIMIT: '正在执行或等待的计划较多，请等待部分任务结束后再试。',

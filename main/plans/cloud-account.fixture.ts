@@ -1,5 +1,5 @@
 import { systemClock } from '../../lib/pure/clock.ts'
-import { PlayedHost } from '../../services/plans/played-host.fixture.ts'
+import { PlayedHost } from '../../services/plans/hosts/played-host.fixture.ts'
 import { startServices } from '../../tests/support/services.ts'
 import { anAccount } from '../account/account.fixture.ts'
 import { CloudPlansService } from './cloud/cloud-plans-service.ts'

@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises'
 import { aPlanConfig, type ConfigFields } from '../../common/plans/plans.fixture.ts'
 import { type ServiceOptions, startServices } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
-import { PlayedHost } from './played-host.fixture.ts'
+import { PlayedHost } from './hosts/played-host.fixture.ts'
 
 /** The services at 08:00 UTC on Monday 7 January 2030, with a desktop that is online. */
 export async function aPlanner(options?: ServiceOptions) {

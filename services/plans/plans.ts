@@ -1,14 +1,14 @@
 import { isDeepStrictEqual } from 'node:util'
 import { minuteMs } from '../store/durations.ts'
 import { newHexId } from '../store/tokens.ts'
-import type { PlanConfig } from './config.ts'
-import { checkConfig, isRebinding, startsByItself } from './config-rules.ts'
+import { checkConfig, isRebinding, startsByItself } from './config/config-rules.ts'
+import type { PlanConfig } from './config/plan-config.ts'
+import { firstDueFrom, onlyTimeOf } from './config/schedule.ts'
 import type { Plan } from './records/plan-store.ts'
 import type { PlanRecords } from './records/records.ts'
 import type { Run } from './records/run-store.ts'
 import { refusal } from './refusals.ts'
 import type { Runs } from './runs.ts'
-import { firstDueFrom, onlyTimeOf } from './schedule.ts'
 
 type Status = PlanConfig['status']
 export type StatusAction = keyof typeof actionsFrom

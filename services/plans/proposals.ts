@@ -1,6 +1,6 @@
 import { minuteMs } from '../store/durations.ts'
 import { newHexId } from '../store/tokens.ts'
-import type { PlanConfig } from './config.ts'
+import type { PlanConfig } from './config/plan-config.ts'
 import type { Plans } from './plans.ts'
 import type { PlanRecords } from './records/records.ts'
 import { refusal } from './refusals.ts'

@@ -7,11 +7,11 @@ import { mib } from '../http/request.ts'
 import { type Route, route, writingRoute } from '../http/route.ts'
 import { hexId } from '../http/schemas.ts'
 import type { Switches } from '../switches.ts'
+import { targetView } from './hosts/targets.ts'
 import type { Planner } from './planner.ts'
 import type { Plan } from './records/plan-store.ts'
 import { refusal } from './refusals.ts'
 import * as schemas from './schemas.ts'
-import { targetView } from './targets.ts'
 import { occurrenceView, planView, runView } from './views.ts'
 
 interface PlanRouteDependencies {

@@ -1,6 +1,6 @@
 import { minuteMs } from '../store/durations.ts'
 import { newHexId } from '../store/tokens.ts'
-import { startsByItself } from './config-rules.ts'
+import { startsByItself } from './config/config-rules.ts'
 import type { Plan } from './records/plan-store.ts'
 import type { PlanRecords } from './records/records.ts'
 import { isOpen, type Run, type RunResult } from './records/run-store.ts'

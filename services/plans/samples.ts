@@ -1,5 +1,5 @@
 import { Temporal } from 'temporal-polyfill'
-import type { PlanConfig, Schedule } from './config.ts'
+import type { PlanConfig, Schedule } from './config/plan-config.ts'
 import type { Planner } from './planner.ts'
 
 interface SamplePlan extends Pick<PlanConfig, 'title' | 'note'> {

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { digitsIn, integerIn, matching, textUpTo } from '../http/schemas.ts'
-import { importedConfig, planConfig } from './config.ts'
+import { importedConfig, planConfig } from './config/plan-config.ts'
 
 export const operationId = matching(/^[\w-]{12,100}$/)
 const hex64 = matching(/^[0-9a-f]{64}$/)

@@ -1,8 +1,8 @@
 import { secondMs } from '../store/durations.ts'
+import { onlyTimeOf } from './config/schedule.ts'
 import type { ListedOccurrence } from './records/occurrence-store.ts'
 import type { Plan } from './records/plan-store.ts'
 import type { Run } from './records/run-store.ts'
-import { onlyTimeOf } from './schedule.ts'
 
 export const unixSeconds = (ms: number) => Math.floor(ms / secondMs)
 

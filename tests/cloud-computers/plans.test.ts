@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { aPlanConfig } from '../../common/plans/plans.fixture.ts'
-import type { PlanConfig } from '../../services/plans/config.ts'
+import type { PlanConfig } from '../../services/plans/config/plan-config.ts'
 import { TestComputer } from '../support/cloud-computer.ts'
 import { startServices } from '../support/services.ts'
 

@@ -1,8 +1,8 @@
 import { aPlanConfig, type ConfigFields } from '../../common/plans/plans.fixture.ts'
 import type { BackOffice } from '../../services/back-office.ts'
 import type { EffectName } from '../../services/effects.ts'
-import type { PlanConfig } from '../../services/plans/config.ts'
-import { PlayedHost } from '../../services/plans/played-host.fixture.ts'
+import type { PlanConfig } from '../../services/plans/config/plan-config.ts'
+import { PlayedHost } from '../../services/plans/hosts/played-host.fixture.ts'
 import type { Operation } from './operations.ts'
 
 const confirmed = { predicate: 'confirmed', source: null, session_id: null, path: null } as const

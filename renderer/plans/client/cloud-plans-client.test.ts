@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { plansContract } from '../../../common/plans/index.ts'
 import { noAnswer, refusal } from '../../account/scripted-service.fixture.ts'
 import { aReply } from '../../base/page.fixture.ts'
-import { aPlansPage, aPlansService, applied, plan } from '../page/plans-page.fixture.ts'
+import { aPlansPage, aPlansService, applied, plan } from '../store/plans-page.fixture.ts'
 
 test.each([
   ['a conflict', refusal(409, 'PLAN_REVISION_CONFLICT'), { code: 'PLAN_REVISION_CONFLICT' }, false],

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { aPlanConfig, type ConfigFields } from '../../../common/plans/plans.fixture.ts'
 import { noAnswer, started } from '../../account/scripted-service.fixture.ts'
-import { aPlansService, plan } from '../page/plans-page.fixture.ts'
+import { offeredActions } from '../store/plan-actions.ts'
+import { aPlansService, plan } from '../store/plans-page.fixture.ts'
 import { ExtraRecordsStore } from './extra-records-store.ts'
-import { offeredActions } from './plan-actions.ts'
 
 const condition = { predicate: 'confirmed', source: null, session_id: null, path: null } as const
 

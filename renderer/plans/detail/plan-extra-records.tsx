@@ -4,7 +4,7 @@ import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, InlineError } from '../../ui/index.ts'
 import type { CloudPlansClient } from '../client/cloud-plans-client.ts'
 import type { LegacyResult } from '../client/records.ts'
-import { FoldedSection } from '../page/folded-section.tsx'
+import { FoldedSection } from '../parts/folded-section.tsx'
 import { ExtraRecordsStore } from './extra-records-store.ts'
 
 interface PlanExtraRecordsProps {

@@ -1,9 +1,9 @@
 import { type CloudPlanRun, isPlanRunActive, planErrorHint, planTimeLabel } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
 import { Button } from '../../ui/index.ts'
-import { PlanState } from '../page/plan-row.tsx'
-import { type PlansStore, selectLocked } from '../page/plans-store.ts'
-import { outcomeLabel } from './plan-actions.ts'
+import { PlanState } from '../parts/plan-state.tsx'
+import { outcomeLabel } from '../store/plan-actions.ts'
+import { type PlansStore, selectLocked } from '../store/plans-store.ts'
 
 export function PlanRuns({ page, onOpenRun }: { page: PlansStore; onOpenRun: (run: CloudPlanRun) => void }) {
   const { runs, cursor, loadingOlder } = useStore(page.selected)

@@ -1,9 +1,8 @@
 import type { CloudPlanAssociation } from '../../../common/plans/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Button, Input } from '../../ui/index.ts'
-import { FoldedSection } from '../page/folded-section.tsx'
-import { ChoiceSelect } from './choice-select.tsx'
-import type { Choices } from './field-kinds.ts'
+import { ChoiceSelect, type Choices } from '../parts/choice-select.tsx'
+import { FoldedSection } from '../parts/folded-section.tsx'
 
 const kinds: Choices<CloudPlanAssociation['kind']> = [
   ['project', '项目'],

@@ -4,6 +4,7 @@ import {
   findPlanTarget,
   newSessionPolicy,
   type PlanTarget,
+  planPermissionLabels,
   planStateLabel,
 } from '../../../common/plans/index.ts'
 import { choice, type EditorField, when } from './field-kinds.ts'
@@ -73,7 +74,7 @@ function conductFields({ permission, effort }: CloudPlanConfig): EditorField[] {
     choice({
       label: '权限',
       value: permission,
-      choices: Object.entries(permissionLabels) as [typeof permission, string][],
+      choices: Object.entries(planPermissionLabels) as [typeof permission, string][],
       change: permission => ({ permission }),
     }),
     choice({
@@ -89,8 +90,6 @@ function conductFields({ permission, effort }: CloudPlanConfig): EditorField[] {
     { kind: 'hint', label: '本地电脑需要 VRD 运行并开启多端互联。权限审批或网页登录会显示“等待你处理”。' },
   ]
 }
-
-export const permissionLabels = { read_only: '只读', workspace: '请求批准', workspace_auto: '项目内自动执行' }
 
 function limitFields({ schedule, max_run_minutes, result_required }: CloudPlanConfig): EditorField[] {
   return [

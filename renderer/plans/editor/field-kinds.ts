@@ -1,7 +1,7 @@
 import type { CloudPlanConfig } from '../../../common/plans/index.ts'
+import type { Choices } from '../parts/choice-select.tsx'
 
 export type ConfigPatch = Partial<CloudPlanConfig>
-export type Choices<Value extends string = string> = readonly (readonly [value: Value, label: string])[]
 
 interface Control<Value> {
   label: string

@@ -1,7 +1,8 @@
 import type { CloudPlanConfig, PlanTarget } from '../../../common/plans/index.ts'
 import { Checkbox, Field, Input, Label, Textarea } from '../../ui/index.ts'
+import { ChoiceSelect } from '../parts/choice-select.tsx'
+import { DateInput } from '../parts/date-input.tsx'
 import { AssociationsEditor } from './associations-editor.tsx'
-import { ChoiceSelect } from './choice-select.tsx'
 import { editorFields } from './editor-fields.ts'
 import type { ConfigPatch, ValueField } from './field-kinds.ts'
 
@@ -12,9 +13,6 @@ interface PlanFieldsProps {
   targets: readonly PlanTarget[]
   onChange: OnChange
 }
-
-/** Without it, a date field takes years of six digits. */
-export const latestDay = '9999-12-31'
 
 export function PlanFields({ config, targets, onChange }: PlanFieldsProps) {
   return editorFields(config, targets).map(field => {
@@ -86,7 +84,7 @@ function Control({ id, field, onChange }: { id: string; field: ValueField; onCha
     case 'text':
       return <Input {...typed} maxLength={field.maxLength} placeholder={field.placeholder} autoFocus={field.isFirst} />
     case 'date':
-      return <Input {...typed} type="date" max={latestDay} />
+      return <DateInput {...typed} />
     case 'time':
       return <Input {...typed} type="time" />
   }

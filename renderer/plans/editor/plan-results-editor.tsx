@@ -7,10 +7,9 @@ import {
 } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, Field, Notice, NoticeFooter, Textarea } from '../../ui/index.ts'
-import { outcomeLabel } from '../detail/plan-actions.ts'
-import type { PlansStore } from '../page/plans-store.ts'
-import { ChoiceSelect } from './choice-select.tsx'
-import type { Choices } from './field-kinds.ts'
+import { ChoiceSelect, type Choices } from '../parts/choice-select.tsx'
+import { outcomeLabel } from '../store/plan-actions.ts'
+import type { PlansStore } from '../store/plans-store.ts'
 
 const statuses: Choices<PlanResultEdit['status']> = [
   ['success', '完成'],

@@ -1,8 +1,12 @@
-import { type CloudPlanConfig, type PlanTarget, planExecutionLabel } from '../../../common/plans/index.ts'
+import {
+  type CloudPlanConfig,
+  type PlanTarget,
+  planExecutionLabel,
+  planPermissionLabels,
+} from '../../../common/plans/index.ts'
 import { useNow, useStore } from '../../base/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
-import { permissionLabels } from '../editor/editor-fields.ts'
-import { type PlansStore, selectLocked } from './plans-store.ts'
+import { type PlansStore, selectLocked } from '../store/plans-store.ts'
 
 export function OpenProposals({ page, active }: { page: PlansStore; active: boolean }) {
   const { proposals, targets } = useStore(page, ({ snapshot: { proposals, targets } }) => ({ proposals, targets }))
@@ -40,7 +44,7 @@ function ProposedPlan({ config, targets }: { config: CloudPlanConfig; targets: r
     <div className="vrd-proposed-plan">
       <p className="vrd-plan-text">{config.note}</p>
       <small>{[planExecutionLabel(config, targets), start, time_zone].filter(Boolean).join(' · ')}</small>
-      <small>{`${session} · ${permissionLabels[config.permission]}`}</small>
+      <small>{`${session} · ${planPermissionLabels[config.permission]}`}</small>
     </div>
   )
 }

@@ -1,33 +1,10 @@
 import { User } from 'lucide-react'
 import { memo } from 'react'
-import {
-  type CloudPlan,
-  isPlanRunActive,
-  planExecutionLabel,
-  planStateLabel,
-  planTimeLabel,
-} from '../../../common/plans/index.ts'
+import { type CloudPlan, isPlanRunActive, planExecutionLabel, planTimeLabel } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
-import { Icon, RowButton, type Tone } from '../../ui/index.ts'
-import type { PlansStore } from './plans-store.ts'
-
-const tones = new Map<string, Tone>([
-  ['dispatching', 'brand'],
-  ['running', 'brand'],
-  ['waiting_input', 'warning'],
-  ['waiting_result', 'warning'],
-  ['done', 'success'],
-  ['success', 'success'],
-  ['failed', 'danger'],
-])
-
-export function PlanState({ state, label = planStateLabel(state) }: { state: string; label?: string }) {
-  return (
-    <span className="vrd-plan-state" data-tone={tones.get(state)}>
-      {label}
-    </span>
-  )
-}
+import { Icon, RowButton } from '../../ui/index.ts'
+import { PlanState } from '../parts/plan-state.tsx'
+import type { PlansStore } from '../store/plans-store.ts'
 
 export interface PlanRowProps {
   page: PlansStore

@@ -1,6 +1,6 @@
 import { startTransition, useEffect, useRef, useState } from 'react'
 import type { CloudPlan } from '../../../common/plans/index.ts'
-import type { PlanFilter } from './plan-filter.ts'
+import type { PlanFilter } from '../store/plan-filter.ts'
 import { PlanRow, type PlanRowProps } from './plan-row.tsx'
 
 interface PlanRowsProps extends Omit<PlanRowProps, 'plan'> {

@@ -1,11 +1,10 @@
 import { useMemo } from 'react'
 import { dedupeRunTargets, planStateLabel, planTargetKey, planTargetLabel } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
-import { Input, SearchInput, Segmented } from '../../ui/index.ts'
-import { ChoiceSelect } from '../editor/choice-select.tsx'
-import type { Choices } from '../editor/field-kinds.ts'
-import { latestDay } from '../editor/plan-fields.tsx'
-import type { PlansStore } from './plans-store.ts'
+import { SearchInput, Segmented } from '../../ui/index.ts'
+import { ChoiceSelect, type Choices } from '../parts/choice-select.tsx'
+import { DateInput } from '../parts/date-input.tsx'
+import type { PlansStore } from '../store/plans-store.ts'
 
 const types: Choices = [
   ['all', '全部类型'],
@@ -51,10 +50,8 @@ export function PlansToolbar({ page }: { page: PlansStore }) {
       <span className="vrd-spacer" />
       <Segmented aria-label="视图" value={view} options={views} onChange={view => page.show({ view })} />
       {view !== 'list' && (
-        <Input
-          type="date"
+        <DateInput
           aria-label="日历日期"
-          max={latestDay}
           value={day}
           onChange={({ target }) => target.value && page.show({ day: target.value })}
         />

@@ -9,9 +9,9 @@ import {
 } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
 import { EmptyState } from '../../ui/index.ts'
-import { filterPlans, isUnscheduled, type PlanFilter } from './plan-filter.ts'
+import { filterPlans, isUnscheduled, type PlanFilter } from '../store/plan-filter.ts'
+import type { PlansStore, PlansView } from '../store/plans-store.ts'
 import { PlanRows } from './plan-rows.tsx'
-import type { PlansStore, PlansView } from './plans-store.ts'
 import { useCanCreate } from './use-can-create.ts'
 
 interface ShownPlansProps {

@@ -1,5 +1,5 @@
 import { useStore } from '../../base/index.ts'
-import { type PlansStore, selectLocked } from './plans-store.ts'
+import { type PlansStore, selectLocked } from '../store/plans-store.ts'
 
 /** Not while the editor is open beside the page: a new plan would take the place of what has been typed there. */
 export function useCanCreate(page: PlansStore): boolean {

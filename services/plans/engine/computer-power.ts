@@ -1,9 +1,9 @@
 import { isOff } from '../../computers/registry.ts'
 import { HttpRefusal } from '../../http/http-refusal.ts'
+import { isBusy, type Target } from '../hosts/targets.ts'
 import type { Plan } from '../records/plan-store.ts'
 import type { PlanRecords } from '../records/records.ts'
 import type { Run } from '../records/run-store.ts'
-import { isBusy, type Target } from '../targets.ts'
 
 interface StartedComputer {
   id: string

@@ -1,6 +1,6 @@
 import { assert, expect, test } from 'vitest'
 import type { ConfigFields } from '../../../common/plans/plans.fixture.ts'
-import type { PlanConfig } from '../config.ts'
+import type { PlanConfig } from '../config/plan-config.ts'
 import { aPlanner } from '../planner.fixture.ts'
 
 /** A plan whose run of nine o'clock has reached its computer. */

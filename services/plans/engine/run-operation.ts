@@ -1,5 +1,5 @@
 import type { Operation } from '../../relay/host-operations.ts'
-import type { PlanConfig } from '../config.ts'
+import type { PlanConfig } from '../config/plan-config.ts'
 import type { Plan } from '../records/plan-store.ts'
 import type { Run } from '../records/run-store.ts'
 import { unixSeconds } from '../views.ts'

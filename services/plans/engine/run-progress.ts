@@ -1,6 +1,6 @@
 import type { RelayedOperation } from '../../relay/host-operations.ts'
 import { secondMs } from '../../store/durations.ts'
-import type { Reported } from '../host-reports.ts'
+import type { Reported } from '../hosts/host-reports.ts'
 import type { Run } from '../records/run-store.ts'
 
 /** All that is known of a run whose operation is stored. */

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import type { ConfigFields } from '../../../common/plans/plans.fixture.ts'
 import { seededRandom } from '../../../tests/support/random.ts'
 import { dayMs, hourMs, minuteMs } from '../../store/durations.ts'
+import type { PlanOperation } from '../hosts/played-host.fixture.ts'
 import { aPlanner } from '../planner.fixture.ts'
-import type { PlanOperation } from '../played-host.fixture.ts'
 
 const firstDay = Date.UTC(2030, 0, 14)
 const happenings = ['calm', 'calm', 'calm', 'calm', 'host away', 'services off', 'slow run', 'clock back'] as const

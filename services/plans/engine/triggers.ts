@@ -1,14 +1,14 @@
 import { posix } from 'node:path'
 import { minuteMs, secondMs } from '../../store/durations.ts'
 import { newHexId } from '../../store/tokens.ts'
-import { startsByItself } from '../config-rules.ts'
-import type { Reported } from '../host-reports.ts'
+import { startsByItself } from '../config/config-rules.ts'
+import { firstDueFrom } from '../config/schedule.ts'
+import type { Reported } from '../hosts/host-reports.ts'
 import type { Occurrence, Outcome } from '../records/occurrence-store.ts'
 import { type Plan, watchedHostOf } from '../records/plan-store.ts'
 import type { PlanRecords } from '../records/records.ts'
 import { refusal } from '../refusals.ts'
 import type { Runs } from '../runs.ts'
-import { firstDueFrom } from '../schedule.ts'
 
 /** Turns times, turns and confirmations into occurrences, and occurrences into runs. Called inside a transaction. */
 export class Triggers {

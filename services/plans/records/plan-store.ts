@@ -1,6 +1,6 @@
 import type { Database } from '../../store/database.ts'
-import type { PlanConfig } from '../config.ts'
-import { startsByItself } from '../config-rules.ts'
+import { startsByItself } from '../config/config-rules.ts'
+import type { PlanConfig } from '../config/plan-config.ts'
 import { refusal } from '../refusals.ts'
 import { newest, type Page, pageOf } from './page.ts'
 import type { Revisions } from './revisions.ts'

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Database } from '../../store/database.ts'
-import type { Place } from '../config.ts'
+import type { Place } from '../config/plan-config.ts'
 import { refusal } from '../refusals.ts'
 import { newest, type Page, pageOf } from './page.ts'
 import type { Revisions } from './revisions.ts'

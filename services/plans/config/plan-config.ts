@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { integerIn, matching, textUpTo } from '../http/schemas.ts'
+import { integerIn, matching, textUpTo } from '../../http/schemas.ts'
 
 const upTo = (length: number) => v.pipe(v.string(), v.maxLength(length))
 

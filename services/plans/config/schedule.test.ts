@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { aPlanConfig } from '../../common/plans/plans.fixture.ts'
-import type { Schedule } from './config.ts'
+import { aPlanConfig } from '../../../common/plans/plans.fixture.ts'
+import type { Schedule } from './plan-config.ts'
 import { firstDueFrom } from './schedule.ts'
 
 const berlin = { time_zone: 'Europe/Berlin', local_time: '02:30', repeat: 'daily' } as const

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { Place, PlanConfig, Schedule } from './config.ts'
-import { refusal } from './refusals.ts'
+import type { Target } from '../hosts/targets.ts'
+import { refusal } from '../refusals.ts'
+import type { Place, PlanConfig, Schedule } from './plan-config.ts'
 import { isOnCalendar, windowOf } from './schedule.ts'
-import type { Target } from './targets.ts'
 
 type FindTarget = (place: Place) => Target | undefined
 

@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
-import type { Operation } from '../relay/host-operations.ts'
-import type { Relay } from '../relay/relay.ts'
-import type { CatalogPage, Receipt } from '../relay/schemas.ts'
+import type { Operation } from '../../relay/host-operations.ts'
+import type { Relay } from '../../relay/relay.ts'
+import type { CatalogPage, Receipt } from '../../relay/schemas.ts'
 
 type Item = Record<string, unknown>
 export type PlanOperation = Operation & { text: string; plan_context: { plan_id: string; execution_id: string } }

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import type { Catalogs } from '../relay/catalogs.ts'
+import type { Catalogs } from '../../relay/catalogs.ts'
 
 const text = v.string()
 const maybeText = v.nullish(text)

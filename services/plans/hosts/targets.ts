@@ -1,8 +1,8 @@
-import type { Computers } from '../computers/computers.ts'
-import { type Consent, offers } from '../computers/offers.ts'
-import type { Computer } from '../computers/registry.ts'
-import type { Host, Hosts } from '../relay/hosts.ts'
-import type { Place } from './config.ts'
+import type { Computers } from '../../computers/computers.ts'
+import { type Consent, offers } from '../../computers/offers.ts'
+import type { Computer } from '../../computers/registry.ts'
+import type { Host, Hosts } from '../../relay/hosts.ts'
+import type { Place } from '../config/plan-config.ts'
 import type { HostReports, Reported } from './host-reports.ts'
 
 /** A computer on which plans can run, with what it last said that it has. */

@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react'
 import { NativeSelect } from '../../ui/index.ts'
-import type { Choices } from './field-kinds.ts'
+
+export type Choices<Value extends string = string> = readonly (readonly [value: Value, label: string])[]
 
 interface ChoiceSelectProps<Value extends string> extends Omit<ComponentProps<typeof NativeSelect>, 'onChange'> {
   value: Value

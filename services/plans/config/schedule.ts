@@ -1,6 +1,6 @@
 import { Temporal } from 'temporal-polyfill'
-import { minuteMs } from '../store/durations.ts'
-import type { Schedule } from './config.ts'
+import { minuteMs } from '../../store/durations.ts'
+import type { Schedule } from './plan-config.ts'
 
 /** The first time of the schedule that isn't before `fromMs`. */
 export function firstDueFrom(schedule: Schedule, fromMs: number): number | undefined {

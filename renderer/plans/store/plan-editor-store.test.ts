@@ -6,8 +6,8 @@ import { startServices } from '../../../tests/support/services.ts'
 import { refusal } from '../../account/scripted-service.fixture.ts'
 import { CloudPlansClient } from '../client/cloud-plans-client.ts'
 import { PlanRequestError } from '../client/plan-request-error.ts'
-import { aPlansService, applied, plan } from '../page/plans-page.fixture.ts'
 import { PlanEditorStore } from './plan-editor-store.ts'
+import { aPlansService, applied, plan } from './plans-page.fixture.ts'
 
 test('a save that fails half way goes on with what is left', async () => {
   const [first, second, untouched] = [aPlanRun({ id: '1' }), aPlanRun({ id: '2' }), aPlanRun({ id: '3' })]
