@@ -1,6 +1,5 @@
 import type { Figure } from './figure.ts'
 import { timeDownload } from './updates/download.ts'
-import { killInstallations } from './updates/kills.ts'
 import { PackagedDesktop } from './updates/packaged-desktop.ts'
 import { timeReports } from './updates/reports.ts'
 import { timeRestart } from './updates/restart.ts'
@@ -11,7 +10,6 @@ export default async function* (): AsyncIterable<Figure> {
   const desktop = await PackagedDesktop.create()
   try {
     yield await timeRestart(desktop)
-    yield* killInstallations(desktop, 100)
   } finally {
     await desktop.remove()
   }

@@ -2,10 +2,9 @@ import { ok } from 'node:assert/strict'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type CloudPlan, isPlanRunActive, type PlanTarget } from '../../common/plans/index.ts'
 import { seededRandom } from '../support/random.ts'
-import { bundlePrograms, eventually, PlanningLab, type Programs } from './planning-lab.ts'
+import { bundlePrograms, eventually, PlanningLab, type Programs, victimSets } from './planning-lab.ts'
 
 const killsPerTrial = 5
-const victimSets = [['desktop'], ['services'], ['desktop', 'services']] as const
 
 /** Kills between a plan's due time and its result, that many times. Returns the states in which the runs ended. */
 export async function killDuringPlanRuns({ kills, sideBySide }: { kills: number; sideBySide: number }) {

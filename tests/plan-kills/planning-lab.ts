@@ -13,6 +13,9 @@ import { traceHeaders } from '../support/services.ts'
 
 export type Programs = Awaited<ReturnType<typeof bundlePrograms>>
 
+/** The processes that a kill ends, in turn. */
+export const victimSets = [['desktop'], ['services'], ['desktop', 'services']] as const
+
 /** Far below a run's own time limits, so that no run passes by being given up. */
 const patienceMs = 150_000
 
