@@ -60,6 +60,12 @@ export class Colleague {
     if (text.endsWith('.txt')) {
       const path = join(this.installation.folder, text)
       await writeFile(path, text)
+      // Meanwhile the last message may still be on its way, and a drop would be refused.
+      const attach = this.page.getByRole('button', { name: '选择图片或文件' }).filter({ visible: true })
+      await until('a composer that takes files', async () => {
+        await this.retryWhatFailed()
+        return attach.isEnabled()
+      })
       await dropFiles(this.editor, [path])
       await this.editor.getByText(text).waitFor()
     } else await this.page.keyboard.insertText(text)
