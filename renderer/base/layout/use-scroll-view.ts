@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useState } from 'react'
 import { keepUnchanged } from '../store/index.ts'
+import { watchScroller } from './watch-scroller.ts'
 
 export interface ScrollView {
   left: number
@@ -16,18 +17,11 @@ export function useScrollView(scroller: RefObject<HTMLElement | null>, stepPx: n
     const element = scroller.current
     if (!element) return
     const inSteps = (pixels: number) => pixels - (pixels % stepPx)
-    const measure = () => {
+    return watchScroller(element, () => {
       const { scrollLeft, scrollTop, clientWidth: width, clientHeight: height } = element
       if (height === 0) return
       setView(before => keepUnchanged(before, { left: inSteps(scrollLeft), top: inSteps(scrollTop), width, height }))
-    }
-    const observer = new ResizeObserver(measure)
-    observer.observe(element)
-    element.addEventListener('scroll', measure)
-    return () => {
-      observer.disconnect()
-      element.removeEventListener('scroll', measure)
-    }
+    })
   }, [scroller, stepPx])
 
   return view

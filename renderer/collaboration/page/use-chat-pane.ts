@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import type { ConversationRef } from '../../../common/account/index.ts'
 import type { CollaborationBootstrap, MessagePage } from '../../../common/collaboration/index.ts'
-import { useStableCallback, useStore } from '../../base/index.ts'
+import { useStableCallback, useStore, useUnchanged } from '../../base/index.ts'
 import { ForwardStore, hasSharingFlag } from '../conversation/forward-store.ts'
 import { useConversation } from '../conversation/use-conversation.ts'
 import { useConversationFilePreview } from '../gallery/use-conversation-file-preview.tsx'
@@ -45,39 +45,12 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
     forwarding.closeForwardDialog()
   }, [forwarding, active])
 
-  const host = useMemo<MessageHost>(
-    () => ({
-      ...{
-        principal,
-        tools,
-        feedback,
-        recalledTexts,
-        forwarding,
-        mayForward,
-        personOf,
-        onLocate,
-        onRecalled,
-        onDiscuss,
-      },
-      onOpenFile: entry => files.open(entry),
-      onReply: reply => composer.current?.setReply(reply),
-      onRestoreText: text => composer.current?.restoreText(text) ?? false,
-    }),
-    [
-      principal,
-      tools,
-      feedback,
-      recalledTexts,
-      forwarding,
-      mayForward,
-      personOf,
-      onLocate,
-      onRecalled,
-      onDiscuss,
-      files.open,
-      composer,
-    ],
-  )
+  const host = useUnchanged<MessageHost>({
+    ...{ principal, tools, feedback, recalledTexts, forwarding, mayForward, personOf, onLocate, onRecalled, onDiscuss },
+    onOpenFile: files.open,
+    onReply: useStableCallback(reply => composer.current?.setReply(reply)),
+    onRestoreText: useStableCallback(text => composer.current?.restoreText(text) ?? false),
+  })
 
   const isOnScreen = messageVisible && id !== ''
   useEffect(() => {

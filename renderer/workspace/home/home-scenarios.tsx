@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { useStore } from '../../base/index.ts'
+import { useStore, watchScroller } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { Button, Icon, IconButton } from '../../ui/index.ts'
 import { isLocked } from './home-state.ts'
@@ -96,18 +96,12 @@ function useOverflow() {
   useEffect(() => {
     const element = strip.current
     if (!element) return
-    const measure = () =>
+    return watchScroller(element, () =>
       setOverflow({
         before: element.scrollLeft > 2,
         after: element.scrollWidth - element.clientWidth - element.scrollLeft > 2,
-      })
-    const observer = new ResizeObserver(measure)
-    observer.observe(element)
-    element.addEventListener('scroll', measure)
-    return () => {
-      observer.disconnect()
-      element.removeEventListener('scroll', measure)
-    }
+      }),
+    )
   }, [])
   return { strip, overflow, scroll: (direction: number) => strip.current?.scrollBy({ left: direction * scrollStepPx }) }
 }

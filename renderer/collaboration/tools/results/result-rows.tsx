@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { useStore } from '../../../base/index.ts'
 import { Button, Icon } from '../../../ui/index.ts'
 import { ProtectedThumbnail } from '../../content/protected-thumbnail.tsx'
@@ -15,51 +16,61 @@ import {
 const unavailableText = '原消息已不可用'
 
 export function SearchRow(props: ResultRowProps) {
-  const { entry, onLocate } = props
+  const { entry } = props
   return (
-    <article className="collaboration-hit">
-      {entry.available ? (
-        <button type="button" onClick={onLocate}>
-          <small>
-            {entry.author || '成员'} · {rowTimeOf(entry)}
-          </small>
-          <HighlightedSnippet {...props} />
-        </button>
-      ) : (
-        <p>{unavailableText}</p>
-      )}
-      <footer>
-        {entry.available && entry.pinned_by && <span className="vrd-badge">{entry.pinned_by} Pin</span>}
-        <LocateButton {...props} />
-        <ResultMenu {...props} />
-      </footer>
-    </article>
+    <Hit
+      {...props}
+      actions={
+        <>
+          {entry.available && entry.pinned_by && <span className="vrd-badge">{entry.pinned_by} Pin</span>}
+          <LocateButton {...props} />
+          <ResultMenu {...props} />
+        </>
+      }
+    >
+      <small>
+        {entry.author || '成员'} · {rowTimeOf(entry)}
+      </small>
+      <HighlightedSnippet {...props} />
+    </Hit>
   )
 }
 
 export function PinRow(props: ResultRowProps) {
-  const { entry, onLocate } = props
+  const { entry } = props
+  return (
+    <Hit {...props} actions={<LocateButton {...props} />}>
+      <small>
+        <span className="vrd-badge" data-tone="brand">
+          已 Pin
+        </span>{' '}
+        {entry.pinned_by || '会话成员'}
+      </small>
+      <HighlightedSnippet {...props} />
+      <small>
+        {entry.author || '会话成员'} · 原消息 {rowTimeOf(entry)}
+      </small>
+    </Hit>
+  )
+}
+
+interface HitProps extends Pick<ResultRowProps, 'entry' | 'onLocate'> {
+  /** What is shown of the message, as long as it is there. */
+  children: ReactNode
+  actions: ReactNode
+}
+
+function Hit({ entry, onLocate, children, actions }: HitProps) {
   return (
     <article className="collaboration-hit">
       {entry.available ? (
         <button type="button" onClick={onLocate}>
-          <small>
-            <span className="vrd-badge" data-tone="brand">
-              已 Pin
-            </span>{' '}
-            {entry.pinned_by || '会话成员'}
-          </small>
-          <HighlightedSnippet {...props} />
-          <small>
-            {entry.author || '会话成员'} · 原消息 {rowTimeOf(entry)}
-          </small>
+          {children}
         </button>
       ) : (
         <p>{unavailableText}</p>
       )}
-      <footer>
-        <LocateButton {...props} />
-      </footer>
+      <footer>{actions}</footer>
     </article>
   )
 }
