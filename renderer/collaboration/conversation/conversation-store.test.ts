@@ -55,6 +55,21 @@ test('after thousands of new messages the newest stand at once', async () => {
   expect(shown()).toEqual(range(4951, 5000))
 })
 
+test('who reads on from an old place gets the new messages page by page, and then follows', async () => {
+  const { service, chat, shown } = await aConversation(10)
+  chat.following = false
+  service.count = 120
+  chat.refresh()
+  await pass(10)
+  const looks = []
+  while (!chat.following) {
+    looks.push(shown().at(-1))
+    chat.reachEnd()
+    await pass(10)
+  }
+  expect(looks).toEqual([60, 110, 120])
+})
+
 test('a recall from the feed blanks its row; an outage keeps the rest, and a refusal takes them', async () => {
   const { service, chat, shown } = await aConversation(2)
   applyCollaborationChangePage(aChangePage({ change_kind: 'recalled', message_id: 'm1' }))

@@ -85,6 +85,13 @@ export class ConversationStore extends Store<ConversationState> {
     this.refresh()
   }
 
+  /** The reader has come down to the last message that is loaded. */
+  reachEnd(): void {
+    // More than a page has come since their last look, and the rest belongs below them.
+    if (this.history?.catchingUp) this.refresh()
+    else this.following = true
+  }
+
   async loadOlderMessages(): Promise<void> {
     const { olderCursor: cursor, loadingOlder } = this.state
     if (!cursor || loadingOlder) return

@@ -62,7 +62,7 @@ export function useStreamScroll({ chat, viewport }: OpenConversation, options: S
       const element = viewport.current
       if (!element || !visible) return
       const moved = element.scrollTop - lastTop.current
-      if (moved > 0 && distanceToBottom(element) <= nearPx) chat.following = true
+      if (moved > 0 && distanceToBottom(element) <= nearPx) chat.reachEnd()
       if (moved < 0 && distanceToBottom(element) > atBottomPx) chat.following = false
       updateScrollState()
     },
