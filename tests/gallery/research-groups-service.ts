@@ -42,10 +42,14 @@ const pinOf = ({ group_id, pinned, pin_revision }: ResearchGroup) => ({
   revision: pin_revision,
 })
 
-function answer({ method, path, body }: BusinessRequest): unknown {
+type MessagesOf = (group: ResearchGroup) => NonNullable<ResearchGroup['last_message']>[]
+
+const onlyTheLast: MessagesOf = ({ last_message }) => (last_message ? [last_message] : [])
+
+function answer({ method, path, body }: BusinessRequest, messagesOf: MessagesOf): unknown {
   const { pathname, searchParams } = new URL(path, 'http://gallery.invalid')
   const group = groups.find(({ group_id }) => pathname.split('/').includes(group_id))
-  const messages = group?.last_message ? [group.last_message] : []
+  const messages = group ? messagesOf(group) : []
   const subject = pathname.split('/').at(-1)
   if (group && method === 'PUT') {
     return pinOf(Object.assign(group, { pinned: fieldsOf(body).pinned, pin_revision: (group.pin_revision ?? 0) + 1 }))
@@ -62,7 +66,7 @@ function answer({ method, path, body }: BusinessRequest): unknown {
 }
 
 /** Three groups that can be read and pinned. */
-export function serveResearchGroups(fake: FakeDesktop): FakeDesktop {
+export function serveResearchGroups(fake: FakeDesktop, messagesOf = onlyTheLast): FakeDesktop {
   return fake
     .answer('vrd:desktop-presence', () => ({
       phase: 'running' as const,
@@ -72,7 +76,7 @@ export function serveResearchGroups(fake: FakeDesktop): FakeDesktop {
     }))
     .answer('vrd:collaboration-view', () => [])
     .answer('vrd:business-request', request => {
-      const bytes = new TextEncoder().encode(JSON.stringify(answer(request)))
+      const bytes = new TextEncoder().encode(JSON.stringify(answer(request, messagesOf)))
       return { status: 200, contentType: 'application/json', bytes, requestId: 'gallery' }
     })
 }

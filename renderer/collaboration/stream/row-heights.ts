@@ -44,8 +44,9 @@ export function offsetIndexAt(offsets: number[], position: number): number {
 
 /** The message that takes the place of one that has left the list: the next below it, else the nearest above. */
 export function successorOf(id: string, before: ListedRow[], now: ListedRow[]): string | undefined {
+  if (now.some(message => message.message_id === id)) return id
   const listed = new Set(now.map(message => message.message_id))
   const ids = before.map(message => message.message_id)
   const place = ids.indexOf(id)
-  return [id, ...ids.slice(place + 1), ...ids.slice(0, place).reverse()].find(other => listed.has(other))
+  return [...ids.slice(place + 1), ...ids.slice(0, place).reverse()].find(other => listed.has(other))
 }

@@ -6,6 +6,8 @@ const drawAllUpTo = 60
 const rowsAbove = 8
 const rowsBelow = 10
 const persistAfterMs = 150
+/** A bubble's last line with the padding below it. */
+const lastLinePx = 28
 
 export interface VirtualRowsDependencies {
   reading: ReadingPosition | undefined
@@ -18,14 +20,14 @@ interface Anchor {
   id: string
   /** How far the view's top lies in that row. */
   offset: number
-  /** Where the row ended in the scrolled content, if it was drawn. Unlike `offset`, it stays true while the user scrolls. */
-  bottom?: number
 }
 
 /** Which rows of a long list are drawn, and keeping the reader's place while rows come, go and change their height. */
 export class VirtualRows extends Store<{ draws: number }> {
   private readonly heights: Map<string, MeasuredRow>
   private anchor: Anchor | undefined
+  /** The row being read, where it was last. Its end tells how far the content has moved, also while the user scrolls. */
+  private held: Row | undefined
   private messages: ListedRow[] = []
   private drawn = ''
   private size: { width: number; height: number }
@@ -65,8 +67,8 @@ export class VirtualRows extends Store<{ draws: number }> {
     targetOffset?: number,
   ): void {
     if (viewport.clientHeight === 0) {
-      // A hidden list loses its scroll position, so it is put back by the anchor's offset.
-      if (this.anchor) this.anchor = { id: this.anchor.id, offset: this.anchor.offset }
+      // A hidden list loses its scroll position, so it is put back by the anchor.
+      this.held = undefined
       return
     }
     const anchorId = this.anchor && successorOf(this.anchor.id, this.messages, messages)
@@ -83,10 +85,18 @@ export class VirtualRows extends Store<{ draws: number }> {
 
   noteScroll(viewport: HTMLElement, list: HTMLElement): void {
     if (viewport.clientHeight === 0) return
-    const rows = measureRows(viewport, list)
     // A picture may have arrived in this very frame, and its change of size is reported only after the scroll.
+    this.notePlace(viewport, list, this.measureInPlace(viewport, list))
+    // Until the next paint the reader sees the rows as they were before the scroll.
+    this.timers.after(0, () => {
+      this.held = rowBeingRead(viewport, this.measureInPlace(viewport, list))
+    })
+  }
+
+  private measureInPlace(viewport: HTMLElement, list: HTMLElement): Row[] {
+    const rows = measureRows(viewport, list)
     this.makeUpForShift(viewport, rows)
-    this.notePlace(viewport, list, rows)
+    return rows
   }
 
   private notePlace(viewport: HTMLElement, list: HTMLElement, rows: Row[]): void {
@@ -96,8 +106,8 @@ export class VirtualRows extends Store<{ draws: number }> {
     const wanted = String([this.messages[start]?.message_id, this.messages[end - 1]?.message_id])
     if (wanted !== this.drawn) this.set({ draws: this.state.draws + 1 })
 
-    const anchor = this.anchor && { id: this.anchor.id, offset: this.anchor.offset }
-    this.position = { top, following: this.dependencies.follower.following, width: this.size.width, anchor }
+    const { anchor, size, dependencies } = this
+    this.position = { top, following: dependencies.follower.following, width: size.width, anchor }
     this.cancelPersist?.()
     this.cancelPersist = this.timers.after(persistAfterMs, () => this.persist())
   }
@@ -125,24 +135,34 @@ export class VirtualRows extends Store<{ draws: number }> {
 
   private keepPlace(viewport: HTMLElement, rows: Row[], targetId?: string, targetOffset?: number): void {
     const { anchor, dependencies } = this
-    const row = rows.find(({ id }) => id === (targetId ?? anchor?.id))
-    if (targetId && row) {
+    const rowOf = (id: string | undefined) => rows.find(row => row.id === id)
+    const [target, top] = [rowOf(targetId), rowOf(anchor?.id)]
+    if (!target && !dependencies.follower.following && rowOf(this.held?.id)) {
+      this.makeUpForShift(viewport, rows)
+      return
+    }
+    if (target) {
       dependencies.follower.following = false
-      viewport.scrollTop = row.top + (targetOffset ?? (row.bottom - row.top - viewport.clientHeight) / 2)
+      viewport.scrollTop = target.top + (targetOffset ?? (target.bottom - target.top - viewport.clientHeight) / 2)
     } else if (dependencies.follower.following || !anchor) viewport.scrollTop = viewport.scrollHeight
-    else if (row && anchor.bottom === undefined) viewport.scrollTop = row.top + anchor.offset
-    else this.makeUpForShift(viewport, rows)
+    else if (top) viewport.scrollTop = top.top + anchor.offset
+    this.held = rowBeingRead(viewport, rows)
   }
 
-  /** By the row's bottom: the top row is the one that loses its time line when older messages come. */
+  /**
+   * By the end of the row being read: a picture above it may take another height than was kept for it, and the first
+   * row loses its time line when older messages come.
+   */
   private makeUpForShift(viewport: HTMLElement, rows: Row[]): void {
-    const { id, bottom } = this.anchor ?? {}
-    const row = rows.find(one => one.id === id)
-    if (!row || bottom === undefined || Math.abs(row.bottom - bottom) <= 0.5) return
+    const { held, position } = this
+    const row = rows.find(({ id }) => id === held?.id)
+    if (!held || !row) return
+    this.held = row
+    const shift = row.bottom - held.bottom
+    if (Math.abs(shift) <= 0.5) return
     // Where the list has become shorter, the browser has already cut the position down to its end.
     const isCut = viewport.scrollTop + viewport.clientHeight >= viewport.scrollHeight - 1
-    viewport.scrollTop =
-      (isCut ? Math.max(viewport.scrollTop, this.position?.top ?? 0) : viewport.scrollTop) + row.bottom - bottom
+    viewport.scrollTop = (isCut ? Math.max(viewport.scrollTop, position?.top ?? 0) : viewport.scrollTop) + shift
   }
 
   private anchorAt(top: number, rows: Row[], listTop: number): Anchor | undefined {
@@ -150,7 +170,7 @@ export class VirtualRows extends Store<{ draws: number }> {
     const index = offsetIndexAt(offsets, top - listTop)
     const estimatedId = this.messages[index]?.message_id
     const row = rows.find(one => one.top <= top && top < one.bottom) ?? rows.find(({ id }) => id === estimatedId)
-    if (row) return { id: row.id, offset: top - row.top, bottom: row.bottom }
+    if (row) return { id: row.id, offset: top - row.top }
     return estimatedId ? { id: estimatedId, offset: top - listTop - (offsets[index] ?? 0) } : undefined
   }
 
@@ -172,6 +192,11 @@ function measureRows(viewport: HTMLElement, list: HTMLElement): Row[] {
     const { top, bottom } = row.getBoundingClientRect()
     return { id: row.dataset.messageMeasure ?? '', top: top - origin, bottom: bottom - origin }
   })
+}
+
+/** The first whose last line is in view. */
+function rowBeingRead({ scrollTop }: HTMLElement, rows: Row[]): Row | undefined {
+  return rows.find(({ bottom }) => bottom > scrollTop + lastLinePx)
 }
 
 function contentTop(viewport: HTMLElement, element: HTMLElement): number {
