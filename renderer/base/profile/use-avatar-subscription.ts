@@ -1,6 +1,7 @@
 import { focusManager, onlineManager } from '@tanstack/react-query'
 import { useEffect, useSyncExternalStore } from 'react'
 import { newId } from '../../../lib/pure/clock.ts'
+import { SharedByKey } from '../../../lib/pure/shared-by-key.ts'
 import { isOnline } from '../is-online.ts'
 import { signedInRevision } from '../requests/account-revision.ts'
 import { endAll } from '../store/index.ts'
@@ -9,22 +10,34 @@ import { endAll } from '../store/index.ts'
 export function useAvatarSubscription(path: string, onScreen: boolean): boolean {
   const present = useSyncExternalStore(onPresenceChange, isPresent)
   const active = onScreen && present && path !== ''
-  useEffect(() => (active ? subscribeToAvatar(path) : undefined), [active, path])
+  useEffect(() => (active ? subscriptions.hold(path).release : undefined), [active, path])
   return active
 }
 
-function subscribeToAvatar(path: string): () => void {
+interface Subscription {
+  id: string
+  path: string
+  /** Resolves with the account revision that it was made for. */
+  made: Promise<number>
+}
+
+const subscriptions = new SharedByKey(subscribe, unsubscribe)
+
+// Without a subscription the picture still shows; it is only slower to follow a change.
+const ignore = () => {}
+
+function subscribe(path: string): Subscription {
   const id = newId()
-  const subscribed = signedInRevision().then(async revision => {
+  const made = signedInRevision().then(async revision => {
     await window.desktop.avatarSubscribe({ id, path, revision, active: true })
     return revision
   })
-  // Without the subscription the picture still shows; it is only slower to follow a change.
-  const ignore = () => {}
-  subscribed.catch(ignore)
-  return () => {
-    subscribed.then(revision => window.desktop.avatarSubscribe({ id, path, revision, active: false })).catch(ignore)
-  }
+  made.catch(ignore)
+  return { id, path, made }
+}
+
+function unsubscribe({ id, path, made }: Subscription): void {
+  made.then(revision => window.desktop.avatarSubscribe({ id, path, revision, active: false })).catch(ignore)
 }
 
 function isPresent(): boolean {

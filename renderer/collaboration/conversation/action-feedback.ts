@@ -4,13 +4,21 @@ import { collaborationErrorText } from '../service/failures.ts'
 const statusMs = 3200
 const toastMs = 1320
 
+interface FeedbackState {
+  error: string
+  status: string
+  copies: number
+  /** How many actions wait for the service. */
+  running: number
+}
+
 /** How the user's last action in a conversation went. */
-export class ActionFeedback extends Store<{ error: string; status: string; copies: number }> {
+export class ActionFeedback extends Store<FeedbackState> {
   private cancelStatus: (() => void) | undefined
   private cancelToast: (() => void) | undefined
 
   constructor() {
-    super({ error: '', status: '', copies: 0 })
+    super({ error: '', status: '', copies: 0, running: 0 })
   }
 
   /** The empty text clears it. */
@@ -31,7 +39,8 @@ export class ActionFeedback extends Store<{ error: string; status: string; copie
 
   /** Shows a failure in the service's words, else in those of `fallback`. */
   async attempt(fallback: string, action: () => Promise<unknown>): Promise<void> {
-    this.showError('')
+    this.set({ error: '', running: this.state.running + 1 })
     await action().catch(error => this.showError(collaborationErrorText(error, fallback)))
+    this.set({ running: this.state.running - 1 })
   }
 }

@@ -71,7 +71,9 @@ test('rows get stand-ins while metadata fails; then a quoted picture is found th
     return aReply({ items: [aMessage(1, { file_name: 'Photo.JPG', content_path: '/photo' })] })
   })
   store.windowOf(direct('a')).acceptSent(aMessage(2, { reply_to_message_id: 'm1' }))
-  onTestFinished(new MetadataPoll(store, direct('a'), ['m2']).start())
+  const poll = new MetadataPoll(store, direct('a'))
+  onTestFinished(poll.start())
+  void poll.watch(['m2'])
   await pass()
   expect(store.metadata(direct('a')).m2?.reply).toEqual({ message_id: 'm1', available: false, pending: true })
 

@@ -15,6 +15,7 @@ import {
 import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { jsonSize } from '../../../lib/pure/text/utf8-size.ts'
 import { askDesktop, keepUnchanged, Store, signedInRevision } from '../../base/index.ts'
 import { chunkSize, MessageWindow } from './message-window.ts'
 
@@ -224,7 +225,7 @@ export class ConversationViewStore extends Store<ViewStoreState> {
     entry.reading = view.reading
     entry.metadata = forgetRecalledMessages(view.metadata ?? noMetadata, entry.history.tombstones)
     entry.local = true
-    entry.bytes = jsonBytes(view)
+    entry.bytes = bytesOf(entry)
     this.metadataChanges.emit(key)
   }
 
@@ -239,7 +240,7 @@ export class ConversationViewStore extends Store<ViewStoreState> {
     this.entries.set(key, entry)
     entry.cancelSave ??= this.timers.after(saveDelayMs, () => {
       entry.cancelSave = undefined
-      entry.bytes = jsonBytes(snapshotOf(entry))
+      entry.bytes = bytesOf(entry)
       this.save(entry)
       this.trim()
     })
@@ -282,6 +283,15 @@ function snapshotOf({ kind, id, history, metadata, reading }: Entry): Conversati
   return { version: 1, kind, id, at: Date.now(), window: history.snapshot(), metadata, reading }
 }
 
-function jsonBytes(value: unknown): number {
-  return new TextEncoder().encode(JSON.stringify(value)).length
+const sizes = new WeakMap<object, number>()
+
+/** Nearly what its snapshot takes. A message or its metadata never changes, so each is measured only once. */
+function bytesOf({ history, metadata, reading }: Entry): number {
+  let bytes = jsonSize(reading)
+  for (const record of [...history.items, ...Object.values(metadata)]) {
+    const size = sizes.get(record) ?? jsonSize(record)
+    sizes.set(record, size)
+    bytes += size
+  }
+  return bytes
 }

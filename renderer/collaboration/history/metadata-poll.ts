@@ -6,6 +6,7 @@ import {
   messageMetadataSchema,
   type ReplyPreview,
 } from '../../../common/collaboration/index.ts'
+import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
 import { conversationFeaturesPath, readService } from '../service/requests.ts'
@@ -22,7 +23,10 @@ const answerSchema = v.object({ items: v.array(messageMetadataSchema) })
 
 /** Keeps what is shown around these messages (discussion, quote, pin) current in the view store. */
 export class MetadataPoll {
-  private readonly stopping = new AbortController()
+  private messageIds: string[] = []
+  private poller: Poller | undefined
+  private hasPolled = false
+  private stopping = new AbortController()
   private readonly askedQuotes = new Set<string>()
   private readonly waitingQuotes: string[] = []
   private contextReads = 0
@@ -30,38 +34,56 @@ export class MetadataPoll {
   constructor(
     private readonly store: ConversationViewStore,
     private readonly conversation: ConversationRef,
-    private readonly messageIds: string[],
   ) {}
 
-  start(): Poller {
+  start(): Unsubscribe {
+    const stopping = new AbortController()
     const poller = startCollaborationPoller(signal => this.poll(signal), pollEveryMs, { scope: this.conversation })
-    const stop = () => {
+    Object.assign(this, { stopping, poller, hasPolled: false })
+    return () => {
       poller()
-      this.stopping.abort()
+      stopping.abort()
     }
-    return Object.assign(stop, { refresh: poller.refresh })
+  }
+
+  /** New ones are asked for at once, and alone: among hundreds their rows would come late, and hold up the page. */
+  async watch(messageIds: string[]): Promise<void> {
+    this.messageIds = messageIds
+    const known = this.store.metadata(this.conversation)
+    const unknown = messageIds.filter(id => !known[id])
+    if (!this.hasPolled || unknown.length === 0) return
+    await this.read(unknown, this.stopping.signal).catch(() => this.refresh())
+  }
+
+  refresh(): void {
+    this.poller?.refresh()
   }
 
   private async poll(signal: AbortSignal): Promise<void> {
+    this.hasPolled = true
+    await this.read(this.messageIds, signal)
+  }
+
+  private async read(messageIds: string[], signal: AbortSignal): Promise<void> {
     try {
-      const answers = await Promise.all(inBatches(this.messageIds, idsPerRequest).map(ids => this.read(ids, signal)))
-      if (!signal.aborted) this.take(new Map(answers.flat().map(entry => [entry.message_id, entry])))
+      const answers = await Promise.all(inBatches(messageIds, idsPerRequest).map(ids => this.request(ids, signal)))
+      if (!signal.aborted) this.take(messageIds, new Map(answers.flat().map(entry => [entry.message_id, entry])))
     } catch (error) {
       if (!signal.aborted) this.standIn()
       throw error
     }
   }
 
-  private async read(ids: string[], signal: AbortSignal): Promise<MessageMetadata[]> {
+  private async request(ids: string[], signal: AbortSignal): Promise<MessageMetadata[]> {
     const query = new URLSearchParams(ids.map(id => ['message_ids', id]))
     const path = `${conversationFeaturesPath(this.conversation)}/metadata?${query}`
     return (await readService(answerSchema, path, { signal, timeout })).items
   }
 
-  private take(answered: Map<string, MessageMetadata>): void {
+  private take(messageIds: string[], answered: Map<string, MessageMetadata>): void {
     const known = this.store.metadata(this.conversation)
     const onHand = this.messagesById()
-    const entries = this.messageIds.map(id => {
+    const entries = messageIds.map(id => {
       const entry = answered.get(id) ?? placeholder(id)
       const reply = entry.reply && resolveReplyImage(entry.reply, onHand.get(entry.reply.message_id), known[id]?.reply)
       return { ...entry, reply }

@@ -1,7 +1,6 @@
-import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { ConversationRef } from '../../../common/account/index.ts'
 import { type CollaborationMessage, metadataLimit } from '../../../common/collaboration/index.ts'
-import type { Poller } from '../sync/poller.ts'
 import type { ConversationViewStore } from './conversation-view-store.ts'
 import { MetadataPoll } from './metadata-poll.ts'
 
@@ -18,15 +17,14 @@ export function useMessageMetadata(
   )
   const metadata = useSyncExternalStore(subscribe, () => store.metadata({ kind, id }))
   const idList = useMemo(() => String(messages.slice(-metadataLimit).map(message => message.message_id)), [messages])
-  const poller = useRef<Poller>(undefined)
+  const poll = useMemo(() => new MetadataPoll(store, { kind, id }), [store, kind, id])
 
+  useEffect(() => (active && id ? poll.start() : undefined), [poll, active, id])
   useEffect(() => {
-    if (!active || !id || !idList) return
-    poller.current = new MetadataPoll(store, { kind, id }, idList.split(',')).start()
-    return poller.current
-  }, [store, kind, id, idList, active])
+    if (active) void poll.watch(idList ? idList.split(',') : [])
+  }, [poll, active, idList])
 
   const items = useMemo(() => messages.filter(message => metadata[message.message_id]), [messages, metadata])
-  const refresh = useCallback(() => poller.current?.refresh(), [])
+  const refresh = useCallback(() => poll.refresh(), [poll])
   return { metadata, items, refresh }
 }

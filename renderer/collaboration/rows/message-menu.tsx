@@ -1,7 +1,7 @@
 import { Undo2 } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import type { MessageMetadata } from '../../../common/collaboration/index.ts'
-import { PointMenu, PointMenuItem } from '../../base/index.ts'
+import { PointMenu, PointMenuItem, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { canSaveToDrive } from '../content/file-transfers.ts'
 import { isForwardable } from '../conversation/forward-store.ts'
@@ -49,6 +49,7 @@ function useMenuItems(props: MessageMenuProps): Record<(typeof orders.group)[num
   const { translate } = useMessages('collaboration')
   const actions = messageActions(props, translate)
   const canRecall = useRecallWindow(message, host.principal.id)
+  const isActing = useStore(host.feedback, ({ running }) => running > 0)
   const isRecallOn = host.tools?.message_recall === true
   const isDirect = chat.conversation.kind === 'direct'
   const files = message.message_type === 'text' ? [] : messageFileEntries(message)
@@ -67,6 +68,7 @@ function useMenuItems(props: MessageMenuProps): Record<(typeof orders.group)[num
       canSaveToDrive(file) && {
         icon: 'CloudUpload',
         children: translate('direct.saveToLibrary'),
+        disabled: isActing,
         onClick: () => actions.saveToDrive(file),
       },
     pin: host.tools?.message_pins === true && {
