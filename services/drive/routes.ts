@@ -2,9 +2,9 @@ import type { Accounts } from '../account/accounts.ts'
 import type { Sessions } from '../account/sessions.ts'
 import type { Route } from '../http/route.ts'
 import type { Drive } from './drive.ts'
-import { grantRoutes } from './grant-routes.ts'
-import { nodeRoutes } from './node-routes.ts'
-import { uploadRoutes } from './upload-routes.ts'
+import { grantRoutes } from './rights/grant-routes.ts'
+import { nodeRoutes } from './tree/node-routes.ts'
+import { uploadRoutes } from './uploads/upload-routes.ts'
 
 interface DriveRouteDependencies {
   accounts: Accounts

@@ -1,5 +1,5 @@
 import type { Drive } from '../drive/drive.ts'
-import type { Version } from '../drive/versions.ts'
+import type { Version } from '../drive/uploads/versions.ts'
 import { HttpRefusal } from '../http/http-refusal.ts'
 import type { ObjectStore } from '../objects/object-store.ts'
 import type { RecordDependencies } from '../store/record-dependencies.ts'

@@ -1,5 +1,5 @@
 import type { Drive } from '../drive/drive.ts'
-import { samplePdf } from '../drive/sample-pdf.ts'
+import { samplePdf } from '../pdf/sample-pdf.ts'
 import type { LabelKind } from './labels.ts'
 import type { Papers } from './papers.ts'
 

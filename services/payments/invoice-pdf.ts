@@ -1,4 +1,5 @@
 import { plans } from '../membership/plans.ts'
+import { pdfFile } from '../pdf/pdf-file.ts'
 import { type Invoice, invoiceRecord } from './invoices.ts'
 import { type Order, yuan } from './orders.ts'
 
@@ -38,19 +39,11 @@ function hexText(text: string): string {
 }
 
 function onePage(drawing: string): Buffer {
-  const objects = [
+  return pdfFile([
     '<< /Type /Catalog /Pages 2 0 R >>',
     '<< /Type /Pages /Count 1 /Kids [3 0 R] >>',
     '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Resources << /Font << /F1 4 0 R >> >> /Contents 5 0 R >>',
     chineseFont,
     `<< /Length ${drawing.length} >>\nstream\n${drawing}\nendstream`,
-  ]
-  let body = '%PDF-1.4\n'
-  let offsets = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n`
-  for (const [index, object] of objects.entries()) {
-    offsets += `${String(body.length).padStart(10, '0')} 00000 n \n`
-    body += `${index + 1} 0 obj\n${object}\nendobj\n`
-  }
-  const trailer = `trailer\n<< /Size ${objects.length + 1} /Root 1 0 R >>\nstartxref\n${body.length}\n%%EOF\n`
-  return Buffer.from(body + offsets + trailer)
+  ])
 }

@@ -4,7 +4,7 @@ import { content, type WholeReply } from '../http/reply.ts'
 import type { ReceivedRequest } from '../http/request.ts'
 import { type Route, route } from '../http/route.ts'
 import { textUpTo } from '../http/schemas.ts'
-import { onePagePdf } from './one-page-pdf.ts'
+import { onePagePdf } from '../pdf/one-page-pdf.ts'
 import { barePage, journal, readCookie, resultList, searchQuery, sitePage } from './site.ts'
 import { type Study, searchStudies } from './studies.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { samplePdf } from '../../services/drive/sample-pdf.ts'
+import { samplePdf } from '../../services/pdf/sample-pdf.ts'
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journey.ts'
 import { makePdf } from '../support/make-pdf.ts'
 import { openApp, signIn } from '../support/person.ts'

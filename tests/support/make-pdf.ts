@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { pdfFile } from '../../services/pdf/pdf-file.ts'
 
 const passwordPadding = Buffer.from('28bf4e5e4e758a4164004e56fffa01082e2e00b6d0683e802f0ca9fe6453697a', 'hex')
 
@@ -28,15 +29,7 @@ export function makePdf(lines: string[], { password, links = [] }: PdfOptions = 
   const kids = lines.map((_, index) => `${4 + 2 * index} 0 R`).join(' ')
   const tree = `<< /Type /Pages /MediaBox [0 0 595 842] /Count ${lines.length} /Kids [${kids}] >>`
   const objects = ['<< /Type /Catalog /Pages 2 0 R >>', tree, chineseFont, ...pages]
-
-  let body = '%PDF-1.4\n'
-  let table = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n`
-  for (const [index, object] of objects.entries()) {
-    table += `${String(body.length).padStart(10, '0')} 00000 n \n`
-    body += `${index + 1} 0 obj\n${object}\nendobj\n`
-  }
-  const trailer = `<< /Size ${objects.length + 1} /Root 1 0 R ${password ? encryptionOf(password) : ''} >>`
-  return Buffer.from(`${body}${table}trailer\n${trailer}\nstartxref\n${body.length}\n%%EOF\n`)
+  return pdfFile(objects, password && encryptionOf(password))
 }
 
 function linkTo(target: number | string, index: number): string {

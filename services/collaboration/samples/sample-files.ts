@@ -1,5 +1,5 @@
 import type { UploadedFile } from '../../http/body.ts'
-import { onePagePdf } from '../../sites/one-page-pdf.ts'
+import { onePagePdf } from '../../pdf/one-page-pdf.ts'
 import { cameraTiff, greyPng, type Shade, storedZip } from './file-formats.ts'
 
 const ladderBands = [0.12, 0.2, 0.3, 0.42, 0.56, 0.72, 0.86]
@@ -28,7 +28,7 @@ export function microscopeTiff(name = '显微图像.tif', seed = 1): UploadedFil
 }
 
 export function pdf(name = '实验方案.pdf', lines = ['A made-up sample, not a real document.']): UploadedFile {
-  return { name, type: 'application/pdf', bytes: Buffer.from(onePagePdf(lines)) }
+  return { name, type: 'application/pdf', bytes: onePagePdf(lines) }
 }
 
 export function zip(name = '数据.zip', files: Record<string, string> = { '说明.txt': '示例' }): UploadedFile {

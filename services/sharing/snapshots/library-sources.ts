@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import type { Drive } from '../../drive/drive.ts'
-import type { DriveNode } from '../../drive/nodes.ts'
+import type { DriveNode } from '../../drive/tree/nodes.ts'
 import { hexId, integerIn } from '../../http/schemas.ts'
 import { type Assets, objectIdOf } from '../../library/assets.ts'
 import type { PaperFields, Papers } from '../../literature/papers.ts'

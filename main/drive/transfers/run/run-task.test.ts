@@ -3,7 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { describe, expect, test } from 'vitest'
 import { MiB } from '../../../../lib/pure/sizes.ts'
-import { capabilities } from '../../../../services/drive/upload-schemas.ts'
+import { capabilities } from '../../../../services/drive/uploads/upload-schemas.ts'
 import { faults } from '../../../../tests/support/services.ts'
 import { md5, someTransfers } from '../transfers.fixture.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { GiB, MiB } from '../../../../lib/pure/sizes.ts'
-import { capabilities } from '../../../../services/drive/upload-schemas.ts'
+import { capabilities } from '../../../../services/drive/uploads/upload-schemas.ts'
 import { choosePartSize } from './capabilities.ts'
 
 test.each([

@@ -1,6 +1,6 @@
-import type { Memberships } from '../membership/memberships.ts'
-import type { RecordDependencies } from '../store/record-dependencies.ts'
-import { refusal } from './refusals.ts'
+import type { Memberships } from '../../membership/memberships.ts'
+import type { RecordDependencies } from '../../store/record-dependencies.ts'
+import { refusal } from '../refusals.ts'
 
 interface QuotaDependencies extends RecordDependencies {
   memberships: Memberships

@@ -1,13 +1,13 @@
 import * as v from 'valibot'
-import type { Accounts } from '../account/accounts.ts'
-import type { Call, Caller } from '../http/call.ts'
-import { HttpRefusal } from '../http/http-refusal.ts'
-import { json } from '../http/reply.ts'
-import { type Route, route, writingRoute } from '../http/route.ts'
-import { digitsIn, hexId, integerIn, textUpTo } from '../http/schemas.ts'
+import type { Accounts } from '../../account/accounts.ts'
+import type { Call, Caller } from '../../http/call.ts'
+import { HttpRefusal } from '../../http/http-refusal.ts'
+import { json } from '../../http/reply.ts'
+import { type Route, route, writingRoute } from '../../http/route.ts'
+import { digitsIn, hexId, integerIn, textUpTo } from '../../http/schemas.ts'
 import { permissions } from './access.ts'
-import type { Drive } from './drive.ts'
-import { ofNode, type SignedIn } from './schemas.ts'
+import type { Drive } from '../drive.ts'
+import { ofNode, type SignedIn } from '../schemas.ts'
 
 const grant = v.strictObject({
   user_id: integerIn(1),

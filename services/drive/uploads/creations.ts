@@ -1,6 +1,6 @@
-import type { RecordDependencies } from '../store/record-dependencies.ts'
-import { sha256 } from '../store/tokens.ts'
-import { refusal } from './refusals.ts'
+import type { RecordDependencies } from '../../store/record-dependencies.ts'
+import { sha256 } from '../../store/tokens.ts'
+import { refusal } from '../refusals.ts'
 
 /** What an operation made. A folder has no version. */
 export interface Creation {

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
-import { HttpRefusal } from '../http/http-refusal.ts'
-import { mib } from '../http/request.ts'
-import { hexId, integerIn, matching, uuid } from '../http/schemas.ts'
-import { nodeName, parentId } from './schemas.ts'
+import { HttpRefusal } from '../../http/http-refusal.ts'
+import { mib } from '../../http/request.ts'
+import { hexId, integerIn, matching, uuid } from '../../http/schemas.ts'
+import { nodeName, parentId } from '../schemas.ts'
 import type { Content } from './versions.ts'
 
 const usualPartBytes = 8 * mib

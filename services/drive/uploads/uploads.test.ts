@@ -1,9 +1,9 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { faults } from '../../tests/support/services.ts'
-import { mib } from '../http/request.ts'
-import { dayMs, minuteMs } from '../store/durations.ts'
-import { aDrive, aFile, md5 } from './drive.fixture.ts'
+import { faults } from '../../../tests/support/services.ts'
+import { mib } from '../../http/request.ts'
+import { dayMs, minuteMs } from '../../store/durations.ts'
+import { aDrive, aFile, md5 } from '../drive.fixture.ts'
 
 test('a file is reserved, sent, completed once and downloaded', async () => {
   const { services, owner, put, get } = await aDrive()

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { RecordDependencies } from '../store/record-dependencies.ts'
-import type { Access } from './access.ts'
-import type { Creations } from './creations.ts'
-import type { Grant, Grants } from './grants.ts'
+import type { RecordDependencies } from '../../store/record-dependencies.ts'
+import type { Access } from '../rights/access.ts'
+import type { Creations } from '../uploads/creations.ts'
+import type { Grant, Grants } from '../rights/grants.ts'
 import type { DriveNode, Nodes } from './nodes.ts'
-import { refusal } from './refusals.ts'
-import type { Versions } from './versions.ts'
+import { refusal } from '../refusals.ts'
+import type { Versions } from '../uploads/versions.ts'
 
 interface NewFolder {
   name: string

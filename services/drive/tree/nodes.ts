@@ -1,6 +1,6 @@
-import type { RecordDependencies } from '../store/record-dependencies.ts'
-import { newHexId } from '../store/tokens.ts'
-import { refusal } from './refusals.ts'
+import type { RecordDependencies } from '../../store/record-dependencies.ts'
+import { newHexId } from '../../store/tokens.ts'
+import { refusal } from '../refusals.ts'
 
 /** A folder, or with `parentId` null the top level of the owner's drive. */
 export interface Place {

@@ -1,3 +1,5 @@
+import { pdfFile } from './pdf-file.ts'
+
 export interface SampleSection {
   heading: string
   /** ASCII: the standard fonts have nothing else. */
@@ -16,7 +18,7 @@ export function samplePdf(title: string, sections: SampleSection[]): Buffer {
     ]
   })
   const kids = sections.map((_, index) => `${5 + 2 * index} 0 R`).join(' ')
-  return assemble([
+  return pdfFile([
     '<< /Type /Catalog /Pages 2 0 R >>',
     `<< /Type /Pages /MediaBox [0 0 595 842] /Count ${sections.length} /Kids [${kids}] >>`,
     ...['Helvetica', 'Helvetica-Bold'].map(font => `<< /Type /Font /Subtype /Type1 /BaseFont /${font} >>`),
@@ -34,15 +36,4 @@ function pageContent(title: string, { heading, text }: SampleSection, pageNumber
     ...lines.map((words, index) => line('/R 11', 706 - 17 * index, words)),
     line('/R 9', 48, `A made-up sample, not a real document. Page ${pageNumber}`),
   ].join('\n')
-}
-
-function assemble(objects: string[]): Buffer {
-  let body = '%PDF-1.4\n'
-  let table = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n`
-  for (const [index, object] of objects.entries()) {
-    table += `${String(body.length).padStart(10, '0')} 00000 n \n`
-    body += `${index + 1} 0 obj\n${object}\nendobj\n`
-  }
-  const trailer = `trailer\n<< /Size ${objects.length + 1} /Root 1 0 R >>\nstartxref\n${body.length}\n%%EOF\n`
-  return Buffer.from(body + table + trailer)
 }

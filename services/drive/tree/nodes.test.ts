@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { startServices } from '../../tests/support/services.ts'
-import { aDrive, aFile, aUser } from './drive.fixture.ts'
+import { startServices } from '../../../tests/support/services.ts'
+import { aDrive, aFile, aUser } from '../drive.fixture.ts'
 
 test('a listing has folders first, and pages by a cursor that outlasts its node', async () => {
   const { owner } = await aDrive()
