@@ -57,7 +57,7 @@ export class Scan {
       .catch(error => failEntry(this.context, folder, error))
     session.check()
     if (names) await this.add(names.map(name => ({ root, name, relative: join(relative, name), parent })))
-    task.save(folder.seq, names ? { scanned: true } : { scanned: true, unlisted: true })
+    task.saveProgress(folder.seq, names ? { scanned: true } : { scanned: true, unlisted: true })
   }
 
   private async add(found: Found[]): Promise<void> {

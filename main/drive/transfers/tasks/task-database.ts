@@ -28,6 +28,8 @@ const schema = `
 /** One account's `tasks.sqlite`. What a call has written is on the disk when it returns, except in `withoutSync`. */
 export class TaskDatabase {
   private readonly statements = new Map<string, StatementSyncInstance>()
+  private wantsSync = true
+  private syncs = true
 
   private constructor(private readonly sqlite: DatabaseSyncInstance) {}
 
@@ -58,6 +60,7 @@ export class TaskDatabase {
   }
 
   run(sql: string, ...values: Value[]): void {
+    if (this.syncs !== this.wantsSync) this.switchSync()
     this.prepare(sql).run(...values)
   }
 
@@ -73,17 +76,23 @@ export class TaskDatabase {
 
   /** These writes outlast the process, but a power cut only once a later write has synced the log. */
   withoutSync<Result>(work: () => Result): Result {
-    this.sqlite.exec('PRAGMA synchronous = NORMAL')
+    this.wantsSync = false
     try {
       return work()
     } finally {
-      this.sqlite.exec('PRAGMA synchronous = FULL')
+      this.wantsSync = true
     }
   }
 
   close(): void {
     this.statements.clear()
     this.sqlite.close()
+  }
+
+  /** Only between runs of the other kind, since it costs as much as a write. */
+  private switchSync(): void {
+    this.syncs = this.wantsSync
+    this.sqlite.exec(`PRAGMA synchronous = ${this.syncs ? 'FULL' : 'NORMAL'}`)
   }
 
   private prepare(sql: string): StatementSyncInstance {

@@ -86,14 +86,16 @@ export class TransferTaskStore {
     this.database.run('DELETE FROM entries WHERE task = ?', taskId)
   }
 
-  /** All of them or none. */
+  /** All of them or none. They don't wait for the disk, since a scan that didn't end starts over. */
   append(taskId: string, entries: CloudTransferEntry[]): void {
     const sql = `INSERT INTO entries (kind, phase, parent, scanned, size, sent, data, task, seq)
       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`
     const totals = this.totalsOf(taskId)
-    this.database.transaction(() => {
-      for (const entry of entries) this.write(sql, taskId, entry)
-    })
+    this.database.withoutSync(() =>
+      this.database.transaction(() => {
+        for (const entry of entries) this.write(sql, taskId, entry)
+      }),
+    )
     for (const entry of entries) tally(totals, entry, 1)
   }
 
