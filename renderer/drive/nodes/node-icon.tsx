@@ -11,7 +11,7 @@ const colourKinds = {
   FileText: 'text',
 }
 
-export function NodeIcon({ node, expanded }: { node: DriveNode; expanded?: boolean }) {
+export function NodeIcon({ node, expanded }: { node: Pick<DriveNode, 'kind' | 'name'>; expanded?: boolean }) {
   const icon = driveNodeIcon(node)
   return <Icon name={expanded ? 'FolderOpen' : icon} className="vrd-file-icon" data-kind={colourKinds[icon]} />
 }

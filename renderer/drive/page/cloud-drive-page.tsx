@@ -1,6 +1,6 @@
 import { type DragEvent, useEffect, useRef } from 'react'
 import { ResizablePanel, useGuardedNavigate, useOwnedStore, useStore, useStoredNumber } from '../../base/index.ts'
-import { Button, Icon } from '../../ui/index.ts'
+import { IconButton } from '../../ui/index.ts'
 import { DriveDialogs } from '../dialogs/drive-dialogs.tsx'
 import { ListingPanel } from '../listing/listing-panel.tsx'
 import { DriveApi } from '../nodes/drive-api.ts'
@@ -59,16 +59,14 @@ export function CloudDrivePage({ accountRevision, active }: CloudDrivePageProps)
         onDragOver={onDragOver}
         onDrop={onDrop}
       >
-        <Button
-          variant="ghost"
+        <IconButton
           className="vrd-narrow vrd-drive-fold"
+          icon="PanelLeft"
+          label={`文件目录 ${sidebarUnfolded ? '收起' : '展开'}`}
           aria-controls={sidebarId}
           aria-expanded={sidebarUnfolded}
           onClick={() => page.toggleSidebar()}
-        >
-          <Icon name="PanelLeft" />
-          文件目录 {sidebarUnfolded ? '收起' : '展开'}
-        </Button>
+        />
         <div className="vrd-split" data-narrow={sidebarUnfolded ? 'side' : 'main'}>
           <DriveSidebar page={page} width={sidebarWidth} />
           <ResizablePanel

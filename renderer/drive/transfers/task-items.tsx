@@ -5,6 +5,7 @@ import {
 } from '../../../common/drive/index.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, Checkbox, Icon, Label } from '../../ui/index.ts'
+import { NodeIcon } from '../nodes/node-icon.tsx'
 import { Pager } from './pager.tsx'
 import { itemTones } from './phase-marks.ts'
 import { formatBinaryBytes, transferItemStateLabels } from './transfer-labels.ts'
@@ -65,14 +66,14 @@ function ItemPage({ store, task }: ItemsProps) {
 }
 
 function ItemRow({ store, task, item }: ItemsProps & { item: CloudTransferItem }) {
-  const { seq, path, kind, size, sent, phase, message } = item
+  const { seq, name, path, kind, size, sent, phase, message } = item
   const { busy, isExpanded } = useStore(store, state => ({ busy: state.busy, isExpanded: state.expandedSeq === seq }))
   const label = transferItemStateLabels[phase]
   const controls = itemControls(task, item)
   const hint = `已传输 ${formatBinaryBytes(sent)} / ${formatBinaryBytes(size)}`
   return (
     <li>
-      <Icon name={kind === 'folder' ? 'Folder' : 'File'} tone="muted" />
+      <NodeIcon node={{ name, kind: kind === 'folder' ? 'folder' : 'file' }} />
       <span className="vrd-transfer-path" title={path}>
         <bdi>{path}</bdi>
       </span>
