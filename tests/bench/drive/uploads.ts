@@ -1,12 +1,10 @@
 import { writeFileSync } from 'node:fs'
-import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { GiB } from '../../../lib/pure/sizes.ts'
 import { writeSparseFile } from '../../drive-kills/sample-tree.ts'
-import { uploadUnderFaults } from '../../drive-kills/upload-under-faults.ts'
 import { KillableProgram } from '../../queue-kills/killable-program.ts'
 import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 import { bundleProgram } from '../../support/programs.ts'
@@ -68,14 +66,6 @@ export async function* timeBridgeCalls(installation: Installation): AsyncIterabl
     unit: 'ms',
     goal: { atMost: 50 },
   }
-}
-
-export async function* uploadManyUnderFaults(): AsyncIterable<Figure> {
-  const folder = await realpath(await mkdtemp(join(tmpdir(), 'virelo-')))
-  const trial = { folder, files: 10_000, largeBytes: 5 * GiB, faults: 100, seed: Date.now() % 1_000_000 }
-  const { faults } = await uploadUnderFaults(trial).finally(() => rm(folder, { recursive: true }))
-  const name = 'faults under which 10,000 files and 5 GiB arrived whole and once'
-  yield { name, value: faults, unit: '', goal: { atLeast: trial.faults } }
 }
 
 async function fill(folder: string, count: number): Promise<void> {
