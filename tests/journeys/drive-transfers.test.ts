@@ -133,7 +133,9 @@ test('names that are taken are solved by merging, by a new version, by keeping b
 })
 
 test('a project’s folder is saved to the drive, and its file dragged to another program and into the composer', async () => {
-  const { journey, folder } = await aProjectWith({ 'notes.txt': '称重在上午进行' })
+  // What would break the address by which another program gets the file.
+  const notes = '体重 #1 100%.txt'
+  const { journey, folder } = await aProjectWith({ [notes]: '称重在上午进行' })
   const { page, services } = journey
   const row = (path: string) => page.locator(`[data-file-path="${path}"]`)
   const files = { '序列/质粒.gb': plasmid, '序列/结构/1A8O.pdb': structure }
@@ -149,12 +151,12 @@ test('a project’s folder is saved to the drive, and its file dragged to anothe
   expect(driveOf(services).digests()).toEqual(digestsOf(files))
 
   const other = await anotherProgram(journey)
-  const file = await screenPointOf(row('notes.txt'))
+  const file = await screenPointOf(row(notes))
   await dragUntil(journey, file, other.point, other.droppedPath)
   expect(await readFile(String(await other.droppedPath()), 'utf8')).toBe('称重在上午进行')
 
   const composer = page.locator('.vrd-agent-composer textarea')
   await dragUntil(journey, file, await screenPointOf(composer), () => composer.inputValue())
-  expect(await composer.inputValue()).toBe('\n本地文件引用："notes.txt"\n')
+  expect(await composer.inputValue()).toBe(`\n本地文件引用："${notes}"\n`)
   await lookAt(journey, 'dragged-back')
 })
