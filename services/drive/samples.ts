@@ -2,9 +2,9 @@ import { type ColleagueDependencies, ensureColleague } from '../account/sample-c
 import { figureOf } from '../model/scripts/table-report/figure.ts'
 import { sampleTable } from '../model/scripts/table-report/sample-table.ts'
 import { asNumbers, parseTable } from '../model/scripts/table-report/table.ts'
-import type { Permission } from './rights/access.ts'
-import type { Drive } from './drive.ts'
 import { samplePdf } from '../pdf/sample-pdf.ts'
+import type { Drive } from './drive.ts'
+import type { Permission } from './rights/access.ts'
 
 interface SampleDependencies extends ColleagueDependencies {
   drive: Drive

@@ -5,6 +5,7 @@ import { aDriveUser, chooseFromRowMenu, driveOf, openDrive, openRow, press, rowO
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journey.ts'
 import { signIn } from '../support/person.ts'
 import { publishedFile } from '../support/published-files.ts'
+import { faults } from '../support/services.ts'
 import { untilTurnsEnded } from '../support/task-journey.ts'
 import { resizeWindow, saveAs } from '../support/web-pages.ts'
 
@@ -137,6 +138,32 @@ test('the keyboard walks the tree and the menu, and the view outlasts another pa
   await lookAt(journey, 'unfolded-tree')
   await journey.control('treeitem', 'well-101.txt').click()
   await untilPreviewed(journey)
+})
+
+test('an empty folder, a slow reading and a failed one each say so', async () => {
+  const journey = await aDriveUser(services => driveOf(services).addFolder('空文件夹'))
+  const { page, services } = journey
+  const readAgain = () => press(journey.control('button', '刷新文件列表'))
+
+  await openRow(journey, '空文件夹')
+  await journey.control('heading', '此目录还没有文件').waitFor()
+  await lookAt(journey, 'empty')
+
+  const usage = services.hold(/^GET .*drive\/usage/)
+  await journey.control('navigation', '云盘目录').getByRole('button', { name: '全部文件' }).click()
+  await page.getByText('正在加载文件…').waitFor()
+  await lookAt(journey, 'loading')
+  usage.release()
+  await rowOf(journey, '空文件夹').waitFor()
+
+  const recover = services.faults.always(/^GET .*drive\/usage/, faults.answerWith(503))
+  await readAgain()
+  await page.getByRole('alert').waitFor()
+  await rowOf(journey, '空文件夹').waitFor()
+  await lookAt(journey, 'failed')
+  recover()
+  await press(journey.control('button', '重试'))
+  await page.getByRole('alert').waitFor({ state: 'detached' })
 })
 
 test('a right is given to a colleague, and their own folder shows and goes as they decide', async () => {

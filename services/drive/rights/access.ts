@@ -1,8 +1,8 @@
 import type { Change, ChangeLog } from '../../changes/change-log.ts'
 import { isoTime } from '../../store/durations.ts'
 import type { RecordDependencies } from '../../store/record-dependencies.ts'
-import type { DriveNode, Nodes, Place } from '../tree/nodes.ts'
 import { refusal } from '../refusals.ts'
+import type { DriveNode, Nodes, Place } from '../tree/nodes.ts'
 
 /** The weakest first. */
 export const permissions = ['read', 'write', 'manage'] as const

@@ -5,9 +5,9 @@ import { HttpRefusal } from '../../http/http-refusal.ts'
 import { json } from '../../http/reply.ts'
 import { type Route, route, writingRoute } from '../../http/route.ts'
 import { digitsIn, hexId, integerIn, textUpTo } from '../../http/schemas.ts'
-import { permissions } from './access.ts'
 import type { Drive } from '../drive.ts'
 import { ofNode, type SignedIn } from '../schemas.ts'
+import { permissions } from './access.ts'
 
 const grant = v.strictObject({
   user_id: integerIn(1),

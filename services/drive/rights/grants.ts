@@ -1,8 +1,8 @@
 import type { Accounts } from '../../account/accounts.ts'
 import type { RecordDependencies } from '../../store/record-dependencies.ts'
-import type { Access, Permission } from './access.ts'
-import type { Nodes } from '../tree/nodes.ts'
 import { refusal } from '../refusals.ts'
+import type { Nodes } from '../tree/nodes.ts'
+import type { Access, Permission } from './access.ts'
 
 export interface Grant {
   userId: number

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { RecordDependencies } from '../../store/record-dependencies.ts'
-import type { Access } from '../rights/access.ts'
-import type { Creations } from '../uploads/creations.ts'
-import type { Grant, Grants } from '../rights/grants.ts'
-import type { DriveNode, Nodes } from './nodes.ts'
 import { refusal } from '../refusals.ts'
+import type { Access } from '../rights/access.ts'
+import type { Grant, Grants } from '../rights/grants.ts'
+import type { Creations } from '../uploads/creations.ts'
 import type { Versions } from '../uploads/versions.ts'
+import type { DriveNode, Nodes } from './nodes.ts'
 
 interface NewFolder {
   name: string

@@ -1,7 +1,7 @@
 import type { RecordDependencies } from '../../store/record-dependencies.ts'
+import { refusal } from '../refusals.ts'
 import type { Access } from '../rights/access.ts'
 import { type DriveNode, keyOf, type Nodes, selectNodes } from './nodes.ts'
-import { refusal } from '../refusals.ts'
 
 export interface ListingQuery {
   parent_id?: string

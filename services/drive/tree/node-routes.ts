@@ -2,9 +2,9 @@ import * as v from 'valibot'
 import { json } from '../../http/reply.ts'
 import { type Route, route, writingRoute } from '../../http/route.ts'
 import { digitsIn, hexId, integerIn, queryFlag, textUpTo, uuid } from '../../http/schemas.ts'
-import { permissions } from '../rights/access.ts'
 import type { Drive } from '../drive.ts'
 import { refusal } from '../refusals.ts'
+import { permissions } from '../rights/access.ts'
 import { nodeName, ofNode, parentId, type SignedIn } from '../schemas.ts'
 
 const listing = v.strictObject({

@@ -1,10 +1,10 @@
 import { HttpRefusal } from '../../http/http-refusal.ts'
 import type { ObjectStore } from '../../objects/object-store.ts'
 import { isoTime } from '../../store/durations.ts'
-import type { Access } from '../rights/access.ts'
-import type { Creations } from './creations.ts'
-import type { DriveNode, Nodes } from '../tree/nodes.ts'
 import { refusal } from '../refusals.ts'
+import type { Access } from '../rights/access.ts'
+import type { DriveNode, Nodes } from '../tree/nodes.ts'
+import type { Creations } from './creations.ts'
 import type { Version, Versions } from './versions.ts'
 
 interface TicketsDependencies {

@@ -2,10 +2,10 @@ import type { ObjectStore } from '../../objects/object-store.ts'
 import { dayMs } from '../../store/durations.ts'
 import type { RecordDependencies } from '../../store/record-dependencies.ts'
 import { newHexId } from '../../store/tokens.ts'
+import { refusal } from '../refusals.ts'
 import type { Access } from '../rights/access.ts'
 import type { DriveNode, Nodes } from '../tree/nodes.ts'
 import type { Quota } from './quota.ts'
-import { refusal } from '../refusals.ts'
 
 export interface PartLayout {
   protocolVersion: number
