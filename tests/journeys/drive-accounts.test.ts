@@ -82,6 +82,6 @@ test('a resource that is being saved when the account changes leaves nothing beh
 /** Runs in the page, no part of which saves resources yet. It doesn't wait for the end. */
 async function saveResource(id: number): Promise<void> {
   const snapshot = await window.desktop.snapshot()
-  const revision = snapshot.ok ? snapshot.value.account.revision : 0
+  const revision = (snapshot.ok && snapshot.value.account.revision) || 0
   void window.desktop.resourceTransfer({ kind: 'download', revision, id })
 }
