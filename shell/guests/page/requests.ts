@@ -5,7 +5,11 @@ import type { PageOwner } from './page-owner.ts'
 
 /** Only what goes to a server: Chromium's own parts, such as its PDF viewer, are none of the rules' business. */
 export const pausedRequests: Protocol.Fetch.EnableRequest = {
-  patterns: [{ urlPattern: 'http://*' }, { urlPattern: 'https://*' }],
+  patterns: ['http://*', 'https://*'].flatMap(urlPattern => [
+    { urlPattern },
+    // A redirect that leaves the web never becomes a request, and would end in an error page.
+    { urlPattern, resourceType: 'Document', requestStage: 'Response' },
+  ]),
   handleAuthRequests: true,
 }
 
@@ -19,6 +23,8 @@ const resourceTypes: Partial<Record<Protocol.Network.ResourceType, ResourceType>
 }
 
 type Paused = Protocol.Fetch.RequestPausedEvent
+
+const redirects = [301, 302, 303, 307, 308]
 
 interface MainFrame {
   id: string
@@ -42,6 +48,11 @@ export class Requests {
 
   async decide(session: Session, paused: Paused): Promise<void> {
     const { requestId, request } = paused
+    if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
+      if (leavesTheWeb(paused)) session.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      else session.post('Fetch.continueRequest', { requestId })
+      return
+    }
     const isDocument = paused.resourceType === 'Document'
     const isMainFrame = isDocument && paused.frameId === this.mainFrame.id
     const resourceType = isMainFrame ? 'mainFrame' : (resourceTypes[paused.resourceType] ?? 'other')
@@ -80,4 +91,10 @@ export class Requests {
         : { response: 'CancelAuth' },
     })
   }
+}
+
+function leavesTheWeb({ request, responseStatusCode = 0, responseHeaders = [] }: Paused): boolean {
+  const location = responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value ?? ''
+  if (!redirects.includes(responseStatusCode) || !URL.canParse(location, request.url)) return false
+  return !/^https?:$/.test(new URL(location, request.url).protocol)
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { Addresses } from '../../pages/addresses.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
-import { nextEvent } from '../waiting.fixture.ts'
+import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
 import { TestGuests, titleBecomes } from './guests.fixture.ts'
 import { TestWeb } from './web.fixture.ts'
 
@@ -68,6 +68,18 @@ test('a link for another program is called off, and its page stays', async () =>
   await guest.evaluate(`for (const url of ['mailto:a@b.org', 'ssh://host', '#part']) location = url`)
   await titleBecomes(guest, 'Called off: mailto:a@b.org ssh://host')
   await expect.poll(() => guest.state.url).toMatch(/#part$/)
+})
+
+test('a redirect to another program is called off, and the old page stays', async () => {
+  const guest = await guests.open(web.page('<title>Old</title>'))
+  const heard = recordEvents(guest.events, 'navigated', 'load-failed')
+
+  const address = web.redirect('ssh://host')
+  guest.load(address)
+
+  await eventually(() => expect([web.requestFor(address), guest.state.loading]).toEqual([expect.anything(), false]))
+  expect(await guest.evaluate('document.title')).toBe('Old')
+  expect(heard).toEqual([])
 })
 
 test("a guest sees neither the window's link, nor the window, nor the shell's script", async () => {
