@@ -25,6 +25,8 @@ export function launchFlags({ profileFolder, resolverRule, sandbox }: Launch): s
     `--enable-features=${enabledFeatures.join(',')}`,
     // The spare process serves only ordinary tabs, of which there are none.
     '--disable-features=SpareRendererForSitePerProcess',
+    // With little memory, Chromium would put a dialog into the process of the page that is frozen until it is answered.
+    '--renderer-process-limit=1000',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',

@@ -46,14 +46,15 @@ export class ShellDialogs implements Dialogs {
 
   /** Stands in for the page's own `alert`, `confirm` and unload question, which would name its internal address. */
   async askForPage({ type, message, signal }: PageQuestion): Promise<boolean> {
-    if (type === 'reload') return this.warn(words.reloadQuestion, words.reload, words.unsavedChanges)
+    if (type === 'reload') return this.warn(words.reloadQuestion, words.reload, words.unsavedChanges, signal)
     if (type === 'alert') return (await this.showMessageBox({ type: 'info', message, signal })) === 0
     const buttons = [words.cancel, words.ok]
     return (await this.showMessageBox({ type: 'question', message, buttons, defaultId: 1, signal })) === 1
   }
 
-  private async warn(message: string, consent: string, detail?: string): Promise<boolean> {
-    return (await this.showMessageBox({ type: 'warning', message, detail, buttons: [words.cancel, consent] })) === 1
+  private async warn(message: string, consent: string, detail?: string, signal?: AbortSignal): Promise<boolean> {
+    const buttons = [words.cancel, consent]
+    return (await this.showMessageBox({ type: 'warning', message, detail, buttons, signal })) === 1
   }
 
   private async choose(request: FileDialogRequest): Promise<string[]> {

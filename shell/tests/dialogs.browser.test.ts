@@ -11,7 +11,13 @@ import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 const titleBar = '<div style="height: 40px; app-region: drag"></div>'
 const app = sharedShell({ body: `${titleBar}<input type="checkbox" style="position: fixed; inset: auto auto 0 0">` })
 
-afterEach(() => eventually(async () => expect(await app.windowsOnScreen('Example')).toHaveLength(1)))
+// A dialog's page may outlast its window for a moment, and the next test would take it for its own.
+afterEach(() =>
+  eventually(async () => {
+    expect(await app.windowsOnScreen('Example')).toHaveLength(1)
+    expect(await app.pages()).toHaveLength(1)
+  }),
+)
 
 /** With the real keyboard, since the window closes before a driven key is released. */
 async function typeInto(page: Page, key: string): Promise<void> {
@@ -132,14 +138,17 @@ describe('a message box', () => {
     await answer
   })
 
-  test('asks before a page with unsaved work reloads itself', async () => {
+  test('asks before a page with unsaved work reloads itself, and the page goes on meanwhile', async () => {
     const heard = recordEvents(app.window.events, 'close')
     const reloaded = nextEvent(app.window.events, 'dom-ready')
     await app.inPage(() => {
       addEventListener('beforeunload', event => event.preventDefault())
       setTimeout(() => location.reload())
     })
-    await press(await app.pageAt('/.shell/dialog'), '重新载入')
+    const box = await app.pageAt('/.shell/dialog')
+    // A frozen page would stand under a box of Chromium's own.
+    expect(await app.inPage(() => document.title)).toBe('Main')
+    await press(box, '重新载入')
     await reloaded
     expect(heard).toEqual([])
   })

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, beforeAll, expect } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect } from 'vitest'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { PageLink } from '../../lib/pure/wire/page-link.ts'
 import { attachToChromium, rethrowUnlessClosed, writeChromiumWithPort } from '../../tests/support/driven-chromium.ts'
@@ -164,12 +164,23 @@ export function press(page: Page, button: string): Promise<void> {
   return page.getByRole('button', { name: button, exact: true }).click().catch(rethrowUnlessClosed)
 }
 
-/** One launch for all tests of a file. */
+/** One launch for all tests of a file, and another after a failed one, which may have left dialogs or a frozen page. */
 export function sharedShell(setting: Setting = {}): RunningShell {
   const running = new RunningShell(setting)
-  beforeAll(async () => {
+  let hasFailed = false
+  async function start(): Promise<void> {
     await running.prepare()
     await running.start()
+  }
+  beforeAll(start)
+  beforeEach(async ({ onTestFailed }) => {
+    onTestFailed(() => {
+      hasFailed = true
+    })
+    if (!hasFailed) return
+    hasFailed = false
+    await running.stop()
+    await start()
   })
   afterAll(() => running.stop())
   return running

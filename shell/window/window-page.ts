@@ -59,6 +59,7 @@ export class WindowPage {
   private readonly readyOn = new Set<Road>()
   private missedLooks = 0
   private asking = false
+  private reloadQuestion: AbortController | undefined
   private pretending = false
 
   /** Prepares a window that still waits, and lets it load. */
@@ -83,9 +84,13 @@ export class WindowPage {
     session.events.on('Page.domContentEventFired', () => this.hearReady('pipe'))
     session.events.on('Inspector.targetCrashed', () => {
       this.readyOn.clear()
+      this.reloadQuestion?.abort()
       this.events.emit('crashed')
     })
-    session.events.on('ended', () => this.timers.close())
+    session.events.on('ended', () => {
+      this.reloadQuestion?.abort()
+      this.timers.close()
+    })
     this.timers.every(lookEveryMs, () => this.watch())
   }
 
@@ -137,6 +142,7 @@ export class WindowPage {
   private navigated({ parentId, url, unreachableUrl }: Protocol.Page.Frame): void {
     if (parentId) return
     this.leaving = undefined
+    this.reloadQuestion?.abort()
     this.readyOn.delete('pipe')
     this.events.emit('navigated', url)
     if (unreachableUrl) this.events.emit('load-failed')
@@ -160,21 +166,31 @@ export class WindowPage {
       })
   }
 
-  /** The page is frozen until its dialog is answered, so a request to close is refused first and weighed afterwards. */
+  /**
+   * The page is frozen until its dialog is answered, and Chromium shows a box of its own meanwhile. So a request to
+   * leave is refused first and weighed afterwards.
+   */
   private async answerDialog({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<void> {
     const answer = (accept: boolean) => this.session.post('Page.handleJavaScriptDialog', { accept })
     if (type === 'prompt') return answer(false)
     if (type !== 'beforeunload') return answer(await this.ask({ type, message }))
     if (this.leaving === 'unasked') return answer(true)
-    if (this.leaving === 'reloading') {
-      this.leaving = undefined
-      return answer(await this.ask({ type: 'reload', message }))
-    }
     answer(false)
-    if (this.leaving !== 'reloading-by-menu') return void this.events.emit('close-requested')
-    // Chromium's menu doesn't tell the page why it is to go. By itself it objects only if it has unsaved work.
+    const reason = this.leaving
     this.leaving = undefined
-    this.session.post('Runtime.evaluate', { expression: 'location.reload()' })
+    if (reason === 'reloading') return this.askToReload(message)
+    // Chromium's menu doesn't tell the page why it is to go. By itself it objects only if it has unsaved work.
+    if (reason === 'reloading-by-menu') this.session.post('Runtime.evaluate', { expression: 'location.reload()' })
+    else this.events.emit('close-requested')
+  }
+
+  private async askToReload(message: string): Promise<void> {
+    if (this.reloadQuestion) return
+    const question = new AbortController()
+    this.reloadQuestion = question
+    const agreed = await this.dependencies.ask({ type: 'reload', message, signal: question.signal }).catch(() => false)
+    this.reloadQuestion = undefined
+    if (agreed && !question.signal.aborted) this.reload()
   }
 
   async ask(question: PageQuestion): Promise<boolean> {

@@ -15,8 +15,9 @@ export function installedChromium(): string {
 /** Writes a script to run in Chromium's place, and answers its path. Each run leaves its process id in `<path>.pid`. */
 export async function writeChromiumWithPort(folder: string): Promise<string> {
   const path = join(folder, 'chromium-with-port')
-  // Without a graphics card, only the second gives WebGL.
-  const flags = '--remote-debugging-port=0 --enable-unsafe-swiftshader'
+  // Without a graphics card, only the second gives WebGL. The third plays a computer with little memory, as far as the
+  // product lets it.
+  const flags = '--remote-debugging-port=0 --enable-unsafe-swiftshader --renderer-process-limit=1'
   const script = `#!/bin/sh\necho $$ > "$0.pid"\nexec "${installedChromium()}" ${flags} "$@"\n`
   await writeFile(path, script, { mode: 0o700 })
   return path
