@@ -108,7 +108,9 @@ test.each([
   expect(await nextEvent(guest.events, 'load-failed')).toMatchObject([{ url, code }])
   await eventually(() => expect(guest.state).toMatchObject({ url, loading: false }))
   await load(guest, web.page())
-  expect(heard).toEqual(['navigation-started', 'load-failed', 'navigation-started', 'navigated', 'loaded'])
+  // Chromium may try the lost connection again after a second, and fail once more.
+  expect(heard.slice(0, 2)).toEqual(['navigation-started', 'load-failed'])
+  expect(heard.slice(-3)).toEqual(['navigation-started', 'navigated', 'loaded'])
 })
 
 test('a certificate that has failed cannot be waved through', async () => {
