@@ -3,9 +3,10 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import type { Installation } from '../../support/installation.ts'
+import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 import { type Figure, median } from '../figure.ts'
 import { inATask } from '../in-a-task.ts'
+import { collectMainGarbage } from '../main-thread.ts'
 import { cpuPercentDuring, sharedMemoryMb } from '../process-costs.ts'
 import { inWindow } from '../runs.ts'
 
@@ -25,17 +26,23 @@ export async function* manyTabs(): AsyncIterable<Figure> {
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   try {
-    yield* inATask(installation => measure(installation, (server.address() as AddressInfo).port))
+    const { port } = server.address() as AddressInfo
+    yield* inATask((installation, _services, run) => measure(installation, run, port))
   } finally {
     server.close().closeAllConnections()
   }
 }
 
-async function* measure(installation: Installation, port: number): AsyncIterable<Figure> {
+async function* measure(installation: Installation, run: ApplicationProcess, port: number): AsyncIterable<Figure> {
   const act = <T>(work: (page: Page) => Promise<T>) => inWindow(installation, work)
   const settled = <T>(read: () => Promise<T>) => sleep(settleMs).then(read)
   const cpuPercent = () => settled(() => cpuPercentDuring(installation, cpuMs))
-  const memoryMb = () => settled(() => sharedMemoryMb(installation))
+  // What is held: garbage alone makes more of a difference than the goal allows, and is collected when it suits V8.
+  async function memoryMb(): Promise<number> {
+    await collectMainGarbage(installation, run)
+    await act(page => page.requestGC())
+    return settled(() => sharedMemoryMb(installation))
+  }
   const open = (from: number, to: number, path = '/') =>
     act(async page => {
       for (let index = from; index < to; index++) await openTab(page, `site${index}`, `:${port}${path}`)
@@ -73,7 +80,7 @@ async function* measure(installation: Installation, port: number): AsyncIterable
   }
 
   await act(closeTabs)
-  const name = `memory after closing them all, beyond that before (${memoryBefore.toFixed(0)} MB)`
+  const name = `memory held after closing them all, beyond that before (${memoryBefore.toFixed(0)} MB)`
   yield { name, value: (await memoryMb()) - memoryBefore, unit: 'MB', goal: { atMost: 30 } }
 }
 
