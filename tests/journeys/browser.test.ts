@@ -86,7 +86,8 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
 
   const pdf = join(folder, 'article.pdf')
   expect(await saveAs(journey, pdf, () => chooseMore(journey, '保存 PDF'))).toMatch(/网页\.pdf$/)
-  await expect.poll(() => readFile(pdf, 'latin1').catch(() => '')).toMatch(/^%PDF-/)
+  // A Chromium of its own is started to print it.
+  await expect.poll(() => readFile(pdf, 'latin1').catch(() => ''), { timeout: 100_000 }).toMatch(/^%PDF-/)
 
   await web.click('VDA-1001', 'right')
   await journey.control('menuitem', '在此任务新标签打开').click()
