@@ -12,6 +12,7 @@ import {
   ungatedRequests,
 } from '../common/bridge/index.ts'
 import type { PageLink } from '../lib/pure/wire/page-link.ts'
+import { createTaskStatus } from './task-status.ts'
 import { createWorkbench } from './workbench.ts'
 
 const dropSliceLength = 200
@@ -24,7 +25,8 @@ export function createDesktop(link: PageLink): DesktopApi {
   for (const [channel, { method }] of Object.entries(pushes)) {
     if (method) methods[method] = (listener: (...values: unknown[]) => void) => link.on(channel, listener)
   }
-  return Object.freeze({ ...methods, workbench: createWorkbench(link), ...composeMethods(link) }) as DesktopApi
+  const whole = { workbench: createWorkbench(link), ...createTaskStatus(link) }
+  return Object.freeze({ ...methods, ...whole, ...composeMethods(link) }) as DesktopApi
 }
 
 function composeMethods(link: PageLink): ComposedMethods {

@@ -33,7 +33,9 @@ export function registerSessionChannels(dependencies: ChannelDependencies) {
     // The manager has its own table of kinds, and the bridge makes each kind's result whole again.
     const result = await manager.action(request as WorkbenchRequest)
     if (accountKey) workbenchRequests.emit('done', request, accountKey)
-    return views.pack(result, readerId) as DeclaredAnswerOf<'vrd:workbench'>
+    // A `HomeView` and the other small results go whole.
+    const answer = 'hasMoreHistory' in result ? views.pack(result, readerId) : result
+    return answer as DeclaredAnswerOf<'vrd:workbench'>
   })
   registerHandler('vrd:workbench-plan-options', request => manager.planOptions(fieldsOf(request).projectId))
   registerHandler('vrd:workbench-view-state', request => manager.viewState(request))

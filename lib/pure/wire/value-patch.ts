@@ -10,11 +10,14 @@ export type ValuePatch =
 /** A run of the earlier list, or one entry that is new or made from an earlier one. */
 type EntryPatch = { from: number; count: number } | { from: number; patch: ValuePatch }
 
-/** Returns nothing when the two are equal. The patch shares no object with either. */
-export function diffValue(before: unknown, after: unknown): ValuePatch | undefined {
+/**
+ * Returns nothing when the two are equal. The patch shares no object with either. A list's entries that have the field
+ * `idField` are found again wherever they have moved.
+ */
+export function diffValue(before: unknown, after: unknown, idField = 'id'): ValuePatch | undefined {
   if (Object.is(before, after)) return undefined
-  if (Array.isArray(before) && Array.isArray(after)) return diffList(before, after)
-  if (isRecord(before) && isRecord(after)) return diffRecord(before, after)
+  if (Array.isArray(before) && Array.isArray(after)) return diffList(before, after, idField)
+  if (isRecord(before) && isRecord(after)) return diffRecord(before, after, idField)
   if (typeof before === 'string' && typeof after === 'string' && after.startsWith(before)) {
     return { append: after.slice(before.length) }
   }
@@ -38,25 +41,32 @@ export function applyPatch(before: unknown, patch: ValuePatch | undefined): unkn
   return Object.fromEntries(fields)
 }
 
-function diffRecord(before: Record<string, unknown>, after: Record<string, unknown>): ValuePatch | undefined {
+function diffRecord(
+  before: Record<string, unknown>,
+  after: Record<string, unknown>,
+  idField: string,
+): ValuePatch | undefined {
   const fields: [string, ValuePatch][] = []
   for (const name of Object.keys(after)) {
-    const patch = diffValue(Object.hasOwn(before, name) ? before[name] : undefined, after[name])
+    const patch = diffValue(Object.hasOwn(before, name) ? before[name] : undefined, after[name], idField)
     if (patch) fields.push([name, patch])
   }
   const removed = Object.keys(before).filter(name => !Object.hasOwn(after, name))
   return fields.length + removed.length > 0 ? { fields, removed } : undefined
 }
 
-/** Entries with an `id` are found again wherever they have moved. */
-function diffList(before: unknown[], after: unknown[]): ValuePatch | undefined {
+function diffList(before: unknown[], after: unknown[], idField: string): ValuePatch | undefined {
+  const idOf = (entry: unknown) => {
+    const id = isRecord(entry) ? entry[idField] : undefined
+    return typeof id === 'string' ? id : undefined
+  }
   const places = new Map(before.map((entry, index) => [idOf(entry) ?? index, index]))
   const entries: EntryPatch[] = []
   let isEqual = before.length === after.length
   for (const [index, entry] of after.entries()) {
     const hasStayed = index < before.length && idOf(before[index]) === idOf(entry)
     const from = hasStayed ? index : (places.get(idOf(entry) ?? index) ?? -1)
-    const patch = from < 0 ? { value: copyOf(entry) } : diffValue(before[from], entry)
+    const patch = from < 0 ? { value: copyOf(entry) } : diffValue(before[from], entry, idField)
     const last = entries.at(-1)
     isEqual &&= !patch && from === index
     if (patch) entries.push({ from, patch })
@@ -64,10 +74,6 @@ function diffList(before: unknown[], after: unknown[]): ValuePatch | undefined {
     else entries.push({ from, count: 1 })
   }
   return isEqual ? undefined : { entries }
-}
-
-function idOf(entry: unknown): string | undefined {
-  return isRecord(entry) && typeof entry.id === 'string' ? entry.id : undefined
 }
 
 /** Unlike `structuredClone` it shares the texts, which keeps pictures from being held twice and compared at length. */

@@ -8,8 +8,10 @@ import {
   isWaitingForHuman,
   type TaskOverview,
   type TaskStatusEntry,
+  ViewSender,
 } from '../../../common/workbench/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
 import type { Sender, Shell } from '../../../shell/index.ts'
@@ -64,6 +66,8 @@ export class BrowserTaskController {
   private readonly navigation: NavigationHandshake
   private readonly notifications: TaskNotifications
   private readonly subscriptions: Unsubscribe[]
+  /** With thousands of sessions a whole overview would hold up the thread at each change of one. */
+  private readonly views = new ViewSender('taskId')
   private lastSnapshot = ''
   private sleeping = false
 
@@ -110,14 +114,15 @@ export class BrowserTaskController {
     this.forgetAccount()
   }
 
-  private async invoke(payload: unknown, sender: Sender): Promise<BridgeResult<TaskOverview>> {
+  private async invoke(payload: unknown, sender: Sender): Promise<BridgeResult<object>> {
     try {
       this.checkSender(sender)
+      const { readerId } = fieldsOf(payload)
       const request = readControlRequest(payload)
       const scope = this.identity.current()
       scope.check()
       await this.requests.run(request, () => this.carryOutRecorded(request, scope))
-      return { ok: true, value: await this.snapshot(scope) }
+      return { ok: true, value: this.views.pack(await this.snapshot(scope), readerId) }
     } catch (error) {
       return { ok: false, code: asErrorCode('BROWSER_CONTROL_UNAVAILABLE'), message: messageOf(error) || '操作未完成' }
     } finally {
@@ -204,7 +209,7 @@ export class BrowserTaskController {
     const text = JSON.stringify(overview)
     if (text === this.lastSnapshot) return
     this.lastSnapshot = text
-    this.dependencies.push('vrd:task-status', overview)
+    this.dependencies.push('vrd:task-status', this.views.packForLastReader(overview) as TaskOverview)
     this.dependencies.showAttentionCount(overview.attention.total)
     await this.notifications.announce(overview, scope)
   }
