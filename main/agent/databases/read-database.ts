@@ -8,13 +8,13 @@ export type Query = (sql: string, ...values: string[]) => Record<string, unknown
 const busyTimeoutMs = 1000
 
 /** Reads one consistent state of a database that belongs to the runtime. */
-export async function readDatabase<T>(path: string, read: (query: Query) => T): Promise<T> {
+export async function readDatabase<T>(path: string, read: (query: Query) => T | Promise<T>): Promise<T> {
   // The native library isn't needed for the first page.
   const { DatabaseSync } = await import('@photostructure/sqlite')
   const database = new DatabaseSync(path, { readOnly: true, timeout: busyTimeoutMs })
   try {
     database.exec('BEGIN')
-    return read((sql, ...values) => database.prepare(sql).all(...values))
+    return await read((sql, ...values) => database.prepare(sql).all(...values))
   } finally {
     // A close only takes effect once the statements are garbage-collected, and until then the read lock would stay.
     if (database.isTransaction) database.exec('ROLLBACK')

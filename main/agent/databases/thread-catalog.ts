@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import * as v from 'valibot'
 import { isDraftSessionId } from '../../../common/workbench/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
@@ -27,6 +28,9 @@ const catalogQuery = `
     'archived_at', t.archived_at, 'project_name', p.name, 'metadata', p.metadata
   )) AS rows
   FROM threads t LEFT JOIN projects p ON p.id = t.project_id ${ofIds}`
+
+/** The rest of the main thread gets its turn in between. */
+const idsAtOnce = 200
 
 const thread = { id: v.string(), archived: v.picklist([0, 1]) }
 const text = v.fallback(v.nullable(v.string()), null)
@@ -79,6 +83,15 @@ function catalogEntryOf(stored: unknown): ThreadCatalogEntry {
 
 async function readThreads(home: string, sql: string, ids: readonly string[]): Promise<unknown[]> {
   if (ids.length === 0) return []
-  const [result] = await readDatabase(join(home, stateDatabase), query => query(sql, JSON.stringify([...new Set(ids)])))
-  return JSON.parse(String(result?.rows))
+  // In order, so that each turn reads other pages of the file.
+  const sorted = [...new Set(ids)].sort()
+  return readDatabase(join(home, stateDatabase), async query => {
+    const rows: unknown[] = []
+    for (let start = 0; start < sorted.length; start += idsAtOnce) {
+      if (start > 0) await setImmediate()
+      const [result] = query(sql, JSON.stringify(sorted.slice(start, start + idsAtOnce)))
+      rows.push(...JSON.parse(String(result?.rows)))
+    }
+    return rows
+  })
 }

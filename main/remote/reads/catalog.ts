@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { isActiveStatus, isFinalStatus } from '../../../common/conversation/index.ts'
 import { hasCode } from '../../../common/errors/index.ts'
 import { isProjectArchived, projectRevisionOf } from '../../../common/projects/index.ts'
@@ -35,6 +36,8 @@ interface CatalogDependencies {
 }
 
 export const maxTitleLength = 200
+/** Nothing here waits for long, so without a pause thousands of threads would hold the main thread together. */
+const threadsAtOnce = 200
 
 export async function buildCatalog(
   access: RemoteAccess,
@@ -106,13 +109,20 @@ async function listSessions(access: RemoteAccess, activity: SessionActivity, pro
     !it.parentThreadId && projectIds.has(it.projectId) && !isHiddenThread(data, it)
   const activeChildren = scope.cloud ? threads.filter(it => it.parentThreadId && it.status.type === 'active') : []
   const sessions: RemoteSession[] = []
-  for (const thread of await access.after(activity.rows(threads.filter(isListed)))) {
-    const { id, name, preview, archived, updatedAt } = thread
-    const title = cutText(name || lastVisibleUserText(data.userMessages[id]) || preview || '未命名会话', maxTitleLength)
-    const status = context.waitingAttention(id)
-      ? 'waiting_input'
-      : ((await statusByChildren(context, thread, activeChildren)) ?? sessionStatus(context, thread))
-    sessions.push({ id, project_id: thread.projectId ?? '', title, updated_at: updatedAt, archived, status })
+  const listed = threads.filter(isListed)
+  for (let start = 0; start < listed.length; start += threadsAtOnce) {
+    if (start > 0) await access.after(setImmediate())
+    for (const thread of await access.after(activity.rows(listed.slice(start, start + threadsAtOnce)))) {
+      const { id, name, preview, archived, updatedAt } = thread
+      const title = cutText(
+        name || lastVisibleUserText(data.userMessages[id]) || preview || '未命名会话',
+        maxTitleLength,
+      )
+      const status = context.waitingAttention(id)
+        ? 'waiting_input'
+        : ((await statusByChildren(context, thread, activeChildren)) ?? sessionStatus(context, thread))
+      sessions.push({ id, project_id: thread.projectId ?? '', title, updated_at: updatedAt, archived, status })
+    }
   }
   for (const { id, draft, projectId, name: title, updatedAt: updated_at, archived } of data.locals) {
     if (!draft || !projectId || !projectIds.has(projectId)) continue
