@@ -15,6 +15,8 @@ interface SessionComposerProps extends Omit<ComposerFooterProps, 'facts'> {
   text: string
   onText: (text: string) => void
   onRemove: (attachmentId: string) => void
+  /** Enter, while nothing can be sent. */
+  onEarlySend: () => void
 }
 
 /** The foot of an open local session: its queue, and the box for the next message. It keeps nothing of either. */
@@ -48,7 +50,7 @@ function OpenComposer(props: SessionComposerProps) {
   }, [wantsTyping])
 
   function send() {
-    if (!facts.canSend) return
+    if (!facts.canSend) return props.onEarlySend()
     onFollow()
     onAction({ type: queue.editingId ? 'saveEdit' : 'enqueue' })
   }

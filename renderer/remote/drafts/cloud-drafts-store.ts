@@ -104,5 +104,5 @@ export class CloudDraftsStore extends Store<DraftsState> {
 
 export const cloudDraftsOf = perRevision(revision => new CloudDraftsStore(revision))
 
-/** Before a cloud session is left. Returns whether all is saved. */
-export const flushCloudDrafts = (revision: number): Promise<boolean> => cloudDraftsOf(revision).save()
+/** Before a cloud session is left. Rejects with the words to show. */
+export const flushCloudDrafts = (revision: number): Promise<void> => cloudDraftsOf(revision).flush()

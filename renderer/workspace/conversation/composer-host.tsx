@@ -35,7 +35,7 @@ export function ComposerHost({ page, scroll, visible }: ComposerHostProps) {
 /** The only view that a key redraws. */
 function Composer({ page, onFollow }: { page: WorkspaceStore; onFollow: () => void }) {
   const { workbench, attachments } = page
-  const { view, text, busy, sending, stopping } = useStore(workbench)
+  const { view, text, busy, sending, stopping, opening } = useStore(workbench)
   const { uploading } = useStore(attachments)
   const archived = useArchivedSession(view)
   if (!view) return null
@@ -52,7 +52,7 @@ function Composer({ page, onFollow }: { page: WorkspaceStore; onFollow: () => vo
         text={text}
         archived={archived}
         accountRevision={page.accountRevision}
-        busy={busy || Boolean(view.sessionLoadError)}
+        busy={busy || opening || Boolean(view.sessionLoadError)}
         modelBusy={busy}
         stopping={stopping}
         uploading={uploading}
@@ -64,6 +64,7 @@ function Composer({ page, onFollow }: { page: WorkspaceStore; onFollow: () => vo
         }
         onStop={() => workbench.execute({ kind: 'stop', sessionId })}
         onFollow={onFollow}
+        onEarlySend={() => workbench.sendOnceOpen()}
       />
     </>
   )

@@ -74,15 +74,22 @@ export class WorkspaceMoves {
     const { page } = this.dependencies
     const { tab } = page.state
     return this.move(async isNewest => {
-      if (!(await this.prepareToLeave()) || !isNewest()) return
-      page.closeManager()
-      if (options.computerId) return this.openInCloud({ computerId: options.computerId, projectId }, options)
-      const request = selectionOf(projectId, options, page.accountRevision)
-      const isOpen = await this.workbench.execute(request, { adoptDraft: true })
-      if (!isOpen || !isNewest()) return
-      page.setCloudTarget(null)
-      // Opening may take seconds, and a tab that the user has chosen meanwhile stays.
-      if (page.state.tab === tab) page.selectTab(options.files ? 'files' : 'chat')
+      const open = async () => {
+        if (!(await this.prepareToLeave()) || !isNewest()) return false
+        page.closeManager()
+        if (options.computerId) {
+          await this.openInCloud({ computerId: options.computerId, projectId }, options)
+          return true
+        }
+        const request = selectionOf(projectId, options, page.accountRevision)
+        const isOpen = await this.workbench.execute(request, { adoptDraft: true })
+        if (!isOpen || !isNewest()) return false
+        page.setCloudTarget(null)
+        // Opening may take seconds, and a tab that the user has chosen meanwhile stays.
+        if (page.state.tab === tab) page.selectTab(options.files ? 'files' : 'chat')
+        return true
+      }
+      await (options.newTopic && !options.computerId ? this.workbench.typeAhead(open) : open())
     })
   }
 
@@ -172,9 +179,8 @@ export class WorkspaceMoves {
 
   private async saveDraft(options: { force: boolean }): Promise<boolean> {
     const { state, accountRevision } = this.dependencies.page
-    if (state.cloudTarget) return flushCloudDrafts(accountRevision)
     try {
-      await this.workbench.flush(options)
+      await (state.cloudTarget ? flushCloudDrafts(accountRevision) : this.workbench.flush(options))
       return true
     } catch (error) {
       this.workbench.setError(failureText(error, '草稿尚未保存，请重试。'))

@@ -33,6 +33,25 @@ test('news count as seen only while the conversation is visible, which beside th
   await expect.poll(seen).toEqual(['done'])
 })
 
+test('a message that is written and sent right after the click on a new session goes to that one', async () => {
+  const { manager, page } = await aWorkspace()
+  const opening = manager.delay('sessionNew')
+  await page
+    .getByRole('region', { name: /^项目 / })
+    .first()
+    .hover()
+  await page
+    .getByRole('button', { name: /中新建会话$/ })
+    .first()
+    .click()
+  const input = page.getByRole('textbox', { name: '会话输入' })
+  await input.fill('比较两组')
+  await input.press('Enter')
+  opening()
+  await expect.poll(() => manager.sent).toEqual(['比较两组'])
+  expect(manager.drafts.s1).toBe('')
+})
+
 test('a lost connection and a session that did not load each offer their own retry', async () => {
   const { fake, manager, page } = await aWorkspace({ state: null, sessionLoadError: '会话读取失败' })
   manager.fail('snapshot', new DesktopError('RUNTIME_UNAVAILABLE', '运行时不可用'))

@@ -214,6 +214,34 @@ const scenarios: Record<string, Scenario> = {
     expect(manager.drafts).toMatchObject({ s1: '写给甲', s2: '乙的草稿' })
   },
 
+  async 'text typed and sent before the new session opens goes there'({ manager, store, type, arrive }) {
+    await type('写给甲')
+    const moments = [manager.delay('draft'), manager.delay('sessionNew')]
+    const opening = store.typeAhead(() => store.execute({ kind: 'sessionNew' }, { adoptDraft: true }))
+    expect(store.state).toMatchObject({ opening: true, text: '' })
+    for (const moment of moments) {
+      await type('写给新会话')
+      store.sendOnceOpen()
+      await arrive(moment, 1000)
+      manager.announce()
+      await pass(80)
+    }
+    await opening
+    expect(manager.sent).toEqual(['写给新会话'])
+    expect(store.state).toMatchObject({ opening: false, text: '', view: { sessionId: 'thread' } })
+    expect(manager.drafts.s1).toBe('写给甲')
+  },
+
+  async 'without a new session, the words meant for it join the old draft'({ page, store, type }) {
+    await type('写给甲')
+    page.mayLeave = false
+    const opening = store.typeAhead(() => store.execute({ kind: 'sessionNew' }))
+    store.edit('写给新会话')
+    store.sendOnceOpen()
+    await opening
+    expect([store.state.text, store.state.view?.sessionId]).toEqual(['写给甲\n写给新会话', 's1'])
+  },
+
   async 'text that could not be saved to the session left is there on return'(workbench) {
     const { manager, store, type, open, announce } = workbench
     manager.fail('draft', lost)

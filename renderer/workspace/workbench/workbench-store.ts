@@ -28,6 +28,8 @@ export interface WorkbenchState {
   /** That `execute` sends a message. */
   sending: boolean
   stopping: boolean
+  /** A new session is on its way, and `text` is meant for that one. */
+  opening: boolean
 }
 
 interface WorkbenchDependencies {
@@ -65,9 +67,11 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   private refreshDue = false
   /** Of a message that is being sent. That takes long, so reloads go on beside it. */
   private liveSessionId?: string
+  /** What was typed since a new session was asked for, and whether Enter came behind it. */
+  private early?: { text: string; isSent: boolean }
 
   constructor(private readonly dependencies: WorkbenchDependencies) {
-    super({ view: null, text: '', error: '', busy: false, sending: false, stopping: false })
+    super({ view: null, text: '', error: '', busy: false, sending: false, stopping: false, opening: false })
     const { desktop } = dependencies
     this.connection = new WorkbenchConnection({ desktop, reload: () => this.refresh({ quiet: true }) })
     this.drafts = new ComposerDrafts({
@@ -94,8 +98,31 @@ export class WorkbenchStore extends Store<WorkbenchState> {
 
   edit(text: string): void {
     if (this.ended) return
-    this.drafts.current?.edit(text)
+    if (this.early) this.early = { text, isSent: false }
+    else this.drafts.current?.edit(text)
     this.set({ text })
+  }
+
+  /** What is typed and sent while `open` runs goes to the session that it opens. Without one, the words stay here. */
+  async typeAhead(open: () => Promise<boolean>): Promise<void> {
+    this.early = { text: '', isSent: false }
+    this.set({ text: '', opening: true })
+    const hasOpened = await open()
+    const { text, isSent } = this.early
+    this.early = undefined
+    const kept = this.drafts.current?.text ?? ''
+    this.set({ text: kept, opening: false })
+    if (text) this.edit(kept ? `${kept}\n${text}` : text)
+    const { view } = this.state
+    if (!hasOpened || !isSent || !view?.sessionId) return
+    const { sessionId, composer } = view
+    const operation = { type: 'enqueue' } as const
+    await this.execute({ kind: 'composer', sessionId, revision: composer.revision, operation }, { adoptDraft: true })
+  }
+
+  /** For an Enter that comes before the new session does. */
+  sendOnceOpen(): void {
+    if (this.early?.text.trim()) this.early.isSent = true
   }
 
   /** Saves the draft. Rejects with the words to show. */
@@ -242,7 +269,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
       draft.replace(view.draft.text, text)
     }
     if (isNewest || view.sessionId !== this.selectedSession) this.accept(view)
-    else this.set({ text: draft?.text })
+    else this.set({ text: this.early?.text ?? draft?.text })
     if (request.kind === 'agentReference' && !this.ended) this.notices.emit('referenceAccepted')
   }
 
@@ -280,7 +307,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
     else this.drafts.switchTo(next)
     this.set({
       view: mergeWorkbenchView(view, next),
-      text: this.drafts.current?.text ?? next.draft.text,
+      text: this.early?.text ?? this.drafts.current?.text ?? next.draft.text,
       stopping: stopping && view?.sessionId === next.sessionId,
     })
   }
