@@ -61,3 +61,18 @@ export function WorkspaceTabStrip({ children }: { children: ReactNode }) {
     </nav>
   )
 }
+
+interface WorkspaceTabButtonProps {
+  isOpen: boolean
+  /** A click on the open tab closes it. */
+  closes?: boolean
+  title?: string
+  disabled?: boolean
+  onClick: () => void
+  children: string
+}
+
+export function WorkspaceTabButton({ isOpen, closes = false, ...button }: WorkspaceTabButtonProps) {
+  const state = closes ? { 'aria-pressed': isOpen } : { 'aria-current': isOpen || undefined }
+  return <button type="button" className={isOpen ? 'active' : undefined} {...state} {...button} />
+}

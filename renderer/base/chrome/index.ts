@@ -1,4 +1,4 @@
-export { ConversationHeader, WorkspaceTabStrip } from './conversation-header.tsx'
+export { ConversationHeader, WorkspaceTabButton, WorkspaceTabStrip } from './conversation-header.tsx'
 export { DirectoryListings } from './directory-listings.ts'
 export { ExplorerActions, ExplorerTopBar } from './explorer-bars.tsx'
 export { type ExplorerFit, explorerWidths, fitExplorer, minDocumentWidth } from './explorer-fit.ts'

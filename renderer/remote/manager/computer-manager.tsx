@@ -33,7 +33,7 @@ export function CloudComputerManager({ cloud, computerId, onSelect, onBack, ...a
     <section className="vrd-pane vrd-computer-manager" aria-label="云端电脑管理">
       <header className="vrd-bar">
         <h1>云端电脑</h1>
-        <small>管理电脑、运行状态和项目</small>
+        <small className="vrd-bar-note">管理电脑、运行状态和项目</small>
         <Button variant="ghost" onClick={cloud.refresh}>
           刷新
         </Button>

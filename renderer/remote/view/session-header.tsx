@@ -1,4 +1,4 @@
-import { ConversationHeader, useStore, WorkspaceTabStrip } from '../../base/index.ts'
+import { ConversationHeader, useStore, WorkspaceTabButton, WorkspaceTabStrip } from '../../base/index.ts'
 import type { TimelineScroll } from '../../timeline/index.ts'
 import type { OfSession } from '../conversation/cloud-item.tsx'
 import { CloudShareButton } from '../conversation/cloud-sharing.tsx'
@@ -26,24 +26,18 @@ export function SessionHeader({ view, open, scroll }: OfSession & { scroll: Time
         />
       )}
       <WorkspaceTabStrip>
-        <button
-          type="button"
-          className={showsFiles ? undefined : 'active'}
-          aria-current={!showsFiles || undefined}
-          onClick={() => view.changeTab({ tab: 'messages' })}
-        >
+        <WorkspaceTabButton isOpen={!showsFiles} onClick={() => view.changeTab({ tab: 'messages' })}>
           对话
-        </button>
-        <button
-          type="button"
-          className={showsFiles ? 'active' : undefined}
+        </WorkspaceTabButton>
+        <WorkspaceTabButton
+          closes
+          isOpen={showsFiles}
           title={showsFiles ? '收起文件区' : '展开项目文件'}
-          aria-pressed={showsFiles}
           disabled={!sessionId}
           onClick={() => view.changeTab({ tab: showsFiles ? 'messages' : 'files' })}
         >
           文件
-        </button>
+        </WorkspaceTabButton>
       </WorkspaceTabStrip>
     </ConversationHeader>
   )

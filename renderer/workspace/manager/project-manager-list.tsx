@@ -35,7 +35,7 @@ export function ProjectManagerList({ page }: { page: WorkspaceStore }) {
     <section className="vrd-pane vrd-project-manager" aria-label="项目管理">
       <header className="vrd-bar">
         <h1>项目</h1>
-        <small>管理项目文件与会话。</small>
+        <small className="vrd-bar-note">管理项目文件与会话。</small>
         <Button variant="ghost" disabled={batchRunning} onClick={() => page.closeManager()}>
           返回会话
         </Button>

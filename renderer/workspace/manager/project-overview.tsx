@@ -59,7 +59,9 @@ export function ProjectOverview({ page, project, fileCache }: ProjectOverviewPro
     <section className="vrd-pane vrd-project-manager" aria-label="项目概览">
       <header className="vrd-bar">
         <h1>{project.name}</h1>
-        <small title={project.subtitle}>{project.subtitle}</small>
+        <small className="vrd-bar-note" title={project.subtitle}>
+          {project.subtitle}
+        </small>
         <Button variant="ghost" onClick={() => page.showManager(null)}>
           返回项目列表
         </Button>

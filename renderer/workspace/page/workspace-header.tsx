@@ -1,4 +1,4 @@
-import { ConversationHeader, useStore, WorkspaceTabStrip } from '../../base/index.ts'
+import { ConversationHeader, useStore, WorkspaceTabButton, WorkspaceTabStrip } from '../../base/index.ts'
 import { ConversationSearch } from '../../remote/index.ts'
 import type { TimelineScroll } from '../../timeline/index.ts'
 import { Button, Icon, IconButton } from '../../ui/index.ts'
@@ -33,42 +33,30 @@ export function WorkspaceHeader({ page, scroll }: { page: WorkspaceStore; scroll
       )}
       {tab === 'apps' && <ConversationToggle page={page} />}
       <WorkspaceTabStrip>
-        <button
-          type="button"
-          className={tab === 'chat' ? 'active' : undefined}
-          aria-current={tab === 'chat' || undefined}
-          onClick={() => page.selectTab('chat')}
-        >
+        <WorkspaceTabButton isOpen={tab === 'chat'} onClick={() => page.selectTab('chat')}>
           对话
-        </button>
-        <button
-          type="button"
-          className={showsFiles ? 'active' : undefined}
+        </WorkspaceTabButton>
+        <WorkspaceTabButton
+          closes
+          isOpen={showsFiles}
           title={showsFiles ? '收起文件区' : '展开项目文件'}
-          aria-pressed={showsFiles}
           disabled={!hasProject}
           onClick={() => page.selectTab(showsFiles ? 'chat' : 'files')}
         >
           文件
-        </button>
-        <button
-          type="button"
-          className={showsWeb ? 'active' : undefined}
+        </WorkspaceTabButton>
+        <WorkspaceTabButton
+          closes
+          isOpen={showsWeb}
           title={showsWeb ? '收起网页' : '展开网页'}
-          aria-pressed={showsWeb}
           disabled={!sessionId}
           onClick={() => page.selectTab(showsWeb ? 'chat' : 'web')}
         >
           网页
-        </button>
-        <button
-          type="button"
-          className={tab === 'apps' ? 'active' : undefined}
-          aria-current={tab === 'apps' || undefined}
-          onClick={() => page.selectTab('apps')}
-        >
+        </WorkspaceTabButton>
+        <WorkspaceTabButton isOpen={tab === 'apps'} onClick={() => page.selectTab('apps')}>
           应用
-        </button>
+        </WorkspaceTabButton>
       </WorkspaceTabStrip>
     </ConversationHeader>
   )
