@@ -3,6 +3,6 @@ import { cloudFigures } from './remote/cloud.ts'
 import { phoneFigures } from './remote/phone.ts'
 
 export default async function* bench(): AsyncIterable<Figure> {
-  yield* phoneFigures()
-  yield* cloudFigures()
+  yield* await phoneFigures()
+  yield* await cloudFigures()
 }

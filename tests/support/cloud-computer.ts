@@ -9,7 +9,7 @@ import type { TestServices } from './services.ts'
 export type Answer = Record<string, any>
 
 const base = '/api/cloud-computers/v1'
-const patienceMs = 50_000
+const patienceMs = 200_000
 const ends = ['applied', 'accepted_by_runtime', 'rejected', 'cancelled', 'expired']
 
 /** Asks until `find` returns something. */

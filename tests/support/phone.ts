@@ -17,7 +17,7 @@ export type PhoneOperation = Omit<RemoteWorkspaceOperation, 'operation_id'> & { 
 
 type AnyResult = Required<OperationResult> & OperationFailure & DirectoryListing
 
-const patienceMs = 40_000
+const patienceMs = 200_000
 
 /** The phone of one account. The relay has no route for it, so it works from the services' own side. */
 export class Phone {

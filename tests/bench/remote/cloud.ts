@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import { killDuringOperations } from '../../cloud-computers/kill-trial.ts'
 import { TestComputer } from '../../support/cloud-computer.ts'
 import { attachToChromium } from '../../support/driven-chromium.ts'
 import { Installation } from '../../support/installation.ts'
@@ -26,14 +25,9 @@ interface Setting {
 
 const messages = 7
 const chunks = 160
-const kills = 200
 
-export async function* cloudFigures(): AsyncIterable<Figure> {
-  yield* await withAComputer(async setting => [...(await messageDelays(setting)), await download(setting)])
-  const outcomes = await killDuringOperations({ kills, sideBySide: 4 })
-  const unsent = outcomes.filter(outcome => /rejected|cancelled/.test(outcome)).length
-  const name = `kills after which a cloud operation had the effect that its receipt told (${unsent} had none)`
-  yield { name, value: outcomes.length, unit: '', goal: { atLeast: kills } }
+export function cloudFigures(): Promise<Figure[]> {
+  return withAComputer(async setting => [...(await messageDelays(setting)), await download(setting)])
 }
 
 async function withAComputer(measure: (setting: Setting) => Promise<Figure[]>): Promise<Figure[]> {

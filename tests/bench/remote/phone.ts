@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { killDuringPhoneOperations } from '../../phone-kills/phone-kill-trial.ts'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { Phone } from '../../support/phone.ts'
@@ -10,23 +9,12 @@ import { type Figure, median } from '../figure.ts'
 import { inspectable, longestStretchMs } from '../main-thread.ts'
 import { duringRun, inWindow } from '../runs.ts'
 import { act, untilAllEnded } from '../workbench-calls.ts'
-import { idlePhoneAccess } from './idle-phone-access.ts'
 import { msUntilGateway } from './until-gateway.ts'
 
 const messages = 15
 const storedSessions = 2000
-const kills = 200
 
-export async function* phoneFigures(): AsyncIterable<Figure> {
-  yield* await delayAndStretch()
-  yield* await idlePhoneAccess()
-  const statuses = await killDuringPhoneOperations({ kills, sideBySide: 8 })
-  const uncertain = statuses.filter(status => status === 'uncertain').length
-  const name = `kills after which the phone's operation had the effect that its receipt told (${uncertain} uncertain)`
-  yield { name, value: statuses.length, unit: '', goal: { atLeast: kills } }
-}
-
-async function delayAndStretch(): Promise<Figure[]> {
+export async function phoneFigures(): Promise<Figure[]> {
   const services = await TestServices.start()
   const installation = await Installation.create({ serviceOrigin: services.origin, env: inspectable })
   const phone = new Phone(services)

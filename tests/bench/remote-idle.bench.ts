@@ -1,0 +1,6 @@
+import type { Figure } from './figure.ts'
+import { idlePhoneAccess } from './remote/idle-phone-access.ts'
+
+export default async function* (): AsyncIterable<Figure> {
+  yield* await idlePhoneAccess()
+}
