@@ -10,15 +10,14 @@ export interface Sealer {
   decrypt(bytes: Uint8Array): Promise<string>
 }
 
+/** For a large text: other work gets its turn between the pieces. The file has the same form as one of `encrypt`. */
 export interface BulkSealer extends Sealer {
-  /** For a large text, given as UTF-8. It is sealed beside the main thread. */
-  encryptBytes(text: Uint8Array<ArrayBuffer>): Promise<Uint8Array>
+  /** Fills an empty file. Bytes are a text's UTF-8. */
+  encryptInto(file: FileHandle, pieces: Iterable<string | Uint8Array>): Promise<void>
 }
 
-/** For a text too large to hold at once. The file has the same form as one that `encrypt` makes. */
-export interface PiecewiseSealer extends Sealer {
-  /** Fills an empty file. */
-  encryptInto(file: FileHandle, pieces: Iterable<string>): Promise<void>
+/** For a text too large to hold at once. */
+export interface PiecewiseSealer extends BulkSealer {
   /**
    * Hands over the text as UTF-8, which is proven genuine only once this has resolved.
    * Hands over nothing for a file in an older form, which only `decrypt` opens.

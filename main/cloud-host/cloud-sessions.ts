@@ -54,7 +54,7 @@ async function openSealer(root: string): Promise<BulkSealer> {
   const vault = await LocalStorageVault.create({ root, decryptLegacy, signal: new AbortController().signal }, () => {})
   return {
     encrypt: async text => vault.encrypt(text),
-    encryptBytes: text => vault.encryptBytes(text),
+    encryptInto: (file, pieces) => vault.encryptInto(file, pieces),
     decrypt: bytes => vault.decrypt(bytes),
   }
 }

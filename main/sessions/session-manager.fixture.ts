@@ -74,7 +74,7 @@ export async function aManager({ host, state }: Given = {}) {
     agentHost,
     sealer: {
       encrypt: text => called(Buffer.from(text)),
-      encryptBytes: bytes => called(bytes),
+      encryptInto: async (file, pieces) => file.writeFile(await called(Buffer.concat([...pieces].map(Buffer.from)))),
       decrypt: bytes => called(Buffer.from(bytes).toString()),
     },
     localAuthorize: signedIn,

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BulkSealer, PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
 import { privateFileMode } from './private-files.ts'
 import { developmentSealedFile, keyBytes } from './sealed-file.ts'
@@ -10,11 +10,10 @@ import { unreadableStorage } from './storage-errors.ts'
 export const developmentKeyPath = (folder: string) => join(folder, 'development-storage.key')
 
 /** Has a key and a form of its own, so that a development run can never read or spoil real data. It never waits. */
-export function createDevelopmentSealer(folder: string): BulkSealer & PiecewiseSealer {
+export function createDevelopmentSealer(folder: string): PiecewiseSealer {
   const key = loadDevelopmentStorageKey(folder)
   return {
     encrypt: async text => developmentSealedFile.seal(key, text),
-    encryptBytes: text => developmentSealedFile.sealBytes(key, text),
     encryptInto: (file, pieces) => developmentSealedFile.sealInto(key, file, pieces),
     decryptFrom: (file, take) => developmentSealedFile.unsealFrom(key, file, take),
     decrypt: async bytes => {

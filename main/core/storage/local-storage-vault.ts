@@ -43,11 +43,7 @@ export class LocalStorageVault {
     return sealedFile.seal(this.key, text)
   }
 
-  encryptBytes(text: Uint8Array<ArrayBuffer>): Promise<Buffer> {
-    return sealedFile.sealBytes(this.key, text)
-  }
-
-  encryptInto(file: FileHandle, pieces: Iterable<string>): Promise<void> {
+  encryptInto(file: FileHandle, pieces: Iterable<string | Uint8Array>): Promise<void> {
     return sealedFile.sealInto(this.key, file, pieces)
   }
 

@@ -1,5 +1,5 @@
 import { initialStorageProgress } from '../../../common/local-storage-progress.ts'
-import type { BulkSealer, PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
+import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import type { LegacySecrets } from '../../../shell/index.ts'
@@ -10,9 +10,8 @@ import { openingRefused, stoppedWhileWaiting } from './storage-errors.ts'
 /** The sealed data of one user-data folder. Start-up makes it first and opens it last; see README.md. */
 export class LocalStorage {
   /** All that services see. They may use it at once: its calls wait until the storage is open, or given up. */
-  readonly sealer: BulkSealer & PiecewiseSealer = {
+  readonly sealer: PiecewiseSealer = {
     encrypt: async text => (await this.vault.promise).encrypt(text),
-    encryptBytes: async text => (await this.vault.promise).encryptBytes(text),
     encryptInto: async (file, pieces) => (await this.vault.promise).encryptInto(file, pieces),
     decryptFrom: async (file, take) => (await this.vault.promise).decryptFrom(file, take),
     decrypt: async bytes => (await this.vault.promise).decrypt(bytes),

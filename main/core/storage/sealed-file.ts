@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes, subtle } from 'node:crypto'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { FileHandle } from 'node:fs/promises'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { unreadableStorage } from './storage-errors.ts'
@@ -28,21 +28,12 @@ class SealedFormat {
     return Buffer.concat([this.magic, iv, cipher.getAuthTag(), ...ciphertext])
   }
 
-  /** The same form, made in the thread pool. */
-  async sealBytes(key: Uint8Array, text: Uint8Array<ArrayBuffer>): Promise<Buffer> {
-    const iv = randomBytes(ivBytes)
-    const cipher = { name: 'AES-GCM', iv, additionalData: Uint8Array.from(this.authenticatedData) }
-    const cryptoKey = await subtle.importKey('raw', Uint8Array.from(key), cipher.name, false, ['encrypt'])
-    const sealed = Buffer.from(await subtle.encrypt(cipher, cryptoKey, text))
-    return Buffer.concat([this.magic, iv, sealed.subarray(-tagBytes), sealed.subarray(0, -tagBytes)])
-  }
-
   /** The same form, a piece at a time. The tag is known last, and is written into the place kept for it. */
-  async sealInto(key: Uint8Array, file: FileHandle, pieces: Iterable<string>): Promise<void> {
+  async sealInto(key: Uint8Array, file: FileHandle, pieces: Iterable<string | Uint8Array>): Promise<void> {
     const iv = randomBytes(ivBytes)
     const cipher = createCipheriv('aes-256-gcm', key, iv).setAAD(this.authenticatedData)
     await file.writeFile(Buffer.concat([this.magic, iv, Buffer.alloc(tagBytes)]))
-    for (const piece of pieces) await file.writeFile(cipher.update(piece, 'utf8'))
+    for (const piece of pieces) await file.writeFile(cipher.update(piece))
     await file.writeFile(cipher.final())
     await file.write(cipher.getAuthTag(), 0, tagBytes, this.magic.length + ivBytes)
   }

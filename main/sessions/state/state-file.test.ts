@@ -1,7 +1,9 @@
+import type { FileHandle } from 'node:fs/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { emptyInteractions } from '../../../common/conversation/index.ts'
 import { aHitlRecord } from '../../../common/questions/questions.fixture.ts'
 import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { emptyDesktopState, setReceipt, updateLocalSession } from './desktop-state.ts'
 import { repairAfterRestart } from './restart-repair.ts'
@@ -13,9 +15,10 @@ async function aStateFile() {
   const sealer = {
     encrypt: async (text: string) => Buffer.from(text),
     decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).toString(),
-    encryptBytes: vi.fn(async (bytes: Uint8Array) => {
-      saved.push(Buffer.from(bytes).toString())
-      return bytes
+    encryptInto: vi.fn(async (file: FileHandle, pieces: Iterable<string | Uint8Array>) => {
+      const text = Buffer.concat([...pieces].map(piece => Buffer.from(piece)))
+      saved.push(text.toString())
+      await file.writeFile(text)
     }),
   }
   const file = new StateFile({ home, sealer, data, onError })
@@ -38,6 +41,7 @@ test('every save is the whole text as it was at the call, though old sessions ar
     () => delete data.sessionExecutions?.a,
     () => data.locals.push(aSessionRow({ id: 'a' }), aSessionRow({ id: 'b' })),
     () => updateLocalSession(data, 'a', { name: '改' }),
+    () => updateLocalSession(data, 'b', { name: '长'.repeat(MiB) }),
   ]
   const expected = changes.map(change => {
     change()
@@ -53,7 +57,7 @@ test('a burst of small changes is one save, and one that failed is made up for a
   const { file, data, sealer, onError, read } = await aStateFile()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  sealer.encryptBytes.mockRejectedValueOnce(new Error('Disk full'))
+  sealer.encryptInto.mockRejectedValueOnce(new Error('Disk full'))
   for (const id of ['a', 'b', 'c']) {
     data.pins[id] = true
     file.saveSoon()
@@ -61,7 +65,7 @@ test('a burst of small changes is one save, and one that failed is made up for a
   }
   await vi.advanceTimersByTimeAsync(1000)
   await file.idle()
-  expect([sealer.encryptBytes.mock.calls.length, onError.mock.calls.length]).toEqual([1, 1])
+  expect([sealer.encryptInto.mock.calls.length, onError.mock.calls.length]).toEqual([1, 1])
   await file.close()
   expect((await read()).pins).toEqual({ a: true, b: true, c: true })
 })

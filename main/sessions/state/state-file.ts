@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
 import type { BulkSealer } from '../../../lib/files/sealed-store.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
@@ -57,9 +57,7 @@ export class StateFile {
     this.isDirty = false
     await this.writes.run(async () => {
       try {
-        // Joining megabytes takes about as long as gathering them, so the window gets a turn in between.
-        await setImmediate()
-        await writeAtomic(join(home, fileName), await sealer.encryptBytes(Buffer.concat(parts)))
+        await writeAtomic(join(home, fileName), file => sealer.encryptInto(file, joinedUpTo(MiB, parts)))
       } catch (error) {
         this.isDirty = true
         throw error
@@ -85,5 +83,17 @@ export class StateFile {
     this.timers.close()
     await this.idle()
     if (this.isDirty) await this.save()
+  }
+}
+
+/** The same bytes in pieces of about that size, each made when it is asked for. */
+function* joinedUpTo(sizeBytes: number, parts: readonly Buffer[]): Generator<Buffer> {
+  let [start, gatheredBytes] = [0, 0]
+  for (const [index, part] of parts.entries()) {
+    gatheredBytes += part.length
+    if (gatheredBytes < sizeBytes && index < parts.length - 1) continue
+    yield Buffer.concat(parts.slice(start, index + 1))
+    start = index + 1
+    gatheredBytes = 0
   }
 }
