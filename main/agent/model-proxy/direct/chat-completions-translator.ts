@@ -12,6 +12,23 @@ export type ResponsesEvent = { type: string } & Record<string, unknown>
 const piece = v.nullish(v.string(), '')
 const absent = v.nullish(v.never())
 
+/** Some services send a list in which the model's thinking lies among the text. */
+const contentSchema = v.union([
+  v.string(),
+  v.pipe(
+    v.array(
+      v.variant('type', [
+        v.object({ type: v.literal('text'), text: v.string() }),
+        v.pipe(
+          v.object({ type: v.literal('thinking') }),
+          v.transform(() => ({ text: '' })),
+        ),
+      ]),
+    ),
+    v.transform(parts => parts.map(({ text }) => text).join('')),
+  ),
+])
+
 const callPieceSchema = v.object({
   index: v.pipe(v.number(), v.integer(), v.minValue(0), v.maxValue(127)),
   type: v.nullish(v.literal('function')),
@@ -22,7 +39,7 @@ const callPieceSchema = v.object({
 const choiceSchema = v.object({
   index: v.optional(v.literal(0)),
   delta: v.object({
-    content: v.nullish(v.string()),
+    content: v.nullish(contentSchema),
     refusal: piece,
     tool_calls: v.nullish(v.array(callPieceSchema), []),
     function_call: absent,
@@ -69,10 +86,12 @@ export class ChatCompletionsTranslator {
     const [choice] = parsed.output.choices
     this.usage = parsed.output.usage ?? this.usage
     if (!choice) return []
-    requireProtocol(!this.finish, 'a choice after the finish reason')
+    const { finish, bytes } = this
     const events = this.addText(choice.delta.content ?? choice.delta.refusal)
     for (const callPiece of choice.delta.tool_calls) this.addCallPiece(callPiece)
-    this.finish = choice.finish_reason ?? undefined
+    // Some services repeat an empty choice beside the usage.
+    requireProtocol(!finish || this.bytes === bytes, 'more of the answer after the finish reason')
+    this.finish = finish ?? choice.finish_reason ?? undefined
     requireProtocol(this.bytes <= answerLimitBytes, 'an answer that is too long')
     return events
   }

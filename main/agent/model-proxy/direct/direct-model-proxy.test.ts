@@ -35,7 +35,25 @@ test('request and answer are translated, and the endpoint gets its own key', asy
   ])
 })
 
+test('thinking among the text is left out, and an empty choice beside the usage costs no answer', async () => {
+  const thinking = { type: 'thinking', thinking: [{ type: 'text', text: '想' }] }
+  const { response } = await askThrough(
+    streaming(
+      chunk({ content: [thinking, { type: 'text', text: '好' }] }),
+      chunk({ content: '的' }, 'stop'),
+      { ...chunk({ content: '' }, 'stop'), usage: { total_tokens: 3 } },
+      '[DONE]',
+    ),
+  )
+  const last = (await response.text()).split('data: ').at(-1) ?? ''
+  expect(JSON.parse(last).response).toMatchObject({
+    output: [{ content: [{ text: '好的' }] }],
+    usage: { total_tokens: 3 },
+  })
+})
+
 test.each([
+  ['more text after its end', [chunk({ content: '好' }, 'stop'), chunk({ content: '的' }), '[DONE]']],
   ['no [DONE]', [chunk({ content: '好' }, 'stop')]],
   ['an undeclared function', [call('other'), chunk({}, 'tool_calls'), '[DONE]']],
   ['an unknown finish reason', [chunk({}, 'error'), '[DONE]']],
