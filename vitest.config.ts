@@ -22,7 +22,7 @@ export default defineConfig({
     // The limits are for tests that are going to fail: no test may depend on how fast the machine is.
     expect: { poll: { timeout: 20_000 } },
     hookTimeout: 60_000,
-    setupFiles: ['tests/support/listener-failures.setup.ts', 'tests/support/leaks.setup.ts'],
+    setupFiles: ['tests/support/runner/listener-failures.setup.ts', 'tests/support/runner/leaks.setup.ts'],
     silent: 'passed-only',
     exclude: ['node_modules', 'out'],
     testTimeout: 240_000,

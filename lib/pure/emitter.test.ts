@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { collectListenerFailures } from '../../tests/support/listener-failures.ts'
+import { collectListenerFailures } from '../../tests/support/runner/listener-failures.ts'
 import { Emitter } from './emitter.ts'
 
 test('ending one of two subscriptions of the same function leaves the other', () => {

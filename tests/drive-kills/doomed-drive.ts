@@ -6,7 +6,7 @@ import { ScriptedModel } from '../../services/model/scripted-model.ts'
 import { startServer } from '../../services/server.ts'
 import { readSettings } from '../../services/settings.ts'
 import { Clock } from '../../services/store/clock.ts'
-import { driveContents } from '../support/drive-contents.ts'
+import { driveContents } from '../support/samples/drive-contents.ts'
 import { PlannedFaults } from './planned-faults.ts'
 
 const settings = readSettings(process.argv.slice(2), {})

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { BusinessChangesEvent } from '../../common/account/index.ts'
 import type { BridgeResult, DesktopApi } from '../../common/bridge/index.ts'
-import { type Journey, startJourney } from '../support/journey.ts'
+import { type Journey, startJourney } from '../support/journeys/journey.ts'
 import { faults } from '../support/services.ts'
 
 type Method = {

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { type Journey, lookAt, startJourney } from '../support/journey.ts'
+import { type Journey, lookAt, startJourney } from '../support/journeys/journey.ts'
 import { chooseFromAccountMenu, signIn, tabTo } from '../support/person.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 

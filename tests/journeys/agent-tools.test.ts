@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { aScientist, startAnotherTask, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { faults, steps } from '../support/services.ts'
-import { aScientist, startAnotherTask, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
 /** Stands in for the user's Python. */
 const mcpServer = `#!${process.execPath}

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { type Journey, lookAt, startJourney } from '../support/journey.ts'
+import { type Journey, lookAt, startJourney } from '../support/journeys/journey.ts'
+import { aScientist, startTask } from '../support/journeys/task-journey.ts'
 import { signIn } from '../support/person.ts'
 import { faults, steps } from '../support/services.ts'
-import { aScientist, startTask } from '../support/task-journey.ts'
 
 const announcementsOf = (journey: Journey) => journey.control('region', '公告')
 

@@ -1,9 +1,9 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Journey, lookAt } from '../support/journey.ts'
+import { type Journey, lookAt } from '../support/journeys/journey.ts'
+import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { openApp } from '../support/person.ts'
-import { aScientist, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
 const tabTitles = ({ page }: Journey) => page.locator('.vrd-app-tabs').getByRole('tab').allInnerTexts()
 

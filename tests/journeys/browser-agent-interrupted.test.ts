@@ -7,11 +7,11 @@ import { browse, browserCall, hasSucceeded } from '../../services/model/scripts/
 import type { Work } from '../../services/model/scripts/language.ts'
 import { archive } from '../../services/sites/site.ts'
 import { filesBelow, letAgent } from '../support/agent-browsing.ts'
-import type { Journey } from '../support/journey.ts'
+import type { Journey } from '../support/journeys/journey.ts'
+import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu } from '../support/person.ts'
+import { addressOn } from '../support/samples/web-pages.ts'
 import { steps } from '../support/services.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
-import { addressOn } from '../support/web-pages.ts'
 
 /** A task whose agent can be brought into the middle of a call, by a site that never answers. */
 async function aTask() {

@@ -4,10 +4,10 @@ import { expect, test } from 'vitest'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { archive, journal } from '../../services/sites/site.ts'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import type { Journey } from '../support/journey.ts'
+import type { Journey } from '../support/journeys/journey.ts'
+import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
-import { addressOn, pressKeys, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/web-pages.ts'
+import { addressOn, pressKeys, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/samples/web-pages.ts'
 
 async function aBrowsingScientist() {
   const { journey, folder } = await aScientist()

@@ -3,13 +3,19 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { sha256Hex } from '../../lib/sha256.ts'
-import { aProjectWith, openFile } from '../support/files-journey.ts'
-import { lookAt } from '../support/journey.ts'
+import { aProjectWith, openFile } from '../support/journeys/files-journey.ts'
+import { lookAt } from '../support/journeys/journey.ts'
+import { openPlugin } from '../support/journeys/plugins-journey.ts'
+import {
+  aScientist,
+  sendMessage,
+  startAnotherTask,
+  startTask,
+  untilTurnsEnded,
+} from '../support/journeys/task-journey.ts'
 import { dropFiles } from '../support/person.ts'
-import { openPlugin } from '../support/plugins-journey.ts'
+import { publishBlender, publishOffice, publishScience } from '../support/samples/small-components.ts'
 import { faults } from '../support/services.ts'
-import { publishBlender, publishOffice, publishScience } from '../support/small-components.ts'
-import { aScientist, sendMessage, startAnotherTask, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 const scienceArchive = /science-base\.tar$/

@@ -4,10 +4,10 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { UpstreamModel } from '../../services/model/upstream/upstream-model.ts'
 import { accessibilityProblems } from '../support/accessibility.ts'
+import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chunk, refusing, startModelEndpoint, streaming } from '../support/model-endpoint.ts'
 import { dropFiles, pastePicture, pressByKeyboard, tabTo, typeChinese } from '../support/person.ts'
 import { steps } from '../support/services.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
 const aPicture = () =>
   sharp({ create: { width: 64, height: 48, channels: 3, background: 'teal' } })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { goodFiles, openDamagedFiles } from '../support/damaged-files.ts'
-import { aProjectWith } from '../support/files-journey.ts'
+import { aProjectWith } from '../support/journeys/files-journey.ts'
+import { goodFiles, openDamagedFiles } from '../support/samples/damaged-files.ts'
 
 test('each of 500 damaged files opens or is told of in a sentence', { timeout: 600_000 }, async () => {
   const { journey, folder } = await aProjectWith(await goodFiles())

@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
-import { aDriveUser, driveOf, openDrive, openRow, press, rowOf } from '../support/drive-journey.ts'
-import { type Journey, lookAt } from '../support/journey.ts'
+import { aDriveUser, driveOf, openDrive, openRow, press, rowOf } from '../support/journeys/drive-journey.ts'
+import { type Journey, lookAt } from '../support/journeys/journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
+import { saveAs } from '../support/samples/web-pages.ts'
 import type { TestAccount } from '../support/services.ts'
-import { saveAs } from '../support/web-pages.ts'
 
 const reads = randomBytes(20 * MiB)
 

@@ -3,11 +3,11 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { MiB } from '../../lib/pure/sizes.ts'
-import { aDriveUser, driveOf, openDrive, openRow, press, rowOf } from '../support/drive-journey.ts'
-import { aProjectWith } from '../support/files-journey.ts'
-import { type Journey, lookAt } from '../support/journey.ts'
+import { aDriveUser, driveOf, openDrive, openRow, press, rowOf } from '../support/journeys/drive-journey.ts'
+import { aProjectWith } from '../support/journeys/files-journey.ts'
+import { type Journey, lookAt } from '../support/journeys/journey.ts'
 import { anotherProgram, dragUntil, screenPointOf } from '../support/other-program.ts'
-import { publishedFile } from '../support/published-files.ts'
+import { publishedFile } from '../support/samples/published-files.ts'
 
 type Files = Record<string, string | Buffer>
 

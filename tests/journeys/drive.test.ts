@@ -1,13 +1,21 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { aDriveUser, chooseFromRowMenu, driveOf, openDrive, openRow, press, rowOf } from '../support/drive-journey.ts'
-import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journey.ts'
+import {
+  aDriveUser,
+  chooseFromRowMenu,
+  driveOf,
+  openDrive,
+  openRow,
+  press,
+  rowOf,
+} from '../support/journeys/drive-journey.ts'
+import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journeys/journey.ts'
+import { untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { signIn } from '../support/person.ts'
-import { publishedFile } from '../support/published-files.ts'
+import { publishedFile } from '../support/samples/published-files.ts'
+import { resizeWindow, saveAs } from '../support/samples/web-pages.ts'
 import { faults } from '../support/services.ts'
-import { untilTurnsEnded } from '../support/task-journey.ts'
-import { resizeWindow, saveAs } from '../support/web-pages.ts'
 
 const files = {
   'plates.csv': publishedFile('Tests/phenotype/SmallPlates.csv'),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { gatedRequests } from '../../common/bridge/index.ts'
-import { startJourney } from '../support/journey.ts'
+import { startJourney } from '../support/journeys/journey.ts'
 
 // Spelt out, so that the test doesn't share a mistake with the gate's own patterns.
 const excludedChannels = `

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import type { Journey } from '../support/journey.ts'
-import { makePdf } from '../support/make-pdf.ts'
+import type { Journey } from '../support/journeys/journey.ts'
+import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { pressByKeyboard, tabTo, typeChinese } from '../support/person.ts'
-import { aScientist, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+import { makePdf } from '../support/samples/make-pdf.ts'
 
 const row = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`)
 const previewOf = ({ page }: Journey, path: string) => page.locator(`[data-previewed-path="${path}"]`)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { Journey } from '../support/journey.ts'
+import type { Journey } from '../support/journeys/journey.ts'
+import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { faults, steps } from '../support/services.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
 async function openSession(journey: Journey, entry: string): Promise<void> {
   await journey.control('button', '展开「小鼠体重」的会话').click()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { startJourney } from '../support/journey.ts'
+import { startJourney } from '../support/journeys/journey.ts'
 import { pressByKeyboard, tabTo } from '../support/person.ts'
 
 test('signing in, changing settings and signing out need no pointer', async () => {

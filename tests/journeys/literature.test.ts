@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { samplePdf } from '../../services/pdf/sample-pdf.ts'
-import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journey.ts'
-import { makePdf } from '../support/make-pdf.ts'
+import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journeys/journey.ts'
+import { enterNewProject } from '../support/journeys/task-journey.ts'
 import { openApp, signIn } from '../support/person.ts'
-import { enterNewProject } from '../support/task-journey.ts'
+import { makePdf } from '../support/samples/make-pdf.ts'
 
 const title = 'Catalase protects dormant cells'
 const finding = 'Dormant cells survived four times as long.'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { LocalPreviewRequest, LocalPreviewState } from '../../common/files/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
-import { aScientist, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 
 const report = {
   '报告 (1).html': `<link rel="stylesheet" href="a.css"><h1>体重报告</h1><img src="{{plot}}.png"><img src="{{plot}}.png">

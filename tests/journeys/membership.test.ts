@@ -4,11 +4,11 @@ import jsQR from 'jsqr'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { lookAt } from '../support/journey.ts'
-import { aMember, openMembershipPage, pressOnServicePage } from '../support/membership-journey.ts'
+import { lookAt } from '../support/journeys/journey.ts'
+import { aMember, openMembershipPage, pressOnServicePage } from '../support/journeys/membership-journey.ts'
+import { sendMessage, startTask } from '../support/journeys/task-journey.ts'
+import { saveAs } from '../support/samples/web-pages.ts'
 import { steps } from '../support/services.ts'
-import { sendMessage, startTask } from '../support/task-journey.ts'
-import { saveAs } from '../support/web-pages.ts'
 
 async function scanQrCode(page: Page): Promise<string> {
   const picture = sharp(await page.screenshot({ animations: 'disabled' }))

@@ -1,7 +1,6 @@
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { type Journey, lookAt, picturePath } from '../support/journey.ts'
-import { sampleFiles } from '../support/messenger.ts'
+import { type Journey, lookAt, picturePath } from '../support/journeys/journey.ts'
 import {
   aSecondWindow,
   chooseFromMenuOf,
@@ -13,7 +12,8 @@ import {
   showMessenger,
   streamOf,
   write,
-} from '../support/messenger-journey.ts'
+} from '../support/journeys/messenger-journey.ts'
+import { sampleFiles } from '../support/messenger.ts'
 import { faults } from '../support/services.ts'
 
 const patience = { timeout: 20_000 }

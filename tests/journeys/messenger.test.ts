@@ -2,8 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import { type Journey, narrowWindow } from '../support/journey.ts'
-import { sampleFiles } from '../support/messenger.ts'
+import { type Journey, narrowWindow } from '../support/journeys/journey.ts'
 import {
   aSecondWindow,
   chooseFromMenuOf,
@@ -15,7 +14,8 @@ import {
   showMessenger,
   streamOf,
   write,
-} from '../support/messenger-journey.ts'
+} from '../support/journeys/messenger-journey.ts'
+import { sampleFiles } from '../support/messenger.ts'
 import { anotherProgram, dragUntil, screenPointOf } from '../support/other-program.ts'
 import {
   chooseFromAccountMenu,
@@ -26,7 +26,7 @@ import {
   tabTo,
   typeChinese,
 } from '../support/person.ts'
-import { saveAs } from '../support/web-pages.ts'
+import { saveAs } from '../support/samples/web-pages.ts'
 
 const patiently = { timeout: 30_000 }
 

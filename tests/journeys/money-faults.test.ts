@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import { newId } from '../../lib/pure/clock.ts'
 import type { EffectName } from '../../services/effects.ts'
 import { dayMs } from '../../services/store/durations.ts'
-import type { Journey } from '../support/journey.ts'
-import { aMember, openMembershipPage, openRewards } from '../support/membership-journey.ts'
+import type { Journey } from '../support/journeys/journey.ts'
+import { aMember, openMembershipPage, openRewards } from '../support/journeys/membership-journey.ts'
 import { faults } from '../support/services.ts'
 
 /** Something that moves money or points, as the user does it from the home page. */

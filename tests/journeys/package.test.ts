@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { aPackagedVersion } from '../support/package-journey.ts'
+import { aPackagedVersion } from '../support/journeys/package-journey.ts'
 import { signIn } from '../support/person.ts'
 
 test('the package starts from where it is unpacked, with its runtime intact', { timeout: 300_000 }, async () => {

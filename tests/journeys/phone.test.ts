@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { lookAt } from '../support/journey.ts'
+import { lookAt } from '../support/journeys/journey.ts'
+import { aScientist, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFolder, chooseFromAccountMenu } from '../support/person.ts'
 import { Phone } from '../support/phone.ts'
 import { steps } from '../support/services.ts'
-import { aScientist, untilTurnsEnded } from '../support/task-journey.ts'
 
 const options = [
   { id: 'tpm', label: 'TPM' },

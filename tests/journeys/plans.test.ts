@@ -5,12 +5,18 @@ import { planDayKey } from '../../common/plans/index.ts'
 import { aLocalPlan } from '../../common/plans/plans.fixture.ts'
 import { planningAnswer } from '../../main/startup/tests/chat-completions-task.fixture.ts'
 import { TestComputer } from '../support/cloud-computer.ts'
-import { type Journey, lookAt, startJourney } from '../support/journey.ts'
+import { type Journey, lookAt, startJourney } from '../support/journeys/journey.ts'
+import { PlansDesk } from '../support/journeys/plans-journey.ts'
+import {
+  aScientist,
+  enterNewProject,
+  sendMessage,
+  startTask,
+  untilTurnsEnded,
+} from '../support/journeys/task-journey.ts'
 import { startModelEndpoint } from '../support/model-endpoint.ts'
 import { chooseFromAccountMenu, pressByKeyboard } from '../support/person.ts'
-import { PlansDesk } from '../support/plans-journey.ts'
 import { faults, steps } from '../support/services.ts'
-import { aScientist, enterNewProject, sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
 
 const minuteMs = 60_000
 const patience = { timeout: 60_000 }

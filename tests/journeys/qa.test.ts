@@ -2,8 +2,8 @@ import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { deriveAccountIdentity } from '../../main/account/session/account-identity.ts'
-import { type Journey, lookAt, startJourney } from '../support/journey.ts'
-import { pressOnServicePage } from '../support/membership-journey.ts'
+import { type Journey, lookAt, startJourney } from '../support/journeys/journey.ts'
+import { pressOnServicePage } from '../support/journeys/membership-journey.ts'
 import { signIn } from '../support/person.ts'
 
 /** Fills in the back office's form, and reads the code off the page that follows. */

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { aProjectWith, openFile } from '../support/files-journey.ts'
-import { fetchOfficeDocuments } from '../support/office-documents.ts'
-import { openPlugin } from '../support/plugins-journey.ts'
-import { aScientist, startAnotherTask, startTask, untilTurnsEnded } from '../support/task-journey.ts'
+import { aProjectWith, openFile } from '../support/journeys/files-journey.ts'
+import { openPlugin } from '../support/journeys/plugins-journey.ts'
+import { aScientist, startAnotherTask, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { fetchOfficeDocuments } from '../support/samples/office-documents.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 /** The first request for a component waits until the services have packed it. */

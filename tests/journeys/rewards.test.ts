@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { type Journey, lookAt } from '../support/journey.ts'
-import { aMember, openMembershipPage, openRewards } from '../support/membership-journey.ts'
+import { type Journey, lookAt } from '../support/journeys/journey.ts'
+import { aMember, openMembershipPage, openRewards } from '../support/journeys/membership-journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { faults } from '../support/services.ts'
 

@@ -3,10 +3,10 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { sampleProteins } from '../../services/sandbox/samples.ts'
-import { lookAt, startJourney } from '../support/journey.ts'
+import { lookAt, startJourney } from '../support/journeys/journey.ts'
+import { enterNewProject } from '../support/journeys/task-journey.ts'
 import { openApp, signIn } from '../support/person.ts'
 import { faults } from '../support/services.ts'
-import { enterNewProject } from '../support/task-journey.ts'
 
 test('a shared FASTA goes through MAFFT, and another job is found after a lost answer and stopped', {
   timeout: 400_000,

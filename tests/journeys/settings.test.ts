@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import { type Journey, startJourney } from '../support/journey.ts'
+import { type Journey, startJourney } from '../support/journeys/journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 
 async function aConfiguration(): Promise<Journey> {

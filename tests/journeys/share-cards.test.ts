@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
-import { chooseFromMenuOf, enterMessenger, entryOf, prepareMessenger, rowOf } from '../support/messenger-journey.ts'
+import {
+  chooseFromMenuOf,
+  enterMessenger,
+  entryOf,
+  prepareMessenger,
+  rowOf,
+} from '../support/journeys/messenger-journey.ts'
+import { openShare, sendShare, tickRecipients } from '../support/journeys/share-journey.ts'
 import { faults } from '../support/services.ts'
-import { openShare, sendShare, tickRecipients } from '../support/share-journey.ts'
 
 const nested = (opening: string, closing: string, depth: number) => `${opening.repeat(depth)}x${closing.repeat(depth)}`
 

@@ -1,9 +1,8 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { chooseFromRowMenu, driveOf, openDrive } from '../support/drive-journey.ts'
-import { type Journey, lookAt, narrowWindow } from '../support/journey.ts'
-import { sampleFiles } from '../support/messenger.ts'
+import { chooseFromRowMenu, driveOf, openDrive } from '../support/journeys/drive-journey.ts'
+import { type Journey, lookAt, narrowWindow } from '../support/journeys/journey.ts'
 import {
   aSecondWindow,
   chooseFromMenuOf,
@@ -13,12 +12,13 @@ import {
   rowOf,
   showMessenger,
   streamOf,
-} from '../support/messenger-journey.ts'
+} from '../support/journeys/messenger-journey.ts'
+import { closeShare, openShare, pickerOf, sendShare, tickRecipients } from '../support/journeys/share-journey.ts'
+import { sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { sampleFiles } from '../support/messenger.ts'
 import { openApp, pastePicture, pressByKeyboard, signIn, tabTo } from '../support/person.ts'
+import { resizeWindow, saveAs } from '../support/samples/web-pages.ts'
 import { faults, steps } from '../support/services.ts'
-import { closeShare, openShare, pickerOf, sendShare, tickRecipients } from '../support/share-journey.ts'
-import { sendMessage, startTask, untilTurnsEnded } from '../support/task-journey.ts'
-import { resizeWindow, saveAs } from '../support/web-pages.ts'
 
 const gel = sampleFiles.gelPicture()
 const table = 'sample,weight\na,21\nb,28\n'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { accessibilityProblems } from '../support/accessibility.ts'
-import { startJourney } from '../support/journey.ts'
+import { startJourney } from '../support/journeys/journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 
 test('the rail leads from page to page without the address ever changing', async () => {

@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { folderContents } from '../support/folder-contents.ts'
-import { prepareJourney, startJourney } from '../support/journey.ts'
+import { prepareJourney, startJourney } from '../support/journeys/journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 
 test('with a damaged key: exit changes nothing, the status can be copied, and a retry finds all again', async () => {

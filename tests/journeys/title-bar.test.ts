@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import { startJourney } from '../support/journey.ts'
+import { startJourney } from '../support/journeys/journey.ts'
 
 test('the title bar moves the window and leaves an open dialog alone, which a click further down closes', async () => {
   const journey = await startJourney()

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { lookAt, prepareJourney } from '../support/journey.ts'
+import { lookAt, prepareJourney } from '../support/journeys/journey.ts'
 import { faults } from '../support/services.ts'
 
 test('a reminder leads a signed-out user to a release, which an unpackaged run leaves to be installed by hand', async () => {

@@ -1,7 +1,7 @@
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { aProjectWith, openFile } from '../support/files-journey.ts'
-import type { Journey } from '../support/journey.ts'
+import { aProjectWith, openFile } from '../support/journeys/files-journey.ts'
+import type { Journey } from '../support/journeys/journey.ts'
 
 const patience = { timeout: 30_000 }
 

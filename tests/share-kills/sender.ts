@@ -4,8 +4,8 @@ import type { ShareAction, ShareAnswers, ShareDraft, ShareSource } from '../../c
 import { Colleague, until } from '../messenger-kills/colleague.ts'
 import { sampleFiles } from '../support/messenger.ts'
 import { chooseFolder } from '../support/person.ts'
+import { aShareDraft } from '../support/samples/share-draft.ts'
 import { steps, type TestAccount, type TestServices } from '../support/services.ts'
-import { aShareDraft } from '../support/share-draft.ts'
 
 /** Somebody whose real application has a project and a finished task, and who shares through its bridge. */
 export class Sender {

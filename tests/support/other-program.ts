@@ -5,7 +5,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import type { Locator } from 'playwright-core'
 import { onTestFinished, vi } from 'vitest'
-import type { Journey } from './journey.ts'
+import type { Journey } from './journeys/journey.ts'
 
 interface ScreenPoint {
   x: number

@@ -7,7 +7,7 @@ import { createServer } from 'node:net'
 import { basename, join } from 'node:path'
 import { usualPatience } from '../../main/updates/install/install-transaction.ts'
 import { PosixInstallTransaction } from '../../main/updates/install/posix-install-transaction.ts'
-import { plansIn } from '../support/update-plans.ts'
+import { plansIn } from '../support/samples/update-plans.ts'
 
 const [folder = '', helperSource = '', ...args] = process.argv.slice(2)
 const userData = process.env.XDG_CONFIG_HOME ?? ''

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeGenbank } from '../../tests/support/sequence-files.ts'
+import { makeGenbank } from '../../tests/support/samples/sequence-files.ts'
 import { extractGenbankFeatures } from './genbank-features.ts'
 import { parseSequenceLocation } from './parse-sequence-location.ts'
 import { extractSnapgeneFeatures } from './snapgene-features.ts'

@@ -9,7 +9,7 @@ import {
   makeGenbank,
   makeSnapgene,
   randomBases,
-} from '../../tests/support/sequence-files.ts'
+} from '../../tests/support/samples/sequence-files.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { blockBytes } from './granted-file.ts'
 import { SequenceFileReader } from './sequence-file-reader.ts'

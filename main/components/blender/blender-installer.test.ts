@@ -1,8 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { publishBlender, trustIn } from '../../../tests/support/samples/small-components.ts'
 import { faults, startServices } from '../../../tests/support/services.ts'
-import { publishBlender, trustIn } from '../../../tests/support/small-components.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { BlenderInstaller } from './blender-installer.ts'
 

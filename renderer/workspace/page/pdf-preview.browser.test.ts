@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makePdf } from '../../../tests/support/make-pdf.ts'
+import { makePdf } from '../../../tests/support/samples/make-pdf.ts'
 import { button, workspacePages } from './workspace-page.fixture.ts'
 
 const aWorkspace = workspacePages()

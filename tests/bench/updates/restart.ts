@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { endApplication } from '../../support/packages.ts'
+import { endApplication } from '../../support/samples/packages.ts'
 import { durationMs, type Figure, median } from '../figure.ts'
 import { untilUndisturbed } from '../runs.ts'
 import { type PackagedDesktop, until, untilStarted } from './packaged-desktop.ts'

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { signIn } from '../person.ts'
 import { type Journey, startJourney } from './journey.ts'
-import { signIn } from './person.ts'
 
 const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
 

@@ -1,7 +1,7 @@
 // An emitter only logs the failure of a listener, so a test would pass over it, and over an `expect` inside one.
 
 import { afterAll, beforeEach, onTestFinished } from 'vitest'
-import { setListenerFailureHandler } from '../../lib/pure/emitter.ts'
+import { setListenerFailureHandler } from '../../../lib/pure/emitter.ts'
 
 const failures: Error[] = []
 

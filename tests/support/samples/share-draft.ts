@@ -1,5 +1,5 @@
-import { type ShareDraft, type ShareSource, selectCandidateParts } from '../../common/sharing/index.ts'
-import { newId } from '../../lib/pure/clock.ts'
+import { type ShareDraft, type ShareSource, selectCandidateParts } from '../../../common/sharing/index.ts'
+import { newId } from '../../../lib/pure/clock.ts'
 
 /** What the dialog confirms when everything is ticked that can be. */
 export function aShareDraft(

@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { Workshop } from '../../services/downloads/packing/workshop.ts'
+import { Workshop } from '../../../services/downloads/packing/workshop.ts'
 
 const wanted = /(doc_examples\/example\.(docx|pptx)|extdata\/deaths\.xlsx?)$/
 

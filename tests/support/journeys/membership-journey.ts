@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
+import { chooseFromAccountMenu, signIn } from '../person.ts'
 import { type Journey, startJourney } from './journey.ts'
-import { chooseFromAccountMenu, signIn } from './person.ts'
 
 /** Signed in to the trial account, with its cards, orders and points. */
 export async function aMember(): Promise<Journey> {

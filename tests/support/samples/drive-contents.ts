@@ -1,5 +1,5 @@
-import type { BackOffice } from '../../services/back-office.ts'
-import { type DriveNode, keyOf } from '../../services/drive/tree/nodes.ts'
+import type { BackOffice } from '../../../services/back-office.ts'
+import { type DriveNode, keyOf } from '../../../services/drive/tree/nodes.ts'
 
 /** An account's drive as the services have it, by path: a file's MD5, `folder`, or `pending` for an unfinished upload. */
 export function driveContents({ drive }: BackOffice, accountId: number): Record<string, string | null> {

@@ -1,9 +1,9 @@
 import type { Locator } from 'playwright-core'
 import { vi } from 'vitest'
-import { driveContents } from './drive-contents.ts'
+import { signIn } from '../person.ts'
+import { driveContents } from '../samples/drive-contents.ts'
+import type { TestServices } from '../services.ts'
 import { type Journey, startJourney } from './journey.ts'
-import { signIn } from './person.ts'
-import type { TestServices } from './services.ts'
 
 /** Signed in, on the drive's page. `prepare` fills the drive before that. */
 export async function aDriveUser(prepare?: (services: TestServices) => unknown): Promise<Journey> {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished } from 'vitest'
+import { chooseFromAccountMenu } from '../person.ts'
+import { endApplication, Packages } from '../samples/packages.ts'
 import { type Journey, prepareJourney } from './journey.ts'
-import { endApplication, Packages } from './packages.ts'
-import { chooseFromAccountMenu } from './person.ts'
 
 /** That version, unpacked as a user would and not yet started. */
 export async function aPackagedVersion(version: string) {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { expect, test } from 'vitest'
-import { Timers } from '../../lib/waiting/timers.ts'
+import { Timers } from '../../../lib/waiting/timers.ts'
 import { LeakWatch } from './leaks.ts'
 
 const watch = new LeakWatch(() => 'a careless test')

@@ -9,10 +9,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { type Site, siteOrigin } from '../../services/sites/site.ts'
-import type { Size } from '../../shell/index.ts'
-import { rethrowUnlessClosed } from './driven-chromium.ts'
-import { type Journey, narrowWindow, picturePath } from './journey.ts'
+import { type Site, siteOrigin } from '../../../services/sites/site.ts'
+import type { Size } from '../../../shell/index.ts'
+import { rethrowUnlessClosed } from '../driven-chromium.ts'
+import { type Journey, narrowWindow, picturePath } from '../journeys/journey.ts'
 
 const patience = { timeout: 20_000, interval: 50 }
 

@@ -1,5 +1,5 @@
+import { openApp } from '../person.ts'
 import type { Journey } from './journey.ts'
-import { openApp } from './person.ts'
 
 /** From a task. Returns the ways to use that plugin's panel. */
 export async function openPlugin(journey: Journey, name: string) {

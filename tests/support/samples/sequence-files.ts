@@ -1,4 +1,4 @@
-import { seededRandom } from './random.ts'
+import { seededRandom } from '../random.ts'
 
 export function randomBases(count: number, seed = 1): string {
   const random = seededRandom(seed)

@@ -1,10 +1,10 @@
 import type { Locator } from 'playwright-core'
 import { onTestFinished } from 'vitest'
-import { Installation } from './installation.ts'
+import { Installation } from '../installation.ts'
+import { TestMessenger } from '../messenger.ts'
+import { signIn } from '../person.ts'
+import type { ServiceOptions, TestAccount } from '../services.ts'
 import { Journey, prepareJourney } from './journey.ts'
-import { TestMessenger } from './messenger.ts'
-import { signIn } from './person.ts'
-import type { ServiceOptions, TestAccount } from './services.ts'
 
 /** Services with a friend of the trial account, before any window is open: a test first says what has been written. */
 export async function prepareMessenger(options?: ServiceOptions) {

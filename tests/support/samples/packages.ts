@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import { poll } from '../../lib/waiting/poll.ts'
-import { packInstallation, unpackInstallation } from '../../tools/package/archive.mjs'
-import { assembleProgram, breakStart, setVersion } from '../../tools/package/program.mjs'
-import type { Installation } from './installation.ts'
+import { poll } from '../../../lib/waiting/poll.ts'
+import { packInstallation, unpackInstallation } from '../../../tools/package/archive.mjs'
+import { assembleProgram, breakStart, setVersion } from '../../../tools/package/program.mjs'
+import type { Installation } from '../installation.ts'
 
 /** Real packages of this clone, built for one test's services. They lie in the installation's folder and go with it. */
 export class Packages {

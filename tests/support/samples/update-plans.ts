@@ -4,7 +4,7 @@ import {
   type InstallPlan,
   listTransactionFolders,
   planPathIn,
-} from '../../main/updates/install/install-plan.ts'
+} from '../../../main/updates/install/install-plan.ts'
 
 export async function plansIn(userData: string): Promise<InstallPlan[]> {
   const folders = await listTransactionFolders(join(userData, 'update-transactions'), /./)
