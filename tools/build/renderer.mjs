@@ -11,12 +11,26 @@ let drawing
 /** Our modules do nothing by being imported, so an index.ts brings along only what is taken from it. */
 const hasSideEffects = id => id.includes('node_modules') || !/\.tsx?$/.test(id) || id.endsWith('/main.tsx')
 
+/** The page is painted once its styles are there, and Vite would let them queue behind every script. */
+const stylesFirst = {
+  name: 'styles-first',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html) {
+      const styles = / *<link rel="stylesheet".*\n/g
+      return html.replace(styles, '').replace(/ *<script/, script => html.match(styles)?.join('') + script)
+    },
+  },
+}
+
 /** Vite's settings for a page of the window, with the pictures ready beside it. */
 export async function pageConfig(root, outDir) {
   drawing ??= unlessDone('out/stamps/art', [artSources, 'tools/build/art.mjs'], () => drawArt(drawnArt))
   await drawing
+  const shared = sharedConfig({})
   return {
-    ...sharedConfig({}),
+    ...shared,
+    plugins: [...shared.plugins, stylesFirst],
     root,
     publicDir: resolve(drawnArt),
     build: {
