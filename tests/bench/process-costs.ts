@@ -4,10 +4,14 @@ import type { ApplicationProcess, Installation } from '../support/installation.t
 
 const clockTickMs = 10
 
+/** The runtimes and their tool servers are as many as the sessions that are open. */
+export const isOfApplication = (command: string) => !/virelo-runtime|playwright-mcp/.test(command)
+
 /** Pages that several processes share count once. */
-export async function sharedMemoryMb(installation: Installation): Promise<number> {
+export async function sharedMemoryMb(installation: Installation, counts = (_command: string) => true): Promise<number> {
   let kilobytes = 0
-  for (const { pid } of await installation.processes()) {
+  for (const { pid, command } of await installation.processes()) {
+    if (!counts(command)) continue
     const rollup = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '')
     kilobytes += Number(rollup.match(/^Pss:\s+(\d+)/m)?.[1] ?? 0)
   }

@@ -34,10 +34,10 @@ export async function duringRun<T>({ child, exited }: ApplicationProcess, work: 
 }
 
 /** On a busy machine a start takes longer than `untilUndisturbed` allows for. */
-function attachWhenUp(userData: string, options?: AttachOptions, triesLeft = 60): Promise<BrowserContext> {
+function attachWhenUp(userData: string, options?: AttachOptions, triesLeft = 1200): Promise<BrowserContext> {
   return attachToChromium(userData, options).catch(async error => {
     if (triesLeft === 0) throw error
-    await sleep(1000)
+    await sleep(50)
     return attachWhenUp(userData, options, triesLeft - 1)
   })
 }

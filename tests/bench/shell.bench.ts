@@ -1,12 +1,9 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { startShell } from '../../shell/index.ts'
 import { type ApplicationProcess, Installation } from '../support/installation.ts'
+import { launchBare, servePlainPage } from './bare-chromium.ts'
 import { type Figure, median } from './figure.ts'
 import { sharedMemoryMb } from './process-costs.ts'
 import { duringRun, inWindow } from './runs.ts'
@@ -16,10 +13,9 @@ const bodyBytes = 64 * MiB
 
 export default async function* (): AsyncIterable<Figure> {
   const [ours, bare] = [await Installation.create(), await Installation.create()]
-  const site = createServer((_, response) => response.setHeader('content-type', 'text/html').end('<h1>Bare</h1>'))
-  await once(site.listen(0, '127.0.0.1'), 'listening')
+  const site = await servePlainPage()
   try {
-    yield* compareStarts(ours, bare, `http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
+    yield* compareStarts(ours, bare, site.url)
     yield await timeCalls(ours)
     yield* timeLargeBodies(bare)
   } finally {
@@ -40,14 +36,6 @@ async function* compareStarts(ours: Installation, bare: Installation, url: strin
   const memory = median(pairs.map(({ own, plain }) => own.memoryMb - plain.memoryMb))
   yield { name: 'start to first paint against bare Chromium', value: paint, unit: 'times', goal: { atMost: 1.4 } }
   yield { name: 'memory above bare Chromium', value: memory, unit: 'MB', goal: { atMost: 150 } }
-}
-
-function launchBare({ chromium, userData, desktop }: Installation, url: string): ApplicationProcess {
-  const quiet = ['--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync']
-  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  const args = [`--app=${url}`, `--user-data-dir=${join(userData, 'chromium')}`, '--window-size=1240,820']
-  const child = spawn(chromium, [...args, ...quiet, ...sandbox], { env: desktop.env, stdio: 'ignore' })
-  return { child, exited: once(child, 'exit').then(([code]) => code) }
 }
 
 function measureStart(installation: Installation, launch: () => ApplicationProcess) {

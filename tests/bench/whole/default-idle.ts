@@ -1,0 +1,29 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { allSamples } from '../../../services/trial-account.ts'
+import { Installation } from '../../support/installation.ts'
+import { signIn } from '../../support/person.ts'
+import { TestServices } from '../../support/services.ts'
+import type { Figure } from '../figure.ts'
+import { cpuPercentDuring } from '../process-costs.ts'
+import { duringRun, inWindow } from '../runs.ts'
+
+/** Chromium tidies up after a start for most of a minute. */
+const settleMs = 60_000
+const idleMs = 90_000
+
+/** As a user leaves it who has changed nothing: the phone's access is on. */
+export async function* defaultIdle(): AsyncIterable<Figure> {
+  const services = await TestServices.start({ samples: allSamples })
+  const installation = await Installation.create({ serviceOrigin: services.origin })
+  try {
+    await duringRun(installation.launch(), () => inWindow(installation, page => signIn(page, services.trial)))
+    const value = await duringRun(installation.launch(), async () => {
+      await sleep(settleMs)
+      return cpuPercentDuring(installation, idleMs)
+    })
+    yield { name: 'idle with the default settings', value, unit: '% of a core', goal: { atMost: 1.5 } }
+  } finally {
+    await installation.remove()
+    await services.close()
+  }
+}
