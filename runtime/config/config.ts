@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path'
 import * as v from 'valibot'
 import { parseJson } from '../../lib/pure/records.ts'
+import { secretsFolder } from '../store/secret-answers.ts'
 import type { SettingsTree } from './overrides.ts'
 
 export type Environment = Readonly<Record<string, string | undefined>>
@@ -75,7 +76,7 @@ export function readConfig(home: string, settings: SettingsTree, environment: En
     home,
     settings,
     commandEnvironment: Object.fromEntries(Object.entries(environment).filter(([name]) => !hidden.includes(name))),
-    hiddenFolders: known.sandbox.hidden_folders,
+    hiddenFolders: [...known.sandbox.hidden_folders, secretsFolder(home)],
     guardedFolders: known.sandbox.guarded_folders,
     provider: provider && providerOf(provider, environment),
     model: known.model,

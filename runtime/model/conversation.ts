@@ -31,7 +31,7 @@ export type Entry =
   | { type: 'note'; text: string }
   | { type: 'reasoning'; model: string; item: Record<string, unknown> }
   | Call
-  | { type: 'result'; callId: string; parts: Part[] }
+  | { type: 'result'; callId: string; parts: Part[]; secret?: boolean }
   // The rest is never sent. It stands here so that a copy gets the state of the turn at which it ends.
   | { type: 'usage'; totalTokens: number }
   | { type: 'plan'; steps: PlanStep[] }

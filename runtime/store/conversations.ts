@@ -1,6 +1,7 @@
 import type { InputPart } from '../../common/runtime/index.ts'
 import type { Entry } from '../model/conversation.ts'
 import type { Database } from './database.ts'
+import type { SecretAnswers } from './secret-answers.ts'
 import type { TurnKey } from './turns.ts'
 
 export interface Mail {
@@ -12,7 +13,10 @@ export interface Mail {
 
 /** What the model is shown of a thread, and the messages that wait to join it before the next request. */
 export class Conversations {
-  constructor(private readonly database: Database) {}
+  constructor(
+    private readonly database: Database,
+    private readonly secrets: SecretAnswers,
+  ) {}
 
   /** From the last compaction on. Older entries stay, for a copy that ends at an earlier turn. */
   read(threadId: string): Entry[] {
@@ -24,7 +28,7 @@ export class Conversations {
          ORDER BY ordinal`,
         { threadId },
       )
-      .map(row => JSON.parse(row.entry))
+      .map(row => this.secrets.entryFromText(row.entry))
   }
 
   append({ threadId, turnId }: TurnKey, entries: Entry[]): void {
@@ -34,7 +38,7 @@ export class Conversations {
           `INSERT INTO thread_conversation
            SELECT :threadId, coalesce(max(ordinal), 0) + 1, :turnId, :type, :entry
            FROM thread_conversation WHERE thread_id = :threadId`,
-          { threadId, turnId, type: entry.type, entry: JSON.stringify(entry) },
+          { threadId, turnId, type: entry.type, entry: this.secrets.entryToText(entry) },
         )
       }
     })

@@ -3,6 +3,7 @@ import { MiB } from '../../lib/pure/sizes.ts'
 import type { Database } from './database.ts'
 import { byOrdinal, type PageRequest, pageOf, pageSizeOf } from './paging.ts'
 import type { Rollouts } from './rollouts.ts'
+import type { SecretAnswers } from './secret-answers.ts'
 
 /** A page ends early at this size. Its first item always goes, and is small enough for a message by itself. */
 const pageLimitBytes = 4 * MiB
@@ -19,6 +20,7 @@ export class Items {
   constructor(
     private readonly database: Database,
     private readonly rollouts: Rollouts,
+    private readonly secrets: SecretAnswers,
   ) {}
 
   /** An item that is saved again keeps its place. */
@@ -37,10 +39,12 @@ export class Items {
           status: item.status,
           clientId: message?.clientId ?? null,
           userText: message?.content.flatMap(part => (part.type === 'text' ? [part.text] : [])).join('\n') ?? null,
-          item: JSON.stringify(item),
+          item: this.secrets.itemToText(item),
         },
       )
-      if (item.status !== 'inProgress') this.rollouts.append(threadId, [{ type: 'item', payload: { turnId, item } }])
+      if (item.status === 'inProgress') return
+      const payload = { turnId, item: this.secrets.withoutAnswer(item) }
+      this.rollouts.append(threadId, [{ type: 'item', payload }])
     })
   }
 
@@ -75,7 +79,10 @@ export class Items {
       after: justBefore(page.data, request) ?? scope.after,
       rows: page.data.length,
     })
-    return { data: rows.map(row => ({ turnId: row.turnId, item: JSON.parse(row.item) })), nextCursor: page.nextCursor }
+    return {
+      data: rows.map(row => ({ turnId: row.turnId, item: this.secrets.itemFromText(row.item) })),
+      nextCursor: page.nextCursor,
+    }
   }
 
   /** The oldest first, read a page at a time. */

@@ -7,6 +7,7 @@ import { Items } from './items.ts'
 import { ownerOf } from './owner.ts'
 import { Projects } from './projects.ts'
 import { Rollouts } from './rollouts.ts'
+import { SecretAnswers } from './secret-answers.ts'
 import { Threads } from './threads.ts'
 import { Turns } from './turns.ts'
 
@@ -18,14 +19,15 @@ export async function openStore(home: string, originator: string, clock: Clock) 
   const owner = ownerOf(process.pid)
   const rollouts = new Rollouts(database, home)
   const threads = new Threads(database, rollouts, clock, originator)
-  const items = new Items(database, rollouts)
+  const secrets = SecretAnswers.open(home)
+  const items = new Items(database, rollouts, secrets)
   return {
     database,
     rollouts,
     threads,
     items,
     turns: new Turns({ database, rollouts, threads, items, clock, owner }),
-    conversations: new Conversations(database),
+    conversations: new Conversations(database, secrets),
     copies: new Copies(database),
     projects: new Projects(database, clock),
     controlReceipts: new ControlReceipts(database, owner),

@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { RequestParams } from '../../common/runtime/index.ts'
@@ -141,4 +143,21 @@ test('a call that is wrong tells the model why, and only a valid plan reaches th
   expect(client.all('turn/plan/updated')).toEqual([
     { threadId: thread.id, turnId, explanation: 'Why', plan: [running] },
   ])
+})
+
+test('the answer to a secret question lies sealed on the disk, and a later process still knows it', async () => {
+  const env = { VRD_BLOCKING_HITL: '1' }
+  const { client, thread, model, home, startRuntime } = await aSession({ env })
+  model.script([call('request_user_input_async', { questions: [{ title: '密码？', secret: true }] })])
+  await thread.send('登录')
+  ;(await client.nextRequest('item/tool/call')).answer(textResult('open-sesame'))
+  await thread.end()
+
+  const later = await thread.resumeIn(await startRuntime({ env }))
+  await later.run('再试一次')
+  expect(resultsOf(model.lastRequest)).toEqual(['open-sesame'])
+  expect(await later.items('dynamicToolCall')).toMatchObject([{ contentItems: [{ text: 'open-sesame' }] }])
+  const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+  const inTheOpen = files.filter(file => readFileSync(join(file.parentPath, file.name)).includes('open-sesame'))
+  expect(inTheOpen).toEqual([])
 })

@@ -3,6 +3,7 @@ import { type ActiveFlag, dynamicToolResultSchema } from '../../common/runtime/i
 import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Core } from '../core.ts'
 import type { Extension } from '../extension.ts'
+import { asksForSecret } from '../store/secret-answers.ts'
 import type { ClientTool } from '../store/threads.ts'
 import { questionTools } from './questions.ts'
 import type { Tool, ToolContext, ToolOutput } from './tool.ts'
@@ -47,6 +48,7 @@ async function callClient(
       images: contentItems.flatMap(content => (content.type === 'inputImage' ? content.imageUrl : [])),
       // The client bounds its results itself, and they are JSON, which a cut would spoil.
       whole: true,
+      secret: asksForSecret(input),
     }
   } catch (error) {
     if (!context.signal.aborted) {

@@ -73,6 +73,8 @@ export interface ToolOutput {
   /** Cut in the middle to the model's limit, unless `whole` is set. */
   text: string
   whole?: boolean
+  /** Lies sealed in the history. */
+  secret?: boolean
   /** Data URLs. They are scaled for the model, or left out when it takes no pictures. */
   images?: string[]
 }

@@ -37,7 +37,8 @@ export class Toolbox {
   /** A call that is cut off gets no result: that is how recovery knows that its outcome is open. */
   async run(call: Call): Promise<void> {
     const output = await this.outputOf(call)
-    this.turn.remember([{ type: 'result', callId: call.callId, parts: await this.partsOf(output) }])
+    const { secret } = output
+    this.turn.remember([{ type: 'result', callId: call.callId, parts: await this.partsOf(output), secret }])
   }
 
   private async outputOf(call: Call): Promise<ToolOutput> {
