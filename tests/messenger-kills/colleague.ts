@@ -102,11 +102,25 @@ export class Colleague {
     return clicks.includes(true)
   }
 
-  async killAndStart(): Promise<void> {
-    this.run.child.kill('SIGKILL')
+  async killAndStart(signal: NodeJS.Signals = 'SIGKILL'): Promise<void> {
+    this.run.child.kill(signal)
+    await this.startAgain()
+  }
+
+  /** Once the application has ended, with every process of its own. */
+  async startAgain(): Promise<void> {
     await this.run.exited
     await until('the end of its processes', async () => (await this.installation.processes()).length === 0)
     await this.start()
+  }
+
+  /** Looks for the window anew, as is needed after its browser has died. */
+  async findWindow(): Promise<void> {
+    const attach = () => attachToChromium(this.installation.userData, { watchNetwork: false })
+    const context = await until('a browser', () => attach().catch(() => undefined))
+    context.setDefaultTimeout(patienceMs)
+    this.context = context
+    this.page = await until('a window', async () => context.pages().find(page => page.url().endsWith('/index.html')))
   }
 
   async leave(): Promise<void> {
@@ -119,11 +133,7 @@ export class Colleague {
   private async start(): Promise<void> {
     await this.context?.browser()?.close()
     this.run = this.installation.launch()
-    const attach = () => attachToChromium(this.installation.userData, { watchNetwork: false })
-    const context = await until('a browser', () => attach().catch(() => undefined))
-    context.setDefaultTimeout(patienceMs)
-    this.context = context
-    this.page = await until('a window', async () => context.pages().find(page => page.url().endsWith('/index.html')))
+    await this.findWindow()
   }
 
   /** It may go away between the look and the click. */
