@@ -12,10 +12,10 @@ import { newId } from '../../lib/pure/clock.ts'
 import { act } from '../bench/workbench-calls.ts'
 import { until } from '../messenger-kills/colleague.ts'
 import { Sender } from '../share-kills/sender.ts'
-import { driveContents } from '../support/drive-contents.ts'
 import { type Conversation, TestMessenger } from '../support/messenger.ts'
+import { driveContents } from '../support/samples/drive-contents.ts'
+import { publishOffice } from '../support/samples/small-components.ts'
 import type { TestAccount, TestServices } from '../support/services.ts'
-import { publishOffice } from '../support/small-components.ts'
 import { assignments } from './slow-world.ts'
 
 /** Somebody who has a task, a plan, an upload, a message, a share and an installation under way at the same time. */

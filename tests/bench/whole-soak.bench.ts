@@ -1,0 +1,49 @@
+import { readdir } from 'node:fs/promises'
+import { TestServices } from '../support/services.ts'
+import { BusyScientist } from '../whole/busy-scientist.ts'
+import { slowDown } from '../whole/slow-world.ts'
+import type { Figure } from './figure.ts'
+import { sharedMemoryMb } from './process-costs.ts'
+
+const minuteMs = 60_000
+const [warmMs, wholeMs] = [5 * minuteMs, 30 * minuteMs]
+
+/** Half an hour of work, over and over. */
+export default async function* (): AsyncIterable<Figure> {
+  const services = await TestServices.start()
+  const scientist = await BusyScientist.start(services)
+  const { installation } = scientist.person
+  const start = Date.now()
+  async function workUntil(endMs: number) {
+    do {
+      const world = await slowDown(services)
+      await scientist.beginEverything()
+      await world.untilAllIsUnderWay()
+      world.goOn()
+      await scientist.seeThrough()
+      await scientist.checkOnce()
+    } while (Date.now() - start < endMs)
+    const processes = await installation.processes()
+    const files = await Promise.all(processes.map(({ pid }) => readdir(`/proc/${pid}/fd`).catch(() => [])))
+    return {
+      memory: await sharedMemoryMb(installation),
+      'open files': files.flat().length,
+      processes: processes.length,
+    }
+  }
+  try {
+    const [early, late] = [await workUntil(warmMs), await workUntil(wholeMs)]
+    for (const [name, value] of Object.entries(late)) {
+      const before = early[name as keyof typeof early]
+      yield {
+        name: `${name} after 30 minutes, against the ${Math.round(before)} after 5`,
+        value: value / before,
+        unit: 'times',
+        goal: { atMost: 1.1 },
+      }
+    }
+  } finally {
+    await scientist.person.leave()
+    await services.close()
+  }
+}
