@@ -23,7 +23,8 @@ interface ShownPlansProps {
   loaded: boolean
 }
 
-const rowsAtATime = { list: 16, day: 16, week: 4, month: 2 }
+/** A month has 42 lists, which all grow in the same frame. */
+const rowsAtATime = { list: 16, day: 16, week: 4, month: 1 }
 const weekdays = ['周日', '周一', '周二', '周三', '周四', '周五', '周六']
 
 /** Drawn in the background, so that typing into the search never waits for a month. */
