@@ -52,9 +52,15 @@ function LegacyEntry({ result: { status, finishedAt, reportedAt, summary, detail
   return (
     <article className="vrd-plan-record">
       <span>{planStateLabel(status ?? '', '历史记录')}</span>
-      <small>{finishedAt || reportedAt}</small>
+      <small>{localTime(finishedAt || reportedAt)}</small>
       <p className="vrd-plan-text">{summary || '未填写摘要'}</p>
       {detail && <small className="vrd-plan-text">{detail}</small>}
     </article>
   )
+}
+
+/** An earlier version may have kept anything there. */
+function localTime(text: string | null | undefined): string {
+  const time = new Date(text ?? '')
+  return Number.isNaN(time.getTime()) ? (text ?? '') : time.toLocaleString('zh-CN')
 }
