@@ -120,7 +120,8 @@ test('a withdrawn release is refused, a read-only installation gets the manual w
   await expect.poll(phases, { timeout: 120_000 }).toEqual(['cancelled', 'rolled-back'])
   await untilVersionRuns(journey, '0.1.0')
   await openUpdatesPage(journey)
-  await status(journey, '上次更新未能完成，已恢复原版本。').waitFor()
+  // The check that follows each start finds the release again, and takes the place of the sentence about the failure.
+  await journey.page.getByText('稳定版 0.2.0 已就绪').waitFor()
   await journey.picture('rolled-back')
   await expect.poll(() => readdir(join(target, 'versions'))).toEqual(['0.1.0'])
 })

@@ -64,3 +64,16 @@ test('a new version that no helper waits for ends its start before it opens the 
   const files = await readdir(desktop.paths.userData, { recursive: true })
   expect(files.filter(name => name.includes('.encrypted'))).toEqual([])
 })
+
+test('a start after an update that was undone tells of it', async () => {
+  const desktop = await anInstalledDesktop(await temporaryFolder())
+  onTestFinished(() => desktop.shutdown.shutdownServices())
+  const message = '上次更新未能完成，已恢复原版本。'
+  vi.spyOn(PosixInstallTransaction.prototype, 'lastResult').mockResolvedValue(message)
+
+  await startDesktop(desktop)
+
+  expect(desktop.shell.messages.pushed('vrd:update-state')).toContainEqual([
+    expect.objectContaining({ phase: 'idle', message }),
+  ])
+})
