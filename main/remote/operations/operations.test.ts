@@ -142,3 +142,17 @@ test.each([
   await expect.poll(turnsStarted).toBe(turns)
   expect(Boolean((await ask({ session_id })).composer?.paused)).toBe(waiting.length > 0)
 })
+
+test('a queued message that never left goes once the queue is told to go on', async () => {
+  const { manager, deliver, ask, startRemoteTask, runtime, turnsStarted } = await aHost(cloud)
+  const { session_id } = await startRemoteTask()
+  await deliver({ kind: 'queue.enqueue', session_id, text: '画图' })
+  const queue = manager.context.data.composers[session_id]
+  for (const item of queue?.items ?? []) Object.assign(item, { status: 'failed', error: '消息尚未发送' })
+  runtime.endTurn(session_id)
+  await expect.poll(async () => (await ask({ session_id })).status).toBe('completed')
+  expect(turnsStarted()).toBe(1)
+
+  await deliver({ kind: 'queue.update', session_id, queue_action: 'resume', expected_revision: queue?.revision })
+  await expect.poll(turnsStarted).toBe(2)
+})

@@ -46,9 +46,20 @@ function changeQueue(
   if (type === 'beginEdit') return beginEdit(queue, item)
   if (type === 'cancelEdit') return cancelEdit(queue, item)
   if (type === 'edit') return edit(queue, item, operation)
-  if (type === 'pause' || type === 'resume') return applyQueueOperation(target, { type })
+  if (type === 'pause' || type === 'resume') {
+    applyQueueOperation(target, { type })
+    return type === 'resume' && requeueUnsent(queue)
+  }
   if (type === 'remove' || type === 'move') return applyQueueOperation(target, { type, id, beforeId })
   throw invalidInput('无效队列操作。')
+}
+
+/** The client has no other way to send again what didn't leave, as after a crash. */
+function requeueUnsent({ items }: ComposerQueue): void {
+  for (const item of items.filter(({ status }) => status === 'failed')) {
+    item.status = 'queued'
+    delete item.error
+  }
 }
 
 // The client has an editor of its own, so these leave the session's draft alone.
