@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -13,6 +13,8 @@ import { traceHeaders } from '../support/services.ts'
 
 const killsPerTrial = 10
 const ends = ['applied', 'accepted_by_runtime', 'rejected', 'cancelled']
+const projectName = '试验'
+const fileName = '记录.txt'
 
 /** Returns how each operation ended. Throws unless each had the one effect that its receipt says, or none. */
 export async function killDuringOperations({ kills, sideBySide }: { kills: number; sideBySide: number }) {
@@ -63,16 +65,29 @@ class KillTrial {
 
   private async begin(): Promise<void> {
     await this.startServices()
-    const wanted = { name: '试验', offer_id: 'standard', offer_revision: 1, ...this.link.consent }
+    const wanted = { name: projectName, offer_id: 'standard', offer_revision: 1, ...this.link.consent }
     const { computer_id, result } = await this.settle('/tasks', { operation_id: randomUUID(), ...wanted })
     this.computerId = computer_id
     this.projectId = result.project_id
     this.sessionId = result.session_id
+    await writeFile(this.file, '开始')
+    // The computer may be another user than the test.
+    await chmod(this.file, 0o666)
+  }
+
+  private get file(): string {
+    return join(this.folder, 'computers', this.computerId, 'disk/projects', projectName, fileName)
   }
 
   private step(count: number): Promise<string> {
-    if (count % 5 === 3) return this.rename(`名字 ${count}`)
-    return count % 5 === 4 ? this.createSession() : this.send(`消息 ${count}`)
+    const steps = [
+      () => this.send(`消息 ${count}`),
+      () => this.enqueue(`排队 ${count}`),
+      () => this.save(`内容 ${count}`),
+      () => this.rename(`名字 ${count}`),
+      () => this.createSession(),
+    ]
+    return (steps[count % steps.length] as () => Promise<string>)()
   }
 
   private async send(text: string): Promise<string> {
@@ -84,10 +99,51 @@ class KillTrial {
     const last = isSent ? receipt : await this.settle(`/computers/${this.computerId}/task-submissions`, again)
     assert.equal(last.status, 'accepted_by_runtime', JSON.stringify([receipt, last]))
     this.sessionId = last.session_id
-    const pages = await Promise.all((await this.catalogue()).sessions.map(({ id }: Answer) => this.read(id)))
-    const copies = pages.flatMap(page => page.items).filter(item => item.text === text)
-    assert.equal(copies.length, 1, `“${text}” is ${JSON.stringify(receipt)}`)
+    assert.equal(await this.countCopies(text), 1, `“${text}” is ${JSON.stringify(receipt)}`)
     return `message ${receipt.status}`
+  }
+
+  private async enqueue(text: string): Promise<string> {
+    const receipt = await this.underFire('operations', { kind: 'queue.enqueue', session_id: this.sessionId, text }, 600)
+    this.sessionId = receipt.result.session_id ?? this.sessionId
+    const isHeldBack = (await this.read(this.sessionId)).composer.items.length > 0
+    if (isHeldBack) await this.emptyQueue()
+    assert.equal(await this.countCopies(text), Number(receipt.status === 'applied'), JSON.stringify(receipt))
+    return `queued message ${receipt.status}${isHeldBack ? ', held back' : ''}`
+  }
+
+  /** A turn that was cut off holds the queue back until the user lets it go on. */
+  private emptyQueue(): Promise<unknown> {
+    return eventually('an empty queue', async () => {
+      const { items, revision: expected_revision } = (await this.read(this.sessionId)).composer
+      if (items.length === 0) return true
+      const [{ id: queue_item_id, status }] = items
+      const queue_action = status === 'uncertain' ? 'resolveAccepted' : 'resume'
+      const change = { kind: 'queue.update', queue_action, queue_item_id, expected_revision }
+      const request = { operation_id: randomUUID(), project_id: this.projectId, session_id: this.sessionId, ...change }
+      await this.settle(`/computers/${this.computerId}/operations`, request)
+      return false
+    })
+  }
+
+  /** Nothing tells later whether a save took place, so it may stay uncertain. */
+  private async save(file_text: string): Promise<string> {
+    const before = await readFile(this.file, 'utf8')
+    const path = `/computers/${this.computerId}/sessions/${encodeURIComponent(this.sessionId)}/query`
+    const { version } = await eventually('the file', async () => {
+      const { pending, snapshot } = await this.call(path, { kind: 'files.read', path: fileName })
+      return !pending && snapshot
+    })
+    const change = { kind: 'files.save', session_id: this.sessionId, path: fileName, version, file_text }
+    const { status } = await this.underFire('operations', change, 100, [...ends, 'uncertain'])
+    const allowed = { applied: [file_text], rejected: [before] }[status as string] ?? [before, file_text]
+    assert.ok(allowed.includes(await readFile(this.file, 'utf8')), `The file doesn't fit to a save that is ${status}`)
+    return `save ${status}`
+  }
+
+  private async countCopies(text: string): Promise<number> {
+    const pages = await Promise.all((await this.catalogue()).sessions.map(({ id }: Answer) => this.read(id)))
+    return pages.flatMap(page => page.items).filter(item => item.text === text).length
   }
 
   private async rename(name: string): Promise<string> {
@@ -108,7 +164,7 @@ class KillTrial {
     return `session ${status}`
   }
 
-  private async underFire(route: string, fields: object, withinMs: number): Promise<Answer> {
+  private async underFire(route: string, fields: object, withinMs: number, statuses = ends): Promise<Answer> {
     const path = `/computers/${this.computerId}/${route}`
     const request = { operation_id: randomUUID(), project_id: this.projectId, ...fields }
     const { pid } = await this.services.ask<{ pid: number }>({ computerId: this.computerId })
@@ -128,13 +184,13 @@ class KillTrial {
     await first
     const start = { operation_id: randomUUID(), action: 'start', ...this.link.consent }
     await this.settle(`/computers/${this.computerId}/lifecycle`, start)
-    return this.settle(path, request)
+    return this.settle(path, request, statuses)
   }
 
-  private settle(path: string, request: object): Promise<Answer> {
+  private settle(path: string, request: object, statuses = ends): Promise<Answer> {
     return eventually(`the end of ${JSON.stringify(request)}`, async () => {
       const receipt = await this.call(path, request)
-      return ends.includes(receipt.status) && receipt
+      return statuses.includes(receipt.status) && receipt
     })
   }
 
