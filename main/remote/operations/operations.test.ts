@@ -1,6 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { aRecovery } from '../../../common/conversation/conversation.fixture.ts'
 import type { RemoteWorkspaceOperation } from '../../../common/remote/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
@@ -155,4 +156,14 @@ test('a queued message that never left goes once the queue is told to go on', as
 
   await deliver({ kind: 'queue.update', session_id, queue_action: 'resume', expected_revision: queue?.revision })
   await expect.poll(turnsStarted).toBe(2)
+})
+
+test('a session that is being recovered is busy, so that its client tries again', async () => {
+  const { manager, deliver, ask, startRemoteTask, runtime } = await aHost(cloud)
+  const { session_id } = await startRemoteTask()
+  runtime.endTurn(session_id)
+  await expect.poll(async () => (await ask({ session_id })).status).toBe('completed')
+  Object.assign(manager.context.runtimes.get(session_id)?.state ?? {}, { recovery: aRecovery() })
+  const { result } = await deliver({ kind: 'session.send', session_id, text: '继续' })
+  expect(result.code).toBe('REMOTE_SESSION_BUSY')
 })

@@ -1,4 +1,4 @@
-import { isActiveStatus } from '../../../common/conversation/index.ts'
+import { isActiveStatus, isRecovering } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import {
   maxRemoteTextLength,
@@ -84,7 +84,9 @@ export function hasUnsentWork({ data }: SessionContext, sessionId: string): bool
 }
 
 function isBusy(context: SessionContext, sessionId: string, { state, waitingHitl }: AgentConnection): boolean {
-  return isActiveStatus(state.status) || state.approvals.length > 0 || waitingHitl || hasUnsentWork(context, sessionId)
+  // A recovery would hold the message back, which then counts as refused although it could go a moment later.
+  const isOccupied = isActiveStatus(state.status) || isRecovering(state.recovery) || state.approvals.length > 0
+  return isOccupied || waitingHitl || hasUnsentWork(context, sessionId)
 }
 
 function checkContent({ text = '', attachments = [] }: RemoteWorkspaceOperation): void {
