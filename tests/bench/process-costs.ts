@@ -8,12 +8,28 @@ const clockTickMs = 10
 export const isOfApplication = (command: string) => !/virelo-runtime|playwright-mcp/.test(command)
 
 /** Pages that several processes share count once. */
-export async function sharedMemoryMb(installation: Installation, counts = (_command: string) => true): Promise<number> {
+export function sharedMemoryMb(installation: Installation, counts?: (command: string) => boolean): Promise<number> {
+  return sumMemoryMb(installation, ['Pss'], counts)
+}
+
+/**
+ * Without the pages of program files. The kernel drops those when it needs room, and another Chromium that runs on the
+ * machine takes its share of them.
+ */
+export function heldMemoryMb(installation: Installation, counts?: (command: string) => boolean): Promise<number> {
+  return sumMemoryMb(installation, ['Pss_Anon', 'Pss_Shmem'], counts)
+}
+
+async function sumMemoryMb(
+  installation: Installation,
+  kinds: string[],
+  counts = (_command: string) => true,
+): Promise<number> {
   let kilobytes = 0
   for (const { pid, command } of await installation.processes()) {
     if (!counts(command)) continue
     const rollup = await readFile(`/proc/${pid}/smaps_rollup`, 'utf8').catch(() => '')
-    kilobytes += Number(rollup.match(/^Pss:\s+(\d+)/m)?.[1] ?? 0)
+    for (const kind of kinds) kilobytes += Number(rollup.match(new RegExp(`^${kind}:\\s+(\\d+)`, 'm'))?.[1] ?? 0)
   }
   return (kilobytes * 1024) / 1e6
 }

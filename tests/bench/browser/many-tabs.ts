@@ -7,7 +7,7 @@ import type { ApplicationProcess, Installation } from '../../support/installatio
 import { type Figure, median } from '../figure.ts'
 import { inATask } from '../in-a-task.ts'
 import { collectMainGarbage } from '../main-thread.ts'
-import { cpuPercentDuring, sharedMemoryMb } from '../process-costs.ts'
+import { cpuPercentDuring, heldMemoryMb, isOfApplication } from '../process-costs.ts'
 import { inWindow } from '../runs.ts'
 
 const tabCount = 24
@@ -37,11 +37,11 @@ async function* measure(installation: Installation, run: ApplicationProcess, por
   const act = <T>(work: (page: Page) => Promise<T>) => inWindow(installation, work)
   const settled = <T>(read: () => Promise<T>) => sleep(settleMs).then(read)
   const cpuPercent = () => settled(() => cpuPercentDuring(installation, cpuMs))
-  // What is held: garbage alone makes more of a difference than the goal allows, and is collected when it suits V8.
+  // Garbage alone makes more of a difference than the goal allows, and is collected when it suits V8.
   async function memoryMb(): Promise<number> {
     await collectMainGarbage(installation, run)
     await act(page => page.requestGC())
-    return settled(() => sharedMemoryMb(installation))
+    return settled(() => heldMemoryMb(installation, isOfApplication))
   }
   const open = (from: number, to: number, path = '/') =>
     act(async page => {
