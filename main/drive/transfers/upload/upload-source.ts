@@ -1,6 +1,7 @@
 import { constants, type Stats } from 'node:fs'
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises'
 import { DesktopError } from '../../../../common/errors/index.ts'
+import { unlessMissing } from '../../../../lib/system-error.ts'
 import type { CloudTransferEntry } from '../tasks/task-records.ts'
 import { digestChunks, type FileDigests, readChunks } from './file-chunks.ts'
 
@@ -19,10 +20,11 @@ export function sourceStamp({ size, mtimeMs, ctimeMs, dev, ino }: Stats): string
 
 /** The real path tells when a folder on the way has been replaced by a link. */
 export async function checkUploadSource(path: string, source: Source, message = sourceChangedMessage): Promise<void> {
-  const status = await lstat(path)
+  // Together, since each small file is checked five times.
+  const [status, real] = await Promise.all([lstat(path), unlessMissing(realpath(path))])
   const isSame =
     source.kind === 'folder' ? status.isDirectory() : status.isFile() && sourceStamp(status) === source.stamp
-  if (!isSame || (await realpath(path)) !== path) throw fileChanged(message)
+  if (!isSame || real !== path) throw fileChanged(message)
 }
 
 /** Opens the very file that was scanned. */
