@@ -14,7 +14,16 @@ const idsOf = (things: readonly Revised[]) => things.map(({ id }) => id)
 const areIdentified = (things: readonly Revised[]) =>
   things.every(({ id, revision }) => id && revision) && areDistinct(idsOf(things))
 
-export function orderedCandidates({ candidates }: ShareSource): ShareCandidate[] {
+const ordered = new WeakMap<ShareSource, readonly ShareCandidate[]>()
+
+/** A source never changes, and the dialog asks at every keystroke. */
+export function orderedCandidates(source: ShareSource): readonly ShareCandidate[] {
+  const candidates = ordered.get(source) ?? checkedCandidates(source)
+  ordered.set(source, candidates)
+  return candidates
+}
+
+function checkedCandidates({ candidates }: ShareSource): ShareCandidate[] {
   const orders = candidates.map(({ order }) => order)
   if (!areIdentified(candidates) || !orders.every(Number.isInteger) || !areDistinct(orders)) {
     throw new Error('来源条目身份或顺序无效')

@@ -1,5 +1,5 @@
-import { useDeferredValue, useState } from 'react'
-import { holdsFiles, type ShareCandidate } from '../../../common/sharing/index.ts'
+import { memo, useDeferredValue, useState } from 'react'
+import { holdsFiles, type SelectionEntry, type ShareCandidate } from '../../../common/sharing/index.ts'
 import { formatExactCollaborationTime } from '../../collaboration/index.ts'
 import { Button, Checkbox, IconButton, Label, Notice } from '../../ui/index.ts'
 import type { TreeItem } from '../parts/file-tree.ts'
@@ -44,7 +44,11 @@ export function ContentChooser(props: PickerPartProps) {
         </Notice>
       )}
       <div className="vrd-share-content" tabIndex={isPreview ? 0 : undefined}>
-        {isPreview ? <Preview chosen={review.chosen} /> : <Choices {...props} />}
+        {isPreview ? (
+          <Preview chosen={review.chosen} />
+        ) : (
+          <Choices picker={picker} listed={review.listed} selection={state.selection} locked={locked} />
+        )}
       </div>
     </>
   )
@@ -80,10 +84,15 @@ function treeItemsOf(candidates: readonly ShareCandidate[]): TreeItem[] {
   })
 }
 
-function Choices({ picker, state, review: { listed }, locked }: PickerPartProps) {
+interface ChoicesProps extends Pick<PickerPartProps, 'picker' | 'locked'> {
+  listed: readonly ShareCandidate[]
+  selection: readonly SelectionEntry[]
+}
+
+const Choices = memo(function Choices({ picker, listed, selection: latest, locked }: ChoicesProps) {
   // One tick can change a hundred rows, which are then drawn in slices.
-  const selection = useDeferredValue(state.selection)
-  const isFolder = state.inputs.source.kind === 'local_files'
+  const selection = useDeferredValue(latest)
+  const isFolder = picker.state.inputs.source.kind === 'local_files'
   const paths = listed.flatMap(candidate => (findEntry(selection, candidate) && candidate.relativePath) || [])
   const refused = isFolder ? listed.filter(({ unavailable }) => unavailable) : []
   const rows = isFolder ? [] : listed.filter(({ relativePath }) => !relativePath)
@@ -107,7 +116,7 @@ function Choices({ picker, state, review: { listed }, locked }: PickerPartProps)
       </ol>
     </>
   )
-}
+})
 
 function Preview({ chosen }: { chosen: readonly ShareCandidate[] }) {
   const rows = chosen.filter(({ relativePath }) => !relativePath)

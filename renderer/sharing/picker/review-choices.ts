@@ -35,7 +35,7 @@ export function reviewChoices(state: PickerState) {
   const { inputs, selection, recipientKeys, title, note } = state
   const { source, limits = shareLimits } = inputs
   const candidates = orderedCandidates(source)
-  const listed = candidates.filter(({ unavailable }) => !(unavailable && state.unavailableRemoved))
+  const listed = state.unavailableRemoved ? candidates.filter(({ unavailable }) => !unavailable) : candidates
   const selectable = listed.filter(isSelectable)
   const unavailableCount = listed.filter(({ unavailable }) => unavailable).length
   const chosen = selectedCandidates(source, selection)
