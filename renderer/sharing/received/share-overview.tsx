@@ -1,4 +1,5 @@
 import type { ReceivedLiterature, ReceivedShareContent } from '../../../common/sharing/index.ts'
+import { Icon } from '../../ui/index.ts'
 import { formatShareTime } from '../parts/formats.ts'
 
 const identifiers = [
@@ -61,7 +62,10 @@ export function SharedLiterature({ literature }: { literature: ReceivedLiteratur
       {ids.length > 0 && <small>{ids.join(' · ')}</small>}
       {abstract && (
         <details>
-          <summary>摘要</summary>
+          <summary>
+            <Icon name="ChevronRight" size={14} />
+            摘要
+          </summary>
           <p>{abstract}</p>
         </details>
       )}

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { folderShareLimits, type ShareRecipient, type ShareSource } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
@@ -49,6 +49,8 @@ export async function* largeFolder(
   const grownMb = await peakGrowthMb(run, async () => {
     times.stretch = await longestStretchMs(installation, run, share)
   })
+  // Bytes that the services know already they wouldn't store again.
+  for (const digest of digests) await rm(join(services.dataFolder, 'shares', digest))
   const bareSendMs = await durationMs(() => sendBare(services, join(installation.folder, 'bare'), paths, digests))
 
   const against = (name: string, value: number, atMost: number) => ({ name, value, unit: 'times', goal: { atMost } })
@@ -64,7 +66,7 @@ async function digestOf(path: string): Promise<string> {
   return hash.digest('hex')
 }
 
-/** It proves nothing and keeps no record, and the services know its bytes already. */
+/** It proves nothing and keeps no record. */
 async function sendBare(services: TestServices, store: string, paths: string[], digests: string[]): Promise<void> {
   await mkdir(store)
   const key = randomBytes(32)
