@@ -1,6 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { FileHandle } from 'node:fs/promises'
-import { MiB } from '../../../lib/pure/sizes.ts'
 import { unreadableStorage } from './storage-errors.ts'
 
 export const keyBytes = 32
@@ -46,7 +45,8 @@ class SealedFormat {
     if (bytesRead < header.length || !this.hasMagic(header)) return
     const decipher = createDecipheriv('aes-256-gcm', key, header.subarray(this.magic.length, tagStart))
     decipher.setAAD(this.authenticatedData).setAuthTag(header.subarray(tagStart))
-    for await (const piece of file.createReadStream({ start: header.length, highWaterMark: MiB, autoClose: false })) {
+    // In the stream's own small pieces: for large ones new memory is fetched each time, which takes longer than decrypting.
+    for await (const piece of file.createReadStream({ start: header.length, autoClose: false })) {
       take(decipher.update(piece))
     }
     try {
