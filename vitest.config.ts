@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { pageScripts } from './tools/build/page-scripts.mjs'
 
 const browserTests = '**/*.browser.test.ts'
@@ -14,6 +15,15 @@ const inBrowser = {
   retry: process.env.CI ? 1 : 0,
 }
 
+/** On a fresh clone vitest starts with the largest files, but the journeys and trials here are short to read and long to run. */
+class LongFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isLong = ({ moduleId }: TestSpecification) => moduleId.startsWith(`${import.meta.dirname}/tests/`)
+    const sorted = await super.sort(files)
+    return [...sorted.filter(isLong), ...sorted.filter(file => !isLong(file))]
+  }
+}
+
 export default defineConfig({
   cacheDir: 'out/cache',
   plugins: [pageScripts()],
@@ -24,6 +34,7 @@ export default defineConfig({
     hookTimeout: 60_000,
     setupFiles: ['tests/support/runner/listener-failures.setup.ts', 'tests/support/runner/leaks.setup.ts'],
     silent: 'passed-only',
+    sequence: { sequencer: LongFirst },
     exclude: ['node_modules', 'out'],
     testTimeout: 240_000,
     projects: [
