@@ -143,11 +143,11 @@ export class Journey {
     return chooseFolder(this.page, path, open)
   }
 
-  /** Leaves a picture in `out/tour/`, of the window also at its smallest size. */
+  /** Leaves a picture in `out/tour/`; on the tour, of the window also at its smallest size. */
   async picture(name: string, page = this.page): Promise<void> {
     const path = picturePath(name)
     await page.screenshot({ path: `${path}.png`, animations: 'disabled' })
-    if (page === this.findDialog()) return
+    if (page === this.findDialog() || !process.env.VIRELO_TOUR) return
     const session = await page.context().newCDPSession(page)
     const metrics = { ...narrowWindow, deviceScaleFactor: 1, mobile: false }
     await session.send('Emulation.setDeviceMetricsOverride', metrics)
