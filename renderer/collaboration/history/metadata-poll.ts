@@ -39,7 +39,9 @@ export class MetadataPoll {
   start(): Unsubscribe {
     const stopping = new AbortController()
     const poller = startCollaborationPoller(signal => this.poll(signal), pollEveryMs, { scope: this.conversation })
-    Object.assign(this, { stopping, poller, hasPolled: false })
+    this.stopping = stopping
+    this.poller = poller
+    this.hasPolled = false
     return () => {
       poller()
       stopping.abort()

@@ -24,7 +24,8 @@ const distanceToBottom = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement
 export function useStreamScroll({ chat, viewport }: OpenConversation, options: StreamScrollOptions) {
   const { visible, isComplete, mayMarkRead } = options
   const [offersJump, setOffersJump] = useState(false)
-  const lastTop = useRef(0)
+  /** How far it was scrolled at the last look, and how far it could be. */
+  const seen = useRef({ top: 0, end: 0 })
   const onRead = useStableCallback(options.onRead)
   const isSeen = useStableCallback((messageId: string) => {
     const element = viewport.current
@@ -36,7 +37,7 @@ export function useStreamScroll({ chat, viewport }: OpenConversation, options: S
   function updateScrollState(): void {
     const element = viewport.current
     if (!element || !visible) return
-    lastTop.current = element.scrollTop
+    seen.current = { top: element.scrollTop, end: element.scrollHeight - element.clientHeight }
     // A list that shows all that it has can't be scrolled to its end, so it is there.
     if (element.scrollHeight <= element.clientHeight) chat.following = true
     const isAway = !chat.following || distanceToBottom(element) > nearPx || Boolean(chat.history?.hasNewer)
@@ -61,9 +62,11 @@ export function useStreamScroll({ chat, viewport }: OpenConversation, options: S
     onScroll() {
       const element = viewport.current
       if (!element || !visible) return
-      const moved = element.scrollTop - lastTop.current
+      const moved = element.scrollTop - seen.current.top
+      // A view that has grown for a moment was pushed back by the browser, not by the reader.
+      const isResized = element.scrollHeight - element.clientHeight !== seen.current.end
       if (moved > 0 && distanceToBottom(element) <= nearPx) chat.reachEnd()
-      if (moved < 0 && distanceToBottom(element) > atBottomPx) chat.following = false
+      if (moved < 0 && !isResized && distanceToBottom(element) > atBottomPx) chat.following = false
       updateScrollState()
     },
     /** Heard before the scroll that it causes, which a new message would otherwise undo. */
