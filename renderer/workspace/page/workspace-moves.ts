@@ -164,7 +164,8 @@ export class WorkspaceMoves {
   }
 
   private maySwitchPage(): boolean | Promise<boolean> {
-    if (!this.workbench.state.busy) return this.saveDraft({ force: false })
+    const { busy, opening } = this.workbench.state
+    if (!busy && !opening) return this.saveDraft({ force: false })
     this.workbench.setError('操作正在进行，请完成后再切换页面。')
     return false
   }

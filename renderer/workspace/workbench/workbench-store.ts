@@ -107,12 +107,13 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   async typeAhead(open: () => Promise<boolean>): Promise<void> {
     this.early = { text: '', isSent: false }
     this.set({ text: '', opening: true })
-    const hasOpened = await open()
-    const { text, isSent } = this.early
-    this.early = undefined
-    const kept = this.drafts.current?.text ?? ''
-    this.set({ text: kept, opening: false })
-    if (text) this.edit(kept ? `${kept}\n${text}` : text)
+    let hasOpened = false
+    let isSent = false
+    try {
+      hasOpened = await open()
+    } finally {
+      isSent = this.placeEarlyText()
+    }
     const { view } = this.state
     if (!hasOpened || !isSent || !view?.sessionId) return
     const { sessionId, composer } = view
@@ -192,6 +193,16 @@ export class WorkbenchStore extends Store<WorkbenchState> {
     if (!result.ok) throw new DesktopError(result.code, result.message)
     this.accept(result.value, mark)
     return true
+  }
+
+  /** Returns whether it is to be sent. */
+  private placeEarlyText(): boolean {
+    const { text = '', isSent = false } = this.early ?? {}
+    this.early = undefined
+    const kept = this.drafts.current?.text ?? ''
+    this.set({ text: kept, opening: false })
+    if (text) this.edit(kept ? `${kept}\n${text}` : text)
+    return isSent
   }
 
   private async stop(sessionId: string): Promise<boolean> {
