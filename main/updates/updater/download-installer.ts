@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { createWriteStream } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
@@ -28,9 +29,9 @@ export async function downloadInstaller(release: UpdateRelease, path: string, op
 
 async function save({ ok, body }: Response, release: UpdateRelease, path: string, { onProgress }: DownloadOptions) {
   if (!ok || !body) throw new DesktopError('DOWNLOAD_FAILED', '更新文件下载失败。')
-  const file = await open(path, 'w', 0o600)
   // The buffer lets the next chunks arrive and be hashed while the disk takes the last ones.
-  await pipeline(verified(body, release, onProgress), file.createWriteStream({ highWaterMark: MiB }))
+  const file = createWriteStream(path, { mode: 0o600, highWaterMark: MiB })
+  await pipeline(verified(body, release, onProgress), file)
 }
 
 async function* verified(
