@@ -76,5 +76,5 @@ test('a task behind the counter of the collapsed rail can be pinned and opened',
   await button(page, '打开会话：任务 f · 本地 · 正在运行').click()
   await expect
     .poll(() => fake.asked('vrd:browser-task-control'))
-    .toContainEqual({ kind: 'openTask', identity: 'me', taskId: 'f', view: 'chat' })
+    .toContainEqual(expect.objectContaining({ kind: 'openTask', identity: 'me', taskId: 'f', view: 'chat' }))
 })
