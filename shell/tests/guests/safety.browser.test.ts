@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { Guest } from '../../index.ts'
 import { Addresses } from '../../pages/addresses.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
@@ -15,6 +16,13 @@ const web = new TestWeb()
 async function secretAddresses(): Promise<Addresses> {
   const secret = await readFile(join(running.options.userDataFolder, 'chromium/page-secret'), 'utf8')
   return new Addresses(running.options, secret)
+}
+
+/** Until the guest has stopped loading, wherever it is then. */
+async function followRedirect(guest: Guest, url: string): Promise<void> {
+  const address = web.redirect(url)
+  guest.load(address)
+  await eventually(() => expect([web.requestFor(address), guest.state.loading]).toEqual([expect.anything(), false]))
 }
 
 test("a guest gets nothing from the page server, even if it knew the profile's secret", async () => {
@@ -47,8 +55,7 @@ test("a guest can't go to the application's pages, to files or to Chromium's own
   pages.mockClear()
 
   for (const url of [`${origin}/private`, 'file:///etc/hostname', 'chrome://version']) {
-    guest.load(web.redirect(url))
-    await nextEvent(guest.events, 'load-failed')
+    await followRedirect(guest, url)
     guest.load(web.page(`<script>onload = () => location = '${url}'</script>`))
     await nextEvent(guest.events, 'loaded')
   }
@@ -74,10 +81,8 @@ test('a redirect to another program is called off, and the old page stays', asyn
   const guest = await guests.open(web.page('<title>Old</title>'))
   const heard = recordEvents(guest.events, 'navigated', 'load-failed')
 
-  const address = web.redirect('ssh://host')
-  guest.load(address)
+  await followRedirect(guest, 'ssh://host')
 
-  await eventually(() => expect([web.requestFor(address), guest.state.loading]).toEqual([expect.anything(), false]))
   expect(await guest.evaluate('document.title')).toBe('Old')
   expect(heard).toEqual([])
 })
