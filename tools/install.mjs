@@ -18,6 +18,10 @@ const needsSandboxHelper = () =>
   !existsSync('/usr/lib/chromium/chrome-sandbox') &&
   !run('unshare', ['--user', 'true'], { stdio: 'ignore' })
 
+/** Debian packs it separately too. Only the tests use it, whose headless pages then cost half as much. */
+const hasHeadlessShell = () =>
+  !existsSync('/usr/lib/chromium/chromium') || existsSync('/usr/lib/chromium/chromium-headless-shell')
+
 /** Debian's packages, each with the sign that it, or something as good, is there. */
 const linuxPackages = {
   chromium: () => process.env.VIRELO_CHROMIUM || onPath('chromium', 'chromium-browser', 'google-chrome'),
@@ -48,7 +52,10 @@ export async function installWhatIsMissing({ virtualDesktop = false } = {}) {
   if (process.platform === 'linux') {
     installSystemPackages({ ...linuxPackages, ...(virtualDesktop && virtualDesktopPackages) })
     // Only now is it known whose Chromium this is.
-    installSystemPackages({ 'chromium-sandbox': () => !needsSandboxHelper() })
+    installSystemPackages({
+      'chromium-sandbox': () => !needsSandboxHelper(),
+      ...(virtualDesktop && { 'chromium-headless-shell': hasHeadlessShell }),
+    })
   }
 }
 

@@ -1,11 +1,11 @@
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { installedChromium } from '../support/driven-chromium.ts'
+import { headlessChromium } from '../support/driven-chromium.ts'
 import { startServices } from '../support/services.ts'
 
 test("in a browser, the services' own pages take a payment, pair a QA build, publish an announcement and set the policy", async () => {
   const { origin, office, trial } = await startServices({ samples: ['rewards'] })
-  const browser = await chromium.launch({ executablePath: installedChromium() })
+  const browser = await chromium.launch({ executablePath: headlessChromium() })
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
   office.orders.create(trial.id, 'ultra')

@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 
 const options: axe.RunOptions = {
   preload: false,
+  resultTypes: ['violations'],
   // Some controls are named after their purpose and show their value: "推理强度" reads "推理 · 中".
   rules: { 'label-content-name-mismatch': { enabled: false } },
 }
@@ -15,8 +16,11 @@ export async function accessibilityProblems(page: Page): Promise<string[]> {
       if (animation.effect?.getTiming().iterations === 1) animation.finish()
     }
   })
-  await page.evaluate(axe.source)
-  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(options)})`)
+  // Taking axe into the page, and the results out of it, costs several times the check itself.
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
+  const violations = await page.evaluate<axe.Result[]>(
+    `axe.run(${JSON.stringify(options)}).then(results => results.violations)`,
+  )
   return violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) =>

@@ -12,6 +12,11 @@ export function installedChromium(): string {
   return process.env.VIRELO_CHROMIUM ?? findChromium(thisSystem({}).chromiumPlaces, process.env.PATH)
 }
 
+/** For pages without a window of ours. Debian packs one apart that draws no window at all, which halves their cost. */
+export function headlessChromium(): string {
+  return findChromium(['chromium-headless-shell', installedChromium()], process.env.PATH)
+}
+
 /** Writes a script to run in Chromium's place, and answers its path. Each run leaves its process id in `<path>.pid`. */
 export async function writeChromiumWithPort(folder: string): Promise<string> {
   const path = join(folder, 'chromium-with-port')

@@ -1,6 +1,6 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { beforeAll, expect, onTestFinished } from 'vitest'
-import { installedChromium } from './driven-chromium.ts'
+import { headlessChromium } from './driven-chromium.ts'
 import type { FakeDesktop } from './fake-desktop.ts'
 import { showWithFakeDesktop } from './fake-desktop-page.ts'
 
@@ -22,7 +22,7 @@ export function headlessWindows({
   let browser: Browser
   beforeAll(async () => {
     const ignoreDefaultArgs = scrollBars ? ['--hide-scrollbars'] : []
-    browser = await chromium.launch({ executablePath: installedChromium(), ignoreDefaultArgs })
+    browser = await chromium.launch({ executablePath: headlessChromium(), ignoreDefaultArgs })
     return () => browser.close()
   })
 
