@@ -26,7 +26,9 @@ test('the science environment is cancelled, resumed, repaired, cleaned up and im
 }, async () => {
   const { journey, folder } = await aScientist()
   const { services, page } = journey
-  await publishScience(services, { script: 'echo "version $VRD_SCIENCE_VERSION"; [ -z "$3" ] || : > "$3"' })
+  const older = await publishScience(services, {
+    script: 'echo "version $VRD_SCIENCE_VERSION"; [ -z "$3" ] || : > "$3"',
+  })
   await startTask(journey, folder, '用 Python 和 R 分析表格')
   await page.getByText('这个会话没有基础计算环境').first().waitFor()
   const science = await openPlugin(journey, '基础计算环境')
@@ -35,6 +37,9 @@ test('the science environment is cancelled, resumed, repaired, cleaned up and im
   services.faults.next(scienceArchive, faults.cutAfter(50_000))
   await science.press('安装')
   await science.button('重试').waitFor()
+  // A connection that breaks can take all with it that had arrived but wasn't read yet.
+  const partial = join(journey.installation.userData, 'environments/downloads', `${older.sha256}.tar.partial`)
+  await writeFile(partial, (await readFile(join(older.folder, older.file))).subarray(0, 50_000))
   const download = services.hold(scienceArchive)
   await science.press('重试')
   await download.arrived
