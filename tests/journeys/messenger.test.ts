@@ -40,6 +40,12 @@ const storedViews = ({ page }: Journey) =>
     ])
   })
 
+/** Whether the stream's scroll position has reached the desktop's cache. */
+async function isPlaceStored(journey: Journey): Promise<boolean> {
+  const top = await streamOf(journey).evaluate(({ scrollTop }) => scrollTop)
+  return (await storedViews(journey)).includes(`"reading":{"top":${top},`)
+}
+
 test('two colleagues write in a group: mention, picture, file, sticker, quote, recall and editing again', async () => {
   const { journey, messenger, friend } = await prepareMessenger()
   const group = messenger.group('肝脏代谢组', journey.services.trial, friend)
@@ -198,12 +204,11 @@ test('a restart returns to the same place and draft, without what was withdrawn 
     .toBe(1)
   await read.scrollIntoViewIfNeeded()
   await journey.control('button', '回到最新').waitFor()
-  await journey.page.waitForTimeout(1500)
   const placeOf = async () => Math.round((await rowOf(journey, '消息 200').boundingBox())?.y ?? -1)
   const place = await placeOf()
   await journey.picture('reading')
   await expect.poll(placeOf, patiently).toBeCloseTo(place, -0.5)
-  await journey.page.waitForTimeout(1000)
+  await expect.poll(() => isPlaceStored(journey), patiently).toBe(true)
   expect(await storedViews(journey)).toMatch(/私聊的秘密.*群里的秘密|群里的秘密.*私聊的秘密/)
 
   await journey.quit()
@@ -262,10 +267,11 @@ test('with the keyboard alone: a first message to a friend, its menu, a mark as 
   await expect.poll(() => messenger.unreadCount(chat), patiently).toBe(0)
   await pressByKeyboard(entryOf(journey, '苏禾'), 'Shift+F10')
   await pressByKeyboard(journey.control('menuitem', '标为未读'))
-  messenger.send(chat, friend, '看到请回')
-  await rowOf(journey, '看到请回').waitFor()
-  await page.waitForTimeout(500)
-  expect(messenger.unreadCount(chat)).toBe(1)
+  for (const text of ['在忙吗', '看到请回']) {
+    messenger.send(chat, friend, text)
+    await rowOf(journey, text).waitFor()
+  }
+  expect(messenger.unreadCount(chat)).toBe(2)
   await pressByKeyboard(entryOf(journey, '苏禾'))
   await expect.poll(() => messenger.unreadCount(chat), patiently).toBe(0)
 

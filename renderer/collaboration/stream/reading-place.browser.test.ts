@@ -18,8 +18,9 @@ function aPicture(sequence: number): CollaborationMessage {
   return aMessage(sequence, { composition: { conversation_id: 'liver', parts: [{ ...image, preview_path }] } })
 }
 
-test('a picture that turns out taller than its slot doesn’t move the message below it that is being read', async () => {
-  const messages = Array.from({ length: 100 }, (_, index) => (index === 39 ? aPicture(40) : aMessage(index + 1)))
+/** A conversation of a hundred messages, at its end. */
+async function aStream(messageAt: (sequence: number) => CollaborationMessage = sequence => aMessage(sequence)) {
+  const messages = Array.from({ length: 100 }, (_, index) => messageAt(index + 1))
   const fake = serveResearchGroups(new MemoryDrafts().serveOn(new FakeDesktop()), () => messages).answer(
     'vrd:snapshot',
     () => ({ account: { status: 'signed-in', revision: 1 } }) as AppSnapshot,
@@ -27,15 +28,17 @@ test('a picture that turns out taller than its slot doesn’t move the message b
   const pictures = fake.hold('vrd:collaboration-image')
   const page = await openWindow(fake, { folder: 'out/gallery' })
   await page.goto(`${page.url()}?research-groups`)
-  await page
-    .getByRole('navigation', { name: '研究群会话' })
-    .getByRole('button', { name: /肝脏代谢组/ })
-    .click()
-
+  const groups = page.getByRole('navigation', { name: '研究群会话' })
+  await groups.getByRole('button', { name: /肝脏代谢组/ }).click()
   const stream = page.getByRole('log')
+  await stream.getByText('text 100', { exact: true }).waitFor()
+  return { page, stream, pictures }
+}
+
+test('a picture that turns out taller than its slot doesn’t move the message below it that is being read', async () => {
+  const { page, stream, pictures } = await aStream(sequence => (sequence === 40 ? aPicture(40) : aMessage(sequence)))
   const slot = stream.locator('.collaboration-protected-image')
   const read = stream.getByText('text 41', { exact: true })
-  await stream.getByText('text 100', { exact: true }).waitFor()
   await stream.hover()
   await expect.poll(() => page.mouse.wheel(0, -300).then(() => slot.count())).toBe(1)
   const topOf = async (target: typeof slot) => (await target.boundingBox())?.y ?? Number.NaN
@@ -52,4 +55,20 @@ test('a picture that turns out taller than its slot doesn’t move the message b
   })
   await expect.poll(async () => (await slot.boundingBox())?.height).toBeGreaterThan(height + 50)
   expect(await topOf(read)).toBeCloseTo(place, 0)
+})
+
+test('the newest message stays in view when a sent picture leaves the composer and its progress takes the room', async () => {
+  const { page, stream } = await aStream()
+  const distanceToEnd = () => stream.evaluate(list => list.scrollHeight - list.clientHeight - list.scrollTop)
+  const takeRoom = (...heights: number[]) =>
+    page.locator('.collaboration-chat-pane').evaluate((pane, heights) => {
+      for (const height of heights) {
+        pane.style.paddingBottom = `${height}px`
+        pane.querySelector('[role=log]')?.getBoundingClientRect()
+      }
+    }, heights)
+  await takeRoom(100)
+  await expect.poll(distanceToEnd).toBeLessThan(1)
+  await takeRoom(0, 56)
+  await expect.poll(distanceToEnd).toBeLessThan(1)
 })
