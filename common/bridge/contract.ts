@@ -55,6 +55,7 @@ import type {
   CollaborationImageRequest,
   ConversationViewRequest,
   ConversationViewSnapshot,
+  ResearchGroupAnswers,
   ResearchGroupDraft,
   ResearchGroupDraftRequest,
   ResearchGroupQuery,
@@ -270,7 +271,9 @@ export const gatedRequests = {
     .takes<CollaborationImageRequest>()
     .answers<CollaborationImageReply>(),
   'vrd:collaboration-images-warm': request('warmCollaborationImages').takes<number>().answers<CollaborationImage[]>(),
-  'vrd:collaboration-query': request('collaborationQuery').takes<ResearchGroupQuery>().answers<unknown>(),
+  'vrd:collaboration-query': request('collaborationQuery')
+    .takes<ResearchGroupQuery>()
+    .answersByKind<ResearchGroupAnswers>(),
   'vrd:collaboration-draft': request('collaborationDraft')
     .takes<ResearchGroupDraftRequest>()
     .answers<ResearchGroupDraft>(),

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
-import { invalidInput } from '../../../common/errors/index.ts'
-import { conforming, prefixedId, record, text } from './contract.ts'
+import type { ResearchGroupAnswers } from '../../../common/collaboration/index.ts'
+import type { KindHandlers } from '../../core/index.ts'
+import { conforming, prefixedId, text } from './contract.ts'
 
 const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
 const role = v.picklist(['owner', 'member'])
@@ -15,7 +16,7 @@ function reduced<Entries extends v.ObjectEntries, Reduced>(
   return v.pipe(v.object(entries), v.transform(reduce))
 }
 
-function pageOf(kind: string, item: v.GenericSchema) {
+function pageOf<Item extends v.GenericSchema>(kind: string, item: Item) {
   return v.pipe(
     v.object({
       schema_version: v.literal(`virelo.collaboration-${kind}-page/v1`),
@@ -100,33 +101,32 @@ const commentOn = (messageId: string) =>
     item => ({ id: item.comment_id, sender: item.author_principal_id, body: item.body, createdAt: item.created_at }),
   )
 
-/** What a caller's query asks of the service, and the schema that checks and reduces the reply. */
-export function planQuery(request: unknown): { path: string; reply: v.GenericSchema } {
-  const { kind, id, cursor: given } = conforming(record, request)
-  const cursor = conforming(v.nullish(cursorSchema), given)
-  const paging = `?page_size=50${cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''}`
-  const groupId = () => conforming(prefixedId('group'), id)
-  const messageId = () => conforming(prefixedId('message'), id)
-  switch (kind) {
-    case 'bootstrap':
-      return { path: '/bootstrap', reply: bootstrap }
-    case 'groups':
-      return { path: `/research-groups${paging}`, reply: pageOf('research-group', group) }
-    case 'candidates':
-      return {
-        path: `/research-group-member-candidates${paging}`,
-        reply: pageOf('research-group-member-candidate', candidate),
-      }
-    case 'detail':
-      return { path: `/research-groups/${groupId()}`, reply: detailOf(groupId()) }
-    case 'messages':
-      return { path: `/research-groups/${groupId()}/messages${paging}`, reply: pageOf('research-message', message) }
-    case 'comments':
-      return {
-        path: `/research-messages/${messageId()}/comments${paging}`,
-        reply: pageOf('research-comment', commentOn(messageId())),
-      }
-    default:
-      throw invalidInput('不支持的协作操作。')
+/** Reads what lies at a path of the service, checked and reduced by the schema. */
+type ReadReply = <Schema extends v.GenericSchema>(path: string, schema: Schema) => Promise<v.InferOutput<Schema>>
+
+export function groupQueries(read: ReadReply): KindHandlers<ResearchGroupAnswers> {
+  return {
+    bootstrap: () => read('/bootstrap', bootstrap),
+    groups: ({ cursor }) => read(paged('/research-groups', cursor), pageOf('research-group', group)),
+    candidates: ({ cursor }) =>
+      read(paged('/research-group-member-candidates', cursor), pageOf('research-group-member-candidate', candidate)),
+    detail({ id }) {
+      const groupId = conforming(prefixedId('group'), id)
+      return read(`/research-groups/${groupId}`, detailOf(groupId))
+    },
+    messages({ id, cursor }) {
+      const path = `/research-groups/${conforming(prefixedId('group'), id)}/messages`
+      return read(paged(path, cursor), pageOf('research-message', message))
+    },
+    comments({ id, cursor }) {
+      const messageId = conforming(prefixedId('message'), id)
+      const path = `/research-messages/${messageId}/comments`
+      return read(paged(path, cursor), pageOf('research-comment', commentOn(messageId)))
+    },
   }
+}
+
+function paged(path: string, given: unknown): string {
+  const cursor = conforming(v.nullish(cursorSchema), given)
+  return `${path}?page_size=50${cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''}`
 }

@@ -4,15 +4,16 @@ import type {
   ResearchGroupReceipt,
   ResearchGroupTarget,
 } from '../../../common/collaboration/index.ts'
-import { accountChangedMessage, DesktopError } from '../../../common/errors/index.ts'
+import { accountChangedMessage, DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import type { AccountClient, AccountServices } from '../../account/index.ts'
+import { answerByKind } from '../../core/index.ts'
 import { conforming, prefixedId, record } from './contract.ts'
 import { draftNameOf, editedDraft, emptyDraft, maxDrafts, parseTarget, planSend } from './draft-rules.ts'
 import { DraftsFile } from './drafts-file.ts'
-import { planQuery } from './queries.ts'
+import { groupQueries } from './queries.ts'
 
 interface ResearchGroupsDependencies {
   account: Pick<AccountClient, 'accountKey' | 'findAccountKey' | 'requireSession'>
@@ -30,9 +31,10 @@ export class ResearchGroupsClient {
 
   constructor(private readonly dependencies: ResearchGroupsDependencies) {}
 
-  async query(request: unknown): Promise<unknown> {
-    const { path, reply } = planQuery(request)
-    return conforming(reply, await this.dependencies.requests.collaborationRequest(path))
+  async query(request: unknown) {
+    const { requests } = this.dependencies
+    const queries = groupQueries(async (path, schema) => conforming(schema, await requests.collaborationRequest(path)))
+    return answerByKind(conforming(record, request), queries, () => invalidInput('不支持的协作操作。'))
   }
 
   /** Reading stores an empty draft, so that its key is the one that a send will find. */
