@@ -45,6 +45,7 @@ export function registerComponentChannels(dependencies: ChannelDependencies): vo
     if (action === 'status') return component.state
     const act = typeof action === 'string' && Object.hasOwn(actions, action) && actions[action]
     if (!act) throw invalidInput('无效的组件操作。')
+    // The edition without accounts has previews, too.
     await account.requireLocalSession({ allowCached: true })
     return act()
   }

@@ -98,6 +98,7 @@ export function NavigationRail(props: NavigationRailProps) {
       <div className="vrd-projects" ref={props.workspaceHostRef} hidden={collapsed || !workspaceAvailable} />
       {/* Every start is signed out for a moment, until the account is restored. */}
       <div className={classNames('vrd-rail-footer', !signedIn && 'vrd-when-slow')}>
+        <SidebarUpdateButton update={update} collapsed={collapsed} />
         {!signedIn && item('updates', 'RefreshCw', '版本更新', { value: updateAvailable && <UpdateDot /> })}
         {!signedIn &&
           workspaceAvailable &&
@@ -105,7 +106,6 @@ export function NavigationRail(props: NavigationRailProps) {
             // Popovers that hang on the account entry hang here where there is none.
             className: classNames(localOnly && 'sidebar-user-entry'),
           })}
-        <SidebarUpdateButton update={update} collapsed={collapsed} />
         {!localOnly && (
           <AccountEntry
             signedIn={signedIn}
