@@ -19,13 +19,13 @@ interface Page {
   Tabs?: ComponentType
   /** `workspace` also admits those who work without an account. */
   access: 'anyone' | 'workspace' | 'account'
-  /** Until a page has a view, a placeholder stands for it. */
+  /** The layout keeps some pages itself. For any other without a view, a placeholder stands. */
   View?: ComponentType<PageProps> & { prefetch?: () => Promise<unknown> }
   /** The rail's name for it, where that is another. */
   railView?: string
   /** Speaks of restoring the sign-in, where other pages that are closed offer a new one. */
   awaitsRestore?: true
-  /** The desktop tells this page's status. Of any other it only says that the question is invalid. */
+  /** A build may come without this page. Its placeholder can then ask the desktop for its status. */
   hasStatus?: true
 }
 
@@ -51,12 +51,11 @@ const table = {
     header: 'own',
     access: 'workspace',
     railView: 'agent',
-    hasStatus: true,
     View: lazyPage(loadWorkspaceRoute),
   },
   library: { title: '云盘', icon: 'FolderOpen', header: 'own', access: 'account', hasStatus: true },
-  literature: { title: '文献库', icon: 'Users', header: 'own', access: 'account', hasStatus: true },
-  collaboration: { title: '协作', icon: 'Users', header: 'own', access: 'account', hasStatus: true },
+  literature: { title: '文献库', icon: 'Users', header: 'own', access: 'account' },
+  collaboration: { title: '协作', icon: 'Users', header: 'own', access: 'account' },
   plans: { title: '计划', icon: 'CalendarCheck', header: 'own', access: 'workspace' },
   sandbox: { title: '沙盒', icon: Cpu, header: 'title', access: 'account', View: SandboxPage },
   updates: {
