@@ -1,7 +1,7 @@
 export { classNames } from './class-names.ts'
 export { Button, type ButtonProps, CloseButton, IconButton } from './controls/button.tsx'
 export { Field, InlineError, Label } from './controls/field.tsx'
-export { Input, NativeSelect, PasswordInput, SearchInput, Textarea } from './controls/text-fields.tsx'
+export { Input, NativeSelect, SearchInput, Textarea } from './controls/text-fields.tsx'
 export { Checkbox, Segmented, Switch } from './controls/toggles.tsx'
 export { Avatar } from './display/avatar.tsx'
 export { Card, CardContent } from './display/card.tsx'
@@ -18,7 +18,6 @@ export { MessageBody } from './markdown/message-body.tsx'
 export { FileLinkContext, MessageLink, type OpenFile } from './markdown/message-link.tsx'
 export { useColouredCode } from './markdown/use-coloured-code.ts'
 export {
-  AlertDialogAction,
   AlertDialogCancel,
   AlertDialogContent,
   Dialog,
@@ -45,7 +44,7 @@ export {
   DropdownMenuTrigger,
 } from './overlays/menu.tsx'
 export { moveInMenu } from './overlays/menu-arrows.ts'
-export { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './overlays/tooltip.tsx'
+export { Tooltip, TooltipContent, TooltipTrigger } from './overlays/tooltip.tsx'
 export { Section, SettingRow } from './patterns/settings.tsx'
 export { hasShortcutKey, isMac } from './shortcuts.ts'
 export { useSharedRef } from './use-shared-ref.ts'

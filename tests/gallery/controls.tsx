@@ -8,7 +8,6 @@ import {
   Input,
   Label,
   NativeSelect,
-  PasswordInput,
   SearchInput,
   Section,
   Segmented,
@@ -69,7 +68,7 @@ export function Fields() {
         <Field label="物种" help="由参考基因组决定。">
           {control => <Input disabled value="Mus musculus" {...control} />}
         </Field>
-        <Field label="密码">{control => <PasswordInput defaultValue="example" {...control} />}</Field>
+        <Field label="密码">{control => <Input type="password" defaultValue="example" {...control} />}</Field>
         <Field label="取样日期">{control => <Input type="date" defaultValue="2026-05-24" {...control} />}</Field>
         <Field label="实验备注">
           {control => <Textarea defaultValue="第 3 批样本在 −80 °C 多放了一周。" {...control} />}

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import {
   AlertDialog,
-  AlertDialogAction,
   AlertDialogCancel,
   AlertDialogContent,
   Button,
@@ -33,7 +32,6 @@ import {
   Section,
   Tooltip,
   TooltipContent,
-  TooltipProvider,
   TooltipTrigger,
 } from '../../renderer/ui/index.ts'
 
@@ -83,7 +81,7 @@ function DeleteQuestion() {
           </DialogHeader>
           <DialogFooter>
             <AlertDialogCancel>取消</AlertDialogCancel>
-            <AlertDialogAction variant="danger">删除会话</AlertDialogAction>
+            <AlertDialogCancel variant="danger">删除会话</AlertDialogCancel>
           </DialogFooter>
         </AlertDialogContent>
       </AlertDialog>
@@ -138,14 +136,12 @@ export function Menus() {
             批次效应排查
           </button>
         </FloatingMenu>
-        <TooltipProvider delay={300}>
-          <Tooltip>
-            <TooltipTrigger render={<Button variant="ghost" />}>悬停提示</TooltipTrigger>
-            <TooltipContent>
-              展开项目文件<kbd>Ctrl B</kbd>
-            </TooltipContent>
-          </Tooltip>
-        </TooltipProvider>
+        <Tooltip>
+          <TooltipTrigger render={<Button variant="ghost" />}>悬停提示</TooltipTrigger>
+          <TooltipContent>
+            展开项目文件<kbd>Ctrl B</kbd>
+          </TooltipContent>
+        </Tooltip>
       </div>
     </Section>
   )

@@ -10,22 +10,19 @@ interface PlanMigrationCall {
   credential: string
   /** Whether the credential is this computer's host token, and not the migration's own proof. */
   isHostToken?: boolean
-  /** The account generation under which the migration began. */
-  generation?: number
 }
 
 const timeoutMs = 20_000
 const answerLimitBytes = 8 * MiB
 
 export async function planMigrationRequest(account: AccountClient, call: PlanMigrationCall): Promise<unknown> {
-  const { id, body, credential, isHostToken, generation = account.generation } = call
+  const { id, body, credential, isHostToken } = call
   if ((id !== null && !matches(id, /^[a-f0-9]{32}$/)) || !matches(credential, /^[a-f0-9]{64}$/)) {
     throw new Error('INVALID_INPUT')
   }
   // No user reads these failures, so they carry their code as their message.
   const fence = account.fence('SESSION_CHANGED')
   await account.requireSession()
-  if (generation !== account.generation) throw new Error('SESSION_CHANGED')
   const path = id === null ? '/api/plans/v1/migrations' : `/api/plans/v1/migrations/${id}/ack`
   const headers = { [isHostToken ? 'X-VRD-Host-Token' : 'X-VRD-Migration-Proof']: credential }
   return account.send(fence, path, { json: body, headers, timeoutMs }, async answer => {
@@ -34,13 +31,4 @@ export async function planMigrationRequest(account: AccountClient, call: PlanMig
     const { code } = fieldsOf(fieldsOf(value).detail)
     throw new DesktopError(matches(code, /./) ? code : 'PLAN_MIGRATION_FAILED', '迁移回执尚未确认，请重试核对。')
   })
-}
-
-export function planMigrationAck(
-  account: AccountClient,
-  id: string,
-  body: object,
-  hostToken: string,
-): Promise<unknown> {
-  return planMigrationRequest(account, { id, body, credential: hostToken, isHostToken: true })
 }

@@ -7,7 +7,7 @@ import { anAccount, anna, aSignedInAccount, failureOf, hex32, type TestAccount, 
 import type { ChunkConsumer } from '../http/service-answer.ts'
 import { type Operation, type OperationName, operationNames, operations } from '../operations.fixture.ts'
 import { endlessBody, json, networkFailure, type Responder } from '../scripted-service.fixture.ts'
-import { planMigrationAck, planMigrationRequest } from './plan-migration-request.ts'
+import { planMigrationRequest } from './plan-migration-request.ts'
 import { remoteControlRequest } from './remote-control-request.ts'
 
 const { signal } = new AbortController()
@@ -125,7 +125,7 @@ test.each<[(made: TestAccount) => Promise<unknown>, string]>([
   [made => made.sandboxRequests.sandboxDownload('..', 'a', ignore, () => {}), '无效产物。'],
   [made => made.sandboxRequests.sandboxUpload('x'.repeat(501), new Uint8Array()), '上传上限为 100 MiB。'],
   [made => remoteControlRequest(made.account, `/hosts/${'A'.repeat(36)}/claim`, {}), '无效设备请求。'],
-  [made => planMigrationAck(made.account, hex32, {}, hex32), 'INVALID_INPUT'],
+  [made => planMigrationRequest(made.account, { id: hex32, body: {}, credential: hex32 }), 'INVALID_INPUT'],
   [
     made =>
       made.noticeRequests.clientAnnouncementEvent({
@@ -233,13 +233,11 @@ describe('reports and credentials', () => {
     expect([service.sent[0]?.token, service.sent[0]?.headers.get('X-VRD-Host-Token')]).toEqual([tokenOf(anna), 'h'])
   })
 
-  test('a migration is acknowledged with the host token, and only under the account that began it', async () => {
+  test('a migration is acknowledged with the host token', async () => {
     const { account, service } = await aSignedInAccount()
     const credential = hex32 + hex32
     service.on('POST', () => ({}))
-    const stale = planMigrationRequest(account, { id: null, body: {}, credential, generation: 0 })
-    await expect(stale).rejects.toThrow('SESSION_CHANGED')
-    await planMigrationAck(account, hex32, {}, credential)
+    await planMigrationRequest(account, { id: hex32, body: {}, credential, isHostToken: true })
     expect(service.sentTo('POST').map(({ path, headers }) => [path, headers.get('X-VRD-Host-Token')])).toEqual([
       [`/api/plans/v1/migrations/${hex32}/ack`, credential],
     ])

@@ -90,7 +90,7 @@ export class ConnectionContext {
   }
 
   get attachmentRoot(): string {
-    return this.dependencies.attachmentRootOverride ?? join(this.home, 'attachments')
+    return join(this.home, 'attachments')
   }
 
   get parentThreadId(): string | undefined {

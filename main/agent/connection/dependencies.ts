@@ -63,7 +63,6 @@ export interface AgentHost extends LaunchHost, ToolPorts {
 export interface AgentConnectionDependencies extends AgentHost {
   projectId?: string | null
   executionPolicy?: AgentPolicy
-  attachmentRootOverride?: string
   /** The queue owns the staged attachments, so they outlive a sent message and a close. */
   preserveAttachments?: boolean
   newSessionPermission?(): Promise<ExecutionPermission>

@@ -1,8 +1,7 @@
-import { EyeOff } from 'lucide-react'
-import { type ComponentProps, useState, type WheelEvent } from 'react'
+import type { ComponentProps, WheelEvent } from 'react'
 import { Icon } from '../display/icon.tsx'
 import { useSharedRef } from '../use-shared-ref.ts'
-import { CloseButton, IconButton } from './button.tsx'
+import { CloseButton } from './button.tsx'
 
 interface InputProps extends ComponentProps<'input'> {
   /** `embedded` has no frame of its own and fills its container. */
@@ -43,26 +42,6 @@ export function SearchInput({ onClear, className, ref, ...attributes }: SearchIn
         <CloseButton label="清除搜索" iconSize={14} disabled={attributes.disabled} onClick={clear} />
       )}
     </div>
-  )
-}
-
-interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type'> {
-  showLabel?: string
-  hideLabel?: string
-}
-
-export function PasswordInput({ showLabel = '显示密码', hideLabel = '隐藏密码', ...attributes }: PasswordInputProps) {
-  const [shown, setShown] = useState(false)
-  return (
-    <span className="vrd-password-input">
-      <Input type={shown ? 'text' : 'password'} {...attributes} />
-      <IconButton
-        label={shown ? hideLabel : showLabel}
-        icon={shown ? EyeOff : 'Eye'}
-        disabled={attributes.disabled}
-        onClick={() => setShown(!shown)}
-      />
-    </span>
   )
 }
 

@@ -22,18 +22,11 @@ export function Dialog({ open, onOpenChange, children }: DialogProps) {
 interface ContentProps extends ComponentProps<'div'>, ModalFocusHandlers {
   overlayClassName?: string
   closesOnBackdrop?: boolean
-  /** Keeps the dialog open by preventing the event's default. */
-  onEscapeKeyDown?: (event: KeyboardEvent) => void
 }
 
 function Content({ isAlert, closesOnBackdrop = !isAlert, ...props }: ContentProps & { isAlert?: boolean }) {
-  const { overlayClassName, onEscapeKeyDown, onOpenAutoFocus, onCloseAutoFocus, 'aria-label': label, ...panel } = props
+  const { overlayClassName, onOpenAutoFocus, onCloseAutoFocus, 'aria-label': label, ...panel } = props
   const { titleId, descriptionId, requestClose } = use(OpenDialog)
-
-  function onEscape(event: KeyboardEvent) {
-    onEscapeKeyDown?.(event)
-    if (!event.defaultPrevented) requestClose()
-  }
 
   return (
     <ModalLayer
@@ -42,7 +35,7 @@ function Content({ isAlert, closesOnBackdrop = !isAlert, ...props }: ContentProp
       aria-label={label}
       aria-labelledby={label ? undefined : titleId}
       aria-describedby={descriptionId}
-      onEscape={onEscape}
+      onEscape={requestClose}
       onBackdropClick={closesOnBackdrop ? requestClose : undefined}
       onOpenAutoFocus={onOpenAutoFocus}
       onCloseAutoFocus={onCloseAutoFocus}
@@ -102,8 +95,4 @@ export function AlertDialogCancel({ variant = 'secondary', onClick, ...props }: 
       {...props}
     />
   )
-}
-
-export function AlertDialogAction(props: ButtonProps) {
-  return <AlertDialogCancel variant="primary" {...props} />
 }

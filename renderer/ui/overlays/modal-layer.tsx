@@ -27,7 +27,7 @@ export interface ModalFocusHandlers {
 }
 
 interface ModalLayerProps extends ComponentProps<'dialog'>, ModalFocusHandlers {
-  onEscape: (event: KeyboardEvent) => void
+  onEscape: () => void
   onBackdropClick?: () => void
 }
 
@@ -85,14 +85,14 @@ function findTriggerOfFocusedMenu(): HTMLElement | null {
 }
 
 /** Listens on the document, because the focus falls out of the dialog when the control that had it is disabled. */
-function useEscape(dialog: RefObject<HTMLDialogElement | null>, onEscape: (event: KeyboardEvent) => void) {
+function useEscape(dialog: RefObject<HTMLDialogElement | null>, onEscape: () => void) {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
     const isTopmost = [...document.querySelectorAll('dialog:modal')].at(-1) === dialog.current
     if (!isTopmost || dialog.current?.querySelector(':popover-open')) return
     // The dialog below would be the topmost by the time it hears the same key.
     event.stopImmediatePropagation()
-    onEscape(event)
+    onEscape()
   })
   useLayoutEffect(() => {
     document.addEventListener('keydown', onKeyDown)

@@ -2,8 +2,6 @@ import { Tooltip as BaseTooltip } from '@base-ui/react/tooltip'
 import type { ComponentProps } from 'react'
 import { usePortalContainer } from './modal-layer.tsx'
 
-/** Gives its tooltips one opening `delay`, and none while the pointer moves from one to the next. */
-export const TooltipProvider = BaseTooltip.Provider
 export const Tooltip = BaseTooltip.Root
 export const TooltipTrigger = BaseTooltip.Trigger
 
