@@ -8,7 +8,7 @@ import type { CloudAttachmentEntry } from '../drafts/draft-rules.ts'
 import { CloudAttachmentPreview } from './attachment-preview.tsx'
 
 export function CloudAttachmentTray({ view, open }: OfSession) {
-  const files = useStore(view.drafts, () => view.drafts.of(open.key).files)
+  const files = useStore(view.drafts, () => view.drafts.of(view.drafts.keyInComposer(open.key)).files)
   if (files.length === 0) return null
   return (
     <fieldset className="vrd-composer-strip vrd-cloud-tray" aria-label="待发送附件">

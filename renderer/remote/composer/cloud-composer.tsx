@@ -22,7 +22,7 @@ const submitModes = {
 
 /** The foot of a cloud session: its queue, and the box for the next message. The only view that a key redraws. */
 export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
-  const draft = useStore(view.drafts, () => view.drafts.of(open.key))
+  const draft = useStore(view.drafts, () => view.drafts.of(view.drafts.keyInComposer(open.key)))
   const { editing } = useStore(open)
   const { archived, busy } = useStore(view, ({ conditions: { archived, busy } }) => ({ archived, busy }))
   const defaultEffort = useDefaultEffort()

@@ -1,16 +1,34 @@
 import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { type CancelTimer, perRevision, Store } from '../../base/index.ts'
-import { type CloudAttachmentEntry, type CloudDraft, emptyDraft, filledUp } from './draft-rules.ts'
+import {
+  type CloudAttachmentEntry,
+  type CloudDraft,
+  type ComposerSettings,
+  emptyDraft,
+  filledUp,
+  joinedBy,
+} from './draft-rules.ts'
 import { type CloudDrafts, StoredDrafts } from './stored-drafts.ts'
+
+/** What is typed while a new session is made belongs to that one, though another still shows. */
+interface EarlyDraft {
+  shownKey: string
+  /** Where it is kept: `earlyKey`, until the new session is there. */
+  key: string
+  /** Enter came before the session did. */
+  sentWith?: ComposerSettings
+}
 
 interface DraftsState {
   drafts: CloudDrafts
+  early?: EarlyDraft
   /** The first attempt to restore them has ended, well or badly. */
   ready: boolean
   error: string
 }
 
+const earlyKey = 'new'
 const saveDelayMs = 350
 
 /** What is being written in each cloud session of an account. It outlasts the view, and through its saves the window. */
@@ -29,6 +47,39 @@ export class CloudDraftsStore extends Store<DraftsState> {
 
   of(key: string): CloudDraft {
     return this.state.drafts.get(key) ?? emptyDraft
+  }
+
+  /** Of the draft that the composer of that session holds. */
+  keyInComposer(shownKey: string): string {
+    const { early } = this.state
+    return early?.shownKey === shownKey ? early.key : shownKey
+  }
+
+  typeAhead(shownKey: string): void {
+    this.set({ early: { shownKey, key: earlyKey } })
+  }
+
+  sendOnceOpen(sentWith: ComposerSettings | undefined): void {
+    const { early } = this.state
+    if (early) this.set({ early: { ...early, sentWith } })
+  }
+
+  /** Takes the new session's key. Without one there will be none, and the words join the draft that was left. */
+  placeEarlyDraft(createdKey?: string): void {
+    const { early } = this.state
+    if (early?.key !== earlyKey) return
+    const typed = this.of(earlyKey)
+    this.change(earlyKey, () => emptyDraft)
+    this.change(createdKey ?? early.shownKey, draft => joinedBy(draft, typed))
+    this.set({ early: createdKey ? { ...early, key: createdKey } : undefined })
+  }
+
+  /** Once the new session shows. Returns the settings of a message that waits for it. */
+  endTypingAhead(createdKey: string): ComposerSettings | undefined {
+    const { early } = this.state
+    if (early?.key !== createdKey) return undefined
+    this.set({ early: undefined })
+    return early.sentWith
   }
 
   restore(): Promise<void> {
@@ -54,6 +105,8 @@ export class CloudDraftsStore extends Store<DraftsState> {
   /** A new session gets another id with its first message. */
   move(from: string, to: string): void {
     const moved = this.of(from)
+    const { early } = this.state
+    if (early?.shownKey === from) this.set({ early: { ...early, shownKey: to } })
     this.change(from, () => emptyDraft)
     this.change(to, draft => filledUp(draft, moved))
   }
@@ -66,7 +119,7 @@ export class CloudDraftsStore extends Store<DraftsState> {
     )
   }
 
-  /** Resolves once all that is there now has been saved. */
+  /** Before a cloud session is left. Rejects with the words to show. */
   flush(): Promise<void> {
     this.cancelSave?.()
     return this.jobs.run(async () => {
@@ -103,6 +156,3 @@ export class CloudDraftsStore extends Store<DraftsState> {
 }
 
 export const cloudDraftsOf = perRevision(revision => new CloudDraftsStore(revision))
-
-/** Before a cloud session is left. Rejects with the words to show. */
-export const flushCloudDrafts = (revision: number): Promise<void> => cloudDraftsOf(revision).flush()

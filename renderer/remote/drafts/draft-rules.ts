@@ -77,6 +77,11 @@ export function withMessageBack(draft: CloudDraft, { text, attachments }: CloudM
   }
 }
 
+/** The text goes behind the one that is there. */
+export function joinedBy(draft: CloudDraft, added: CloudDraft): CloudDraft {
+  return { ...filledUp(draft, added), text: [draft.text, added.text].filter(Boolean).join('\n') }
+}
+
 /** Each part of `draft` that is empty is taken from `other`. */
 export function filledUp(draft: CloudDraft, other: CloudDraft): CloudDraft {
   return {

@@ -5,7 +5,7 @@ import { askDesktop, type CloudReadTicket, keepUnchanged, Store } from '../../ba
 import { type CloudReceipt, type CloudSessionTarget, type CloudWorkspace, cloudTargetKey } from '../client/index.ts'
 import { AttachmentUploads } from '../drafts/attachment-uploads.ts'
 import type { CloudDraftsStore } from '../drafts/cloud-drafts-store.ts'
-import { type ComposerSettings, messageIn } from '../drafts/draft-rules.ts'
+import { type CloudDraft, type ComposerSettings, messageIn } from '../drafts/draft-rules.ts'
 import type { CloudPendingOperation } from '../operations/pending-operation.ts'
 import { awaitSave } from '../sending/await-save.ts'
 import { ComputerStart } from '../sending/computer-start.ts'
@@ -54,6 +54,8 @@ export class CloudSessionStore extends Store<CloudSessionState> {
   readonly operations: OperationEngine
   readonly computerStart: ComputerStart
   private endOpen?: Unsubscribe
+  /** A message that was sent before this session was there goes as soon as it can. */
+  private dueWith?: ComposerSettings
 
   constructor(private readonly dependencies: CloudSessionDependencies) {
     super({ availableWidth: 1000, hidden: false, fileRequests: 0 } as CloudSessionState)
@@ -86,6 +88,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     if (target.computerId !== before.target.computerId) this.computerStart.cancel()
     const open = this.sessionOf(target)
     this.update({ open })
+    this.dueWith = this.drafts.endTypingAhead(open.key)
     if (!this.endOpen || this.ended) return
     this.endOpen()
     this.endOpen = open.start()
@@ -108,12 +111,17 @@ export class CloudSessionStore extends Store<CloudSessionState> {
 
   type(text: string): void {
     const { open } = this.state
-    if (open.state.editing) open.editQueued(text)
-    else this.drafts.change(open.key, draft => ({ ...draft, text }))
+    if (open.state.editing) {
+      open.editQueued(text)
+      return
+    }
+    this.dueWith = undefined
+    this.drafts.sendOnceOpen(undefined)
+    this.changeDraft(draft => ({ ...draft, text }))
   }
 
   choose(settings: ComposerSettings): void {
-    this.drafts.change(this.state.open.key, draft => ({ ...draft, settings }))
+    this.changeDraft(draft => ({ ...draft, settings }))
   }
 
   addAttachments(files: File[]): void {
@@ -130,6 +138,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     if (editing && conditions.primary.enabled) {
       this.updateQueue({ queue_action: 'edit', queue_item_id: editing.id, text: editing.text })
     }
+    if (!editing && conditions.typesAhead) this.drafts.sendOnceOpen(settings)
     if (editing || !conditions.canSend || !conditions.computer) return false
     const message = { ...messageIn(this.drafts.of(open.key)), ...settings }
     void this.operations.carryOut(messageOperation(this.place, conditions.computer, message))
@@ -154,7 +163,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
 
   referTo(path: string): void {
     const reference = `\n云端项目文件：${JSON.stringify(path)}\n`
-    this.drafts.change(this.state.open.key, draft => ({ ...draft, text: draft.text + reference }))
+    this.changeDraft(draft => ({ ...draft, text: draft.text + reference }))
     this.changeTab({ tab: 'messages' })
   }
 
@@ -184,6 +193,14 @@ export class CloudSessionStore extends Store<CloudSessionState> {
 
   private get place() {
     return { target: this.state.open.target, turnId: this.snapshot.turn_id }
+  }
+
+  private get draftKey(): string {
+    return this.drafts.keyInComposer(this.state.open.key)
+  }
+
+  private changeDraft(apply: (draft: CloudDraft) => CloudDraft): void {
+    this.drafts.change(this.draftKey, apply)
   }
 
   private updateQueue(fields: Partial<OperationFields>): void {
@@ -221,7 +238,8 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     const isCloudPermission =
       permission === 'workspace' || permission === 'workspace_auto' || permission === 'read_only'
     const hasNoChoice = this.drafts.state.ready && !this.drafts.of(key).settings
-    if (effort && isCloudPermission && hasNoChoice) this.choose({ effort, permission })
+    const settings = effort && isCloudPermission && { effort, permission }
+    if (settings && hasNoChoice) this.drafts.change(key, draft => ({ ...draft, settings }))
   }
 
   private onApplied(operation: CloudPendingOperation, { result }: CloudReceipt): void {
@@ -247,6 +265,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     const { open, workspace, availableWidth, hidden } = { ...this.state, ...patch }
     const { phase, echoes } = this.operations.state
     const { tree, error: treeError } = open.agents.state
+    const draftKey = this.drafts.keyInComposer(open.key)
     const conditions = conditionsOf({
       ...{ workspace, availableWidth, hidden },
       target: open.target,
@@ -255,10 +274,15 @@ export class CloudSessionStore extends Store<CloudSessionState> {
       treeStatus: treeError ? undefined : tree?.treeStatus,
       busy: phase !== 'idle',
       echoes: echoes.filter(({ targetKey }) => targetKey === open.key),
-      draft: this.drafts.of(open.key),
+      draft: this.drafts.of(draftKey),
+      typesAhead: draftKey !== open.key,
       editText: open.state.editing?.text,
       tab: this.tabs.of(open.key).tab,
     })
     this.set({ ...patch, conditions: keepUnchanged(this.state.conditions, conditions) })
+    const settings = this.dueWith
+    if (!settings || !conditions.canSend) return
+    this.dueWith = undefined
+    this.send(settings)
   }
 }

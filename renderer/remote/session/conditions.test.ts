@@ -22,7 +22,17 @@ const uploaded = withFile({ value: { id: 'f' } })
 function conditions(more: Partial<Situation>) {
   const view = { tab: 'messages', availableWidth: 1000, hidden: false } as const
   const draft = { text: '画图', files: [] }
-  return conditionsOf({ ...view, target, ...on({}), snapshot: {}, busy: false, echoes: [], draft, ...more })
+  return conditionsOf({
+    ...view,
+    target,
+    ...on({}),
+    snapshot: {},
+    busy: false,
+    typesAhead: false,
+    echoes: [],
+    draft,
+    ...more,
+  })
 }
 
 test.each<[string, Partial<Situation>, string, boolean]>([

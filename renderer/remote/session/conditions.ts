@@ -19,6 +19,8 @@ export interface Situation {
   /** Of this target. */
   echoes: Echo[]
   draft: CloudDraft
+  /** That draft is for a session that is still being made. */
+  typesAhead: boolean
   /** The text of the queued message that is being edited. */
   editText?: string
   tab: CloudTabState['tab']
@@ -42,16 +44,18 @@ const workTexts: Partial<Record<string, string>> = { commandExecution: '正在�
 
 /** What the cloud session's view shows and allows. */
 export function conditionsOf(situation: Situation) {
-  const { busy, tab, availableWidth, hidden } = situation
+  const { busy, tab, availableWidth, hidden, typesAhead } = situation
   const facts = factsOf(situation)
   const split = tab === 'files' && availableWidth >= splitFromPx
-  const canSend = !busy && isDraftSendable(situation, facts) && takesMessage(situation, facts)
+  const canSend = !busy && !typesAhead && isDraftSendable(situation, facts) && takesMessage(situation, facts)
   return {
     ...facts,
     busy,
+    typesAhead,
     split,
     canSend,
-    mayUpload: !busy && facts.allows.attachments && facts.isReachable && facts.hasSession && !facts.archived,
+    mayUpload:
+      !busy && !typesAhead && facts.allows.attachments && facts.isReachable && facts.hasSession && !facts.archived,
     conversationVisible: !hidden && (tab === 'messages' || split),
     primary: primaryButtonOf(situation, facts, canSend),
     progressText: progressTextOf(situation, facts),

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
 import { aReply } from '../../base/page.fixture.ts'
 import { button, workspacePages } from '../../workspace/page/workspace-page.fixture.ts'
 import type { CloudComputer } from '../client/index.ts'
-import { aComputer, aWorkspace } from '../cloud.fixture.ts'
+import { aComputer, aCloudSession as aSessionOf, aWorkspace } from '../cloud.fixture.ts'
 import { aRead, messages } from '../session/session.fixture.ts'
 
 const aWorkspacePage = workspacePages()
@@ -98,4 +99,26 @@ test('an edit that isn’t saved is left only after a question', async () => {
   await button(page, '新建任务').click()
   expect(await question).toContain('云端文件尚未保存')
   expect(await editor.inputValue()).toBe('一二')
+})
+
+test('a message that is written and sent while a new session is made goes to that one', async () => {
+  const creation = { status: 'pending', result: {} }
+  const { fake, page } = await aCloudSession({ capabilities: { chat_controls: true } }, {}, path => {
+    if (path.includes('/operations')) return { operation_id: 'o1', ...creation }
+    if (path.endsWith('/sessions/s2')) return aRead({ session_id: 's2', status: 'idle', items: [] })
+    const sessions = [aSessionOf(), aSessionOf({ id: 's2', title: '新会话' })]
+    return path.endsWith('/workspace') ? aWorkspace({ computer: aComputer(), sessions }) : undefined
+  })
+  const sent = () => fake.asked('vrd:business-request').flatMap(({ body }) => fieldsOf(body).text ?? [])
+  const input = page.getByRole('textbox', { name: '会话输入' })
+  await input.fill('写给旧会话')
+  await page.getByRole('region', { name: '项目 低氧' }).hover()
+  await button(page, '在「低氧」中新建会话').click()
+  await expect.poll(() => input.inputValue()).toBe('')
+  await input.fill('比较两组')
+  await input.press('Enter')
+  Object.assign(creation, { status: 'applied', result: { session_id: 's2' } })
+  await expect.poll(sent, { timeout: 15_000 }).toEqual(['比较两组'])
+  await page.getByText('作图').click()
+  await expect.poll(() => input.inputValue()).toBe('写给旧会话')
 })

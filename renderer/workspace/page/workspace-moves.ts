@@ -4,11 +4,11 @@ import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { endAll, type Navigation, registerTaskNavigationPreparer, type WorkspaceRequest } from '../../base/index.ts'
 import {
+  type CloudDraftsStore,
   type CloudSessionTarget,
   type CloudSidebarOperationRunner,
   cloudTabsOf,
   cloudTargetKey,
-  flushCloudDrafts,
 } from '../../remote/index.ts'
 import type { ProjectList } from '../projects/project-list.ts'
 import type { ViewRequest } from '../workbench/request-classes.ts'
@@ -23,6 +23,7 @@ interface WorkspaceMovesDependencies {
     readonly projectDialogs: { startNew(): Promise<void> }
     readonly projects: ProjectList
     readonly cloudOperations: CloudSidebarOperationRunner
+    readonly cloudDrafts: CloudDraftsStore
     readonly state: WorkspaceLayout
     selectTab(tab: WorkspaceTab): void
     showManager(projectKey: string | null): void
@@ -117,8 +118,11 @@ export class WorkspaceMoves {
   }
 
   private async openInCloud(project: CloudSessionTarget, { newTopic, session, files }: OpenOptions): Promise<void> {
-    if (newTopic) await this.dependencies.page.cloudOperations.run(project, 'session.create')
-    else this.showInCloud({ ...project, sessionId: session?.id }, files)
+    const { cloudOperations, cloudDrafts, state } = this.dependencies.page
+    if (newTopic) {
+      if (state.cloudTarget) cloudDrafts.typeAhead(cloudTargetKey(state.cloudTarget))
+      if (!(await cloudOperations.run(project, 'session.create'))) cloudDrafts.placeEarlyDraft()
+    } else this.showInCloud({ ...project, sessionId: session?.id }, files)
   }
 
   private showInCloud(target: CloudSessionTarget, files = false): void {
@@ -140,6 +144,7 @@ export class WorkspaceMoves {
   private begin(): () => boolean {
     this.dependencies.navigation.advanceNavigationCounter()
     this.dependencies.page.cloudOperations.cancelNavigation()
+    this.dependencies.page.cloudDrafts.placeEarlyDraft()
     const version = ++this.version
     return () => version === this.version && !this.workbench.ended
   }
@@ -179,9 +184,9 @@ export class WorkspaceMoves {
   }
 
   private async saveDraft(options: { force: boolean }): Promise<boolean> {
-    const { state, accountRevision } = this.dependencies.page
+    const { state, cloudDrafts } = this.dependencies.page
     try {
-      await (state.cloudTarget ? flushCloudDrafts(accountRevision) : this.workbench.flush(options))
+      await (state.cloudTarget ? cloudDrafts.flush() : this.workbench.flush(options))
       return true
     } catch (error) {
       this.workbench.setError(failureText(error, '草稿尚未保存，请重试。'))

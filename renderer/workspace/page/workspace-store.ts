@@ -11,7 +11,13 @@ import { askDesktop, type Navigation, Store } from '../../base/index.ts'
 import type { BrowserOpenRequest } from '../../browser/index.ts'
 import type { AppOpenRequest, AppTabId } from '../../components/index.ts'
 import type { FileOpenRequest } from '../../files/index.ts'
-import { type CloudSessionTarget, CloudSidebarOperationRunner } from '../../remote/index.ts'
+import {
+  type CloudDraftsStore,
+  type CloudSessionTarget,
+  CloudSidebarOperationRunner,
+  cloudDraftsOf,
+  cloudTargetKey,
+} from '../../remote/index.ts'
 import { TimelineViewState } from '../../timeline/index.ts'
 import { AttachmentIntake } from '../conversation/attachment-intake.ts'
 import { HistoryPaging } from '../conversation/history-paging.ts'
@@ -67,6 +73,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   readonly projects: ProjectList
   readonly projectDialogs: ProjectDialogsStore
   readonly cloudOperations: CloudSidebarOperationRunner
+  readonly cloudDrafts: CloudDraftsStore
   private readonly desktop: DesktopApi
   private readonly navigation: Navigation
 
@@ -96,8 +103,12 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.projects = new ProjectList(desktop, accountRevision)
     this.cloudOperations = new CloudSidebarOperationRunner(accountRevision, {
       onCatalog: this.projects.computers.accept,
-      onCreated: target => this.showSession(target),
+      onCreated: target => {
+        this.cloudDrafts.placeEarlyDraft(cloudTargetKey(target))
+        this.showSession(target)
+      },
     })
+    this.cloudDrafts = cloudDraftsOf(accountRevision)
     this.projectDialogs = new ProjectDialogsStore({
       workbench: this.workbench,
       prepareToLeave: () => this.moves.prepareToLeave(),
@@ -116,6 +127,8 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       this.projects.start(),
       this.projects.computers.subscribe(() => this.fallBackOnCloud()),
       this.cloudOperations.start(),
+      this.cloudOperations.subscribe(() => this.cloudOperations.state.error && this.cloudDrafts.placeEarlyDraft()),
+      () => this.cloudDrafts.placeEarlyDraft(),
       this.projectDialogs.start(),
       this.moves.start(),
       followPlanJumps(this),
