@@ -1,12 +1,9 @@
 import type { Figure } from './figure.ts'
 import { killInstallations } from './updates/kills.ts'
-import { PackagedDesktop } from './updates/packaged-desktop.ts'
+import { withPackagedDesktops } from './updates/packaged-desktop.ts'
 
-export default async function* (): AsyncIterable<Figure> {
-  const desktop = await PackagedDesktop.create()
-  try {
-    yield* killInstallations(desktop, 100)
-  } finally {
-    await desktop.remove()
-  }
+const [kills, sideBySide] = [100, 5]
+
+export default function (): AsyncIterable<Figure> {
+  return withPackagedDesktops(sideBySide, desktops => killInstallations(desktops, kills / sideBySide))
 }

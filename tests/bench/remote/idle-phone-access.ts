@@ -14,8 +14,8 @@ import { cpuPercentDuring } from '../process-costs.ts'
 import { duringRun, inWindow } from '../runs.ts'
 
 const entries = 5000
-const settleMs = 20_000
-const idleMs = 60_000
+const settleMs = 15_000
+const idleMs = 40_000
 
 /** What the claims and catalogues add to a desktop that only registers. The window has no part in either. */
 export async function idlePhoneAccess(): Promise<Figure[]> {

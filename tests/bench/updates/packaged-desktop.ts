@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { isUpdaterBusy, type PublicChannel } from '../../../common/updates/index.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
+import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
 import { poll } from '../../../lib/waiting/poll.ts'
 import type { InstallPlan } from '../../../main/updates/install/install-plan.ts'
 import { rethrowUnlessClosed } from '../../support/driven-chromium.ts'
@@ -8,12 +9,12 @@ import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { Packages } from '../../support/samples/packages.ts'
 import { plansIn } from '../../support/samples/update-plans.ts'
-import { TestServices } from '../../support/services.ts'
+import { type TestAccount, TestServices } from '../../support/services.ts'
+import type { Figure } from '../figure.ts'
 import { startTask } from '../in-a-task.ts'
 import { inWindow } from '../runs.ts'
 import { act } from '../workbench-calls.ts'
 
-/** With one on each channel, there is always another version to go to. */
 const versions = { stable: '0.1.0', latest: '0.2.0' }
 
 export async function until(what: string, probe: () => boolean | Promise<boolean>, everyMs = 10): Promise<void> {
@@ -28,46 +29,66 @@ export function silenceReminder({ userData }: Installation): Promise<void> {
   return writeAtomic(join(userData, 'update-reminder.json'), JSON.stringify({ shownAt: Date.now() }))
 }
 
-/** A real package that runs, signed in and with one session. */
-export class PackagedDesktop {
-  private constructor(
-    readonly installation: Installation,
-    private readonly services: TestServices,
-  ) {}
-
-  static async create(): Promise<PackagedDesktop> {
-    const [installation, services] = await Promise.all([Installation.create({ packaged: true }), TestServices.start()])
-    const packages = await Packages.build(installation, services.origin)
-    for (const channel of ['stable', 'latest'] as const) {
+/** Runs the work with so many desktops, and takes them away again. They share their services and packages. */
+export async function* withPackagedDesktops(
+  count: number,
+  work: (desktops: PackagedDesktop[]) => AsyncIterable<Figure>,
+): AsyncIterable<Figure> {
+  const services = await TestServices.start()
+  const desktops: PackagedDesktop[] = []
+  try {
+    const packages = await Packages.build({ folder: join(services.dataFolder, 'packages') }, services.origin)
+    // With one on each channel, there is always another version to go to.
+    const publish = async (channel: keyof typeof versions) => {
       const archive = await packages.pack(versions[channel])
       await services.office.releases.publish({ version: versions[channel], channel, archive })
-      if (channel === 'stable') await packages.install(archive)
+      return archive
     }
+    const archive = await publish('stable')
+    await publish('latest')
+    while (desktops.length < count) {
+      const installation = await Installation.create({ packaged: true })
+      desktops.push(new PackagedDesktop(installation))
+      await packages.install(archive, installation.folder)
+    }
+    await forEachConcurrently(desktops, count, desktop => desktop.open(services.trial))
+    yield* work(desktops)
+  } finally {
+    for (const { installation } of desktops) await installation.remove()
+    await services.close()
+  }
+}
+
+/** A real package that runs, signed in and with one session. */
+export class PackagedDesktop {
+  constructor(readonly installation: Installation) {}
+
+  async open(account: TestAccount): Promise<void> {
+    const { installation } = this
     await silenceReminder(installation)
     installation.launch()
     await untilStarted(() => installation.output)
     await inWindow(installation, async page => {
-      await signIn(page, services.trial)
+      await signIn(page, account)
       await startTask(page, installation.folder)
     })
-    return new PackagedDesktop(installation, services)
   }
 
   /** Confirms the update to the other version. Returns how to read its plan, once that is there. */
-  async beginUpdate(runningVersion: string): Promise<() => Promise<InstallPlan | undefined>> {
+  async beginUpdate(): Promise<() => Promise<InstallPlan | undefined>> {
     const { userData } = this.installation
     const earlier = (await plansIn(userData)).map(plan => plan.id)
-    const channel = runningVersion === versions.stable ? 'latest' : 'stable'
     await inWindow(this.installation, async page => {
+      let channel: PublicChannel = 'latest'
       const hasChecked = async () => {
         const read = await page.evaluate(() => window.desktop.snapshot())
-        return read.ok && read.value.update.phase !== 'idle' && !isUpdaterBusy(read.value.update)
+        if (!read.ok) return false
+        const { version, update } = read.value
+        channel = version === versions.stable ? 'latest' : 'stable'
+        return update.phase !== 'idle' && !isUpdaterBusy(update)
       }
       await until('the check that follows a start was over', hasChecked, 200)
-      const chosen = await page.evaluate(
-        channel => window.desktop.selectUpdateChannel(channel),
-        channel as PublicChannel,
-      )
+      const chosen = await page.evaluate(channel => window.desktop.selectUpdateChannel(channel), channel)
       if (!chosen.ok || chosen.value.phase !== 'ready') throw new Error(JSON.stringify(chosen))
       const opened = page.context().waitForEvent('page')
       await page.evaluate(() => void window.desktop.installUpdate())
@@ -94,11 +115,6 @@ export class PackagedDesktop {
     }
     await until('the installation came to rest', isCalm, 200)
     return shown
-  }
-
-  async remove(): Promise<void> {
-    await this.installation.remove()
-    await this.services.close()
   }
 
   private look() {

@@ -7,14 +7,15 @@ import { type PackagedDesktop, until, untilStarted } from './packaged-desktop.ts
 
 const rounds = 3
 
-export async function timeRestart(desktop: PackagedDesktop): Promise<Figure> {
+export async function* timeRestart([desktop]: PackagedDesktop[]): AsyncIterable<Figure> {
+  if (!desktop) return
   const [ordinary, updating] = [[] as number[], [] as number[]]
   for (let round = 0; round < rounds; round++) {
     ordinary.push(await timeQuitAndStart(desktop))
     updating.push(await timeUpdate(desktop))
   }
   const name = "from the helper's start to the new version's window, against a quit and a start plus 1 s"
-  return { name, value: median(updating), unit: 'ms', goal: { atMost: median(ordinary) + 1000 } }
+  yield { name, value: median(updating), unit: 'ms', goal: { atMost: median(ordinary) + 1000 } }
 }
 
 async function timeQuitAndStart({ installation }: PackagedDesktop): Promise<number> {
@@ -35,7 +36,7 @@ async function timeQuitAndStart({ installation }: PackagedDesktop): Promise<numb
 
 /** Counted from the end of the preparation, which is a little before the helper starts. */
 async function timeUpdate(desktop: PackagedDesktop): Promise<number> {
-  const readPlan = await desktop.beginUpdate((await desktop.outcome())?.version ?? '')
+  const readPlan = await desktop.beginUpdate()
   const log = join(desktop.installation.userData, 'update-transactions', `${(await readPlan())?.id}`, 'launch.log')
   await until('the update was prepared', async () => (await readPlan())?.phase !== 'created')
   const tookMs = await durationMs(() => untilStarted(() => readFile(log, 'utf8').catch(() => '')))

@@ -4,14 +4,14 @@ import { packInstallation, unpackInstallation } from '../../../tools/package/arc
 import { assembleProgram, breakStart, setVersion } from '../../../tools/package/program.mjs'
 import type { Installation } from '../installation.ts'
 
-/** Real packages of this clone, built for one test's services. They lie in the installation's folder and go with it. */
+/** Real packages of this clone, built for one test's services. They go with the folder that they are given. */
 export class Packages {
   private constructor(
     private readonly folder: string,
     private readonly program: string,
   ) {}
 
-  static async build({ folder }: Installation, origin: string): Promise<Packages> {
+  static async build({ folder }: { folder: string }, origin: string): Promise<Packages> {
     const program = join(folder, 'program')
     await assembleProgram(program, { serviceEnvironment: { environment: 'develop', origin } })
     return new Packages(folder, program)
@@ -29,8 +29,8 @@ export class Packages {
   }
 
   /** Returns the folder that an update replaces. */
-  install(archive: string): Promise<string> {
-    return unpackInstallation(archive, this.folder)
+  install(archive: string, folder = this.folder): Promise<string> {
+    return unpackInstallation(archive, folder)
   }
 }
 
