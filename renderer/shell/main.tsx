@@ -10,9 +10,10 @@ const QaRunPanel = lazyPage(async () => {
   return (await import('../account/index.ts')).loadQaRunPanel()
 })
 
-function bootstrapWindow(container: HTMLElement): void {
+async function bootstrapWindow(container: HTMLElement): Promise<void> {
   // Outside every view: a window that can't be drawn any more must still answer, or the application couldn't quit.
   window.desktop.onCloseRequested(windowNavigation.requestLeave)
+  await titleBarPainted()
   createRoot(container).render(
     <RenderErrorBoundary scope="app" title="应用界面暂时无法显示">
       <AppRoot />
@@ -21,5 +22,13 @@ function bootstrapWindow(container: HTMLElement): void {
   )
 }
 
+/** Lets the window show its face before the work of the first views. A hidden window paints nothing, and doesn't wait. */
+function titleBarPainted(): Promise<void> {
+  return new Promise(resolve => {
+    requestAnimationFrame(() => setTimeout(resolve))
+    setTimeout(resolve, 50)
+  })
+}
+
 const container = document.getElementById('root')
-if (container) bootstrapWindow(container)
+if (container) void bootstrapWindow(container)

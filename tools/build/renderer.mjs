@@ -44,7 +44,15 @@ export async function pageConfig(root, outDir) {
         // Pages are loaded through their index.ts, so no chunk can be folded: no news for whoever starts the application.
         checks: { moduleLevelDirective: false, ineffectiveChunkOptimization: false, bundlerTimings: false },
         treeshake: { moduleSideEffects: hasSideEffects },
-        output: { codeSplitting: { groups: [{ name: 'catalogues', test: /i18n[\\/](zh-CN|en-US)/ }] } },
+        output: {
+          codeSplitting: {
+            groups: [
+              { name: 'catalogues', test: /i18n[\\/](zh-CN|en-US)/, priority: 1 },
+              // The window's start waits for one script instead of forty.
+              { name: 'first-page', tags: ['$initial'] },
+            ],
+          },
+        },
       },
     },
   }
