@@ -1,11 +1,12 @@
 import { basename, join } from 'node:path'
 import { build } from 'vite'
 import { pageScripts } from './page-scripts.mjs'
+import { withoutTimings } from './without-timings.mjs'
 
 export const sharedConfig = variant => ({
   configFile: false,
   logLevel: 'warn',
-  plugins: [pageScripts()],
+  plugins: [pageScripts(), withoutTimings],
   cacheDir: join(process.cwd(), 'out/cache'),
   define: { BUILD_VARIANT: JSON.stringify(variant) },
 })
@@ -22,7 +23,6 @@ export async function bundleForNode(entry, outDir, { variant = {}, ssr = {}, emp
       emptyOutDir,
       target: 'node20',
       sourcemap: true,
-      rolldownOptions: { checks: { bundlerTimings: false } },
     },
   })
   return join(process.cwd(), outDir, `${basename(entry, '.ts')}.js`)

@@ -17,7 +17,6 @@ export async function buildCloudHost(outDir) {
       target: 'node20',
       rolldownOptions: {
         external: nativePackages,
-        checks: { bundlerTimings: false },
         output: {
           format: 'cjs',
           dynamicImportInCjs: false,

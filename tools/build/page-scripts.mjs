@@ -1,4 +1,5 @@
 import { build } from 'vite'
+import { withoutTimings } from './without-timings.mjs'
 
 const suffix = '?script'
 
@@ -14,6 +15,7 @@ export function pageScripts() {
         configFile: false,
         logLevel: 'warn',
         publicDir: false,
+        plugins: [withoutTimings],
         build: { lib: { entry, name: 'script', formats: ['iife'] }, write: false, target: 'chrome150' },
       })
       return `export default ${JSON.stringify(output[0].code)}`

@@ -42,7 +42,7 @@ export async function pageConfig(root, outDir) {
       rolldownOptions: {
         // React packages mark their files "use client", which means nothing without a server.
         // Pages are loaded through their index.ts, so no chunk can be folded: no news for whoever starts the application.
-        checks: { moduleLevelDirective: false, ineffectiveChunkOptimization: false, bundlerTimings: false },
+        checks: { moduleLevelDirective: false, ineffectiveChunkOptimization: false },
         treeshake: { moduleSideEffects: hasSideEffects },
         output: {
           codeSplitting: {

@@ -19,7 +19,6 @@ export async function buildUpdateHelper(outDir, entry = 'main/updates/helper/mai
       target: 'node20',
       rolldownOptions: {
         external: nativePackages,
-        checks: { bundlerTimings: false },
         // An index.ts brings along only what is taken from it.
         treeshake: { moduleSideEffects: id => id.endsWith('/main.ts') || !id.endsWith('.ts') },
         output: { format: 'cjs', codeSplitting: false, entryFileNames: fileName },
