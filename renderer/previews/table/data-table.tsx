@@ -3,11 +3,14 @@
 interface DataTableProps {
   header: string[]
   rows: string[][]
+  /** Whether each column holds figures, which then stand at its right edge. */
+  figures: boolean[]
   /** In pixels. Without them the columns follow their content. */
   widths?: number[]
 }
 
-export function DataTable({ header, rows, widths }: DataTableProps) {
+export function DataTable({ header, rows, figures, widths }: DataTableProps) {
+  const typeOf = (column: number) => (figures[column] ? 'number' : undefined)
   const width = widths?.reduce((sum, each) => sum + each, 0)
   return (
     <table className="vrd-table vrd-data-table" style={widths && { tableLayout: 'fixed', width }}>
@@ -21,7 +24,9 @@ export function DataTable({ header, rows, widths }: DataTableProps) {
       <thead>
         <tr>
           {header.map((field, column) => (
-            <th key={column}>{field}</th>
+            <th key={column} data-type={typeOf(column)}>
+              {field}
+            </th>
           ))}
         </tr>
       </thead>
@@ -29,7 +34,9 @@ export function DataTable({ header, rows, widths }: DataTableProps) {
         {rows.map((row, line) => (
           <tr key={line}>
             {row.map((field, column) => (
-              <td key={column}>{field}</td>
+              <td key={column} data-type={typeOf(column)}>
+                {field}
+              </td>
             ))}
           </tr>
         ))}

@@ -6,11 +6,12 @@ import { columnEdgesOf, columnsNear, rowHeightPx, rowsNear, stepPx } from './tab
 interface LargeTableProps {
   /** The header first. */
   table: string[][]
+  figures: boolean[]
   scroller: RefObject<HTMLElement | null>
 }
 
 /** A box of the whole table's size, with only the cells near the view in it. */
-export function LargeTable({ table, scroller }: LargeTableProps) {
+export function LargeTable({ table, figures, scroller }: LargeTableProps) {
   const edges = useMemo(() => columnEdgesOf(table), [table])
   const view = useScrollView(scroller, stepPx)
   const [firstRow, endRow] = rowsNear(view)
@@ -26,7 +27,12 @@ export function LargeTable({ table, scroller }: LargeTableProps) {
   }
   return (
     <div className="vrd-large-table" style={place as CSSProperties}>
-      <DataTable header={header} rows={rows.slice(firstRow, endRow)} widths={widths} />
+      <DataTable
+        header={header}
+        rows={rows.slice(firstRow, endRow)}
+        figures={figures.slice(firstColumn, endColumn)}
+        widths={widths}
+      />
     </div>
   )
 }
