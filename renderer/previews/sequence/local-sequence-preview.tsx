@@ -63,6 +63,9 @@ function SequenceNotices({ store }: { store: SequenceStore }) {
       {error && (
         <ErrorReportNotice flush role="alert" noticeKey={error}>
           {error}
+          <Button size="sm" disabled={loading} onClick={() => store.retry()}>
+            重试
+          </Button>
         </ErrorReportNotice>
       )}
       {loading && (
@@ -72,11 +75,6 @@ function SequenceNotices({ store }: { store: SequenceStore }) {
             取消
           </Button>
         </div>
-      )}
-      {error && !loading && (
-        <Button variant="secondary" size="sm" className="vrd-seq-retry" onClick={() => store.retry()}>
-          重试
-        </Button>
       )}
     </>
   )
