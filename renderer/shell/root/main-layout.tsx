@@ -57,6 +57,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
           <QuickSidebar revision={revision} host={sidebarHost} />
         )}
         <main className="vrd-main">
+          <AnnouncementsHost root={root} snapshot={snapshot} deferred={false} />
           {header === 'title' && (
             <header className="vrd-bar">
               <h1>{title}</h1>
@@ -80,7 +81,6 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
             </ErrorReportNotice>
           )}
           <SessionOperationNotice />
-          <AnnouncementsHost root={root} snapshot={snapshot} deferred={false} />
           <RenderErrorBoundary scope="home" title="首页暂时无法显示" active={page === 'home'}>
             <KeptHomePage signedIn={isWorkspaceAvailable(account)} active={page === 'home'} revision={revision} />
           </RenderErrorBoundary>
