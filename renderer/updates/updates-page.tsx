@@ -45,7 +45,7 @@ export function UpdatesPage({ snapshot, busy, updateDeferred, deferUpdate, runDe
           onSelect={channel => lookAgain(() => desktop.selectUpdateChannel(channel))}
         />
         <SettingRow label={<span role="status">{update.message || '正在检查…'}</span>}>
-          <Button variant="primary" disabled={cannotLook} onClick={() => lookAgain(() => desktop.checkUpdates())}>
+          <Button disabled={cannotLook} onClick={() => lookAgain(() => desktop.checkUpdates())}>
             检查更新
           </Button>
         </SettingRow>
