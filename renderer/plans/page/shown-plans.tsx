@@ -35,6 +35,7 @@ export function ShownPlans({ page }: { page: PlansStore }) {
 
 const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, day, loaded }: ShownPlansProps) {
   const plans = useMemo(() => filterPlans(items, filter), [items, filter])
+  const unscheduled = plans.filter(isUnscheduled)
   return (
     <>
       {view !== 'list' && (
@@ -44,12 +45,12 @@ const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, d
               <Day key={day} {...{ page, plans, filter, view, day }} />
             ))}
           </div>
-          <h2>未安排时间 / 条件触发</h2>
+          {unscheduled.length > 0 && <h2>未安排时间 / 条件触发</h2>}
         </>
       )}
       <PlanRows
         page={page}
-        plans={view === 'list' ? plans : plans.filter(isUnscheduled)}
+        plans={view === 'list' ? plans : unscheduled}
         filter={filter}
         shape="row"
         step={rowsAtATime.list}
