@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { quotaKindWords, useOwnedStore, useStore } from '../../base/index.ts'
-import { Button, Notice, Section, SettingRow } from '../../ui/index.ts'
+import { Button, Notice, RetryNotice, Section, SettingRow } from '../../ui/index.ts'
 import { CheckoutDialog } from './checkout/checkout-dialog.tsx'
 import { CheckoutStore } from './checkout/checkout-store.ts'
 import { InvoicePanel } from './invoices/invoice-panel.tsx'
@@ -48,28 +48,50 @@ function MembershipPage({ revision }: { revision: number }) {
           发票申请
         </Button>
       </header>
-      {error && !preview && !shownOrder && (
-        <Notice flush role="alert">
-          {error}
-        </Notice>
-      )}
+      {error && !preview && !shownOrder && <Failure page={page}>{error}</Failure>}
       {info && (
         <Notice flush tone="brand" aria-live="polite">
           {info}
         </Notice>
       )}
       <div className="vrd-page">
-        <div>
-          <QuotaOverview current={current} windows={windows} />
-          <Plans page={page} checkout={checkout} />
-          <RefreshCards page={page} store={refreshCards} />
-          <PaidOrders orders={paidOrders} busy={busy} onShow={order => checkout.show(order)} onInvoice={openInvoice} />
-        </div>
+        {current ? (
+          <div>
+            <QuotaOverview current={current} windows={windows} />
+            <Plans page={page} checkout={checkout} />
+            <RefreshCards page={page} store={refreshCards} />
+            <PaidOrders
+              orders={paidOrders}
+              busy={busy}
+              onShow={order => checkout.show(order)}
+              onInvoice={openInvoice}
+            />
+          </div>
+        ) : (
+          !error && <p className="vrd-membership-empty vrd-when-slow">正在加载会员状态…</p>
+        )}
       </div>
       {shownOrder && <CheckoutDialog page={page} store={checkout} order={shownOrder} />}
       {preview && <RefreshCardDialog page={page} store={refreshCards} preview={preview} />}
       {invoicedOrder && <InvoicePanel page={page} order={invoicedOrder} onClose={() => setInvoicedOrder(undefined)} />}
     </>
+  )
+}
+
+/** Before the first load there is nothing below it, and only trying again leads on. */
+function Failure({ page, children }: { page: MembershipStore; children: string }) {
+  const { current, busy } = useStore(page)
+  if (current) {
+    return (
+      <Notice flush role="alert">
+        {children}
+      </Notice>
+    )
+  }
+  return (
+    <RetryNotice flush disabled={busy} onRetry={() => page.refresh()}>
+      {children}
+    </RetryNotice>
   )
 }
 

@@ -1,25 +1,29 @@
 import { quotaKinds, quotaKindWords, quotaRemainingPercent, quotaRemainingText } from '../../../base/index.ts'
 import { formatMembershipTime } from '../labels.ts'
 import type { MembershipState } from '../membership-store.ts'
-import type { UsageWindow } from '../records.ts'
+import type { CurrentSubscription, UsageWindow } from '../records.ts'
 import { QuotaBar } from './quota-bar.tsx'
 import './quota.css'
 
-export function QuotaOverview({ current, windows }: Pick<MembershipState, 'current' | 'windows'>) {
-  const [next] = current?.scheduled ?? []
-  const isWelcomePending = current?.welcome_offer?.status === 'pending'
+interface QuotaOverviewProps extends Pick<MembershipState, 'windows'> {
+  current: CurrentSubscription
+}
+
+export function QuotaOverview({ current, windows }: QuotaOverviewProps) {
+  const [next] = current.scheduled
+  const isWelcomePending = current.welcome_offer?.status === 'pending'
   return (
     <section className="vrd-section vrd-membership-overview">
       <p>五小时额度与周额度共同生效，到期后可续购一个月会员。</p>
-      {!current?.active && (
-        <p className={current ? undefined : 'vrd-when-slow'}>
+      {!current.active && (
+        <p>
           {isWelcomePending
             ? '新用户一个月会员已登记，等待套餐开放。'
             : '当前没有生效会员。新用户赠送权益以注册时的活动为准。'}
         </p>
       )}
       {next && (
-        <p>{`后续已安排 ${current?.scheduled.length} 份会员权益，下次生效：${formatMembershipTime(next.starts_at)}`}</p>
+        <p>{`后续已安排 ${current.scheduled.length} 份会员权益，下次生效：${formatMembershipTime(next.starts_at)}`}</p>
       )}
       {windows ? (
         <div className="vrd-quotas">
@@ -28,9 +32,7 @@ export function QuotaOverview({ current, windows }: Pick<MembershipState, 'curre
           )}
         </div>
       ) : (
-        <p className={current ? undefined : 'vrd-when-slow'}>
-          {current ? '开通会员后可查看五小时额度与周额度。' : '正在加载会员状态…'}
-        </p>
+        <p>开通会员后可查看五小时额度与周额度。</p>
       )}
     </section>
   )
