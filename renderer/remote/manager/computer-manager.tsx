@@ -47,7 +47,9 @@ export function CloudComputerManager({ cloud, computerId, onSelect, onBack, ...a
         </RetryNotice>
       )}
       {computers.length === 0 ? (
-        <NoComputers loaded={picture.loaded} onCreateProject={actions.onCreateProject} />
+        (picture.loaded || !picture.error) && (
+          <NoComputers loaded={picture.loaded} onCreateProject={actions.onCreateProject} />
+        )
       ) : (
         <div className="vrd-computer-manager-body">
           <nav aria-label="云端电脑列表">
