@@ -39,7 +39,7 @@ export function SessionListNote({ page, emptyText }: { page: SessionPage; emptyT
   if (page.error) {
     return (
       <p role="alert" className="vrd-sidebar-note" data-failed>
-        <span>{page.error}</span>
+        <span title={page.error}>{page.error}</span>
         <Button size="sm" variant="ghost" onClick={page.retry}>
           重试
         </Button>
