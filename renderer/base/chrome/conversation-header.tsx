@@ -56,9 +56,12 @@ function findTitleBar(): Element | null {
 
 export function WorkspaceTabStrip({ children }: { children: ReactNode }) {
   return (
-    <nav className="vrd-workspace-tabs" aria-label="工作区">
-      {children}
-    </nav>
+    <>
+      <span className="vrd-bar-divider" />
+      <nav className="vrd-workspace-tabs" aria-label="工作区">
+        {children}
+      </nav>
+    </>
   )
 }
 
