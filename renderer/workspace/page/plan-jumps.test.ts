@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { createNavigation } from '../../base/navigation/navigation.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
+import { cloudPlaceOf } from './cloud-place.ts'
 import { WorkspaceStore } from './workspace-store.ts'
 
 async function arrivingWith(key: string, value: unknown) {
@@ -48,4 +49,12 @@ test.each([
   ['{', { stays: false }],
 ])('the jump to the association %j', async (value, shown) => {
   expect(await arrivingWith('vrd-plan-jump', value)).toMatchObject(shown)
+})
+
+test.each([
+  { kind: 'session', ref: 's3' },
+  { kind: 'local-file', path: 'a.csv' },
+])('$kind comes into view, also where a cloud session or the computers were shown', async association => {
+  Object.assign(cloudPlaceOf(7), { cloudTarget: { computerId: 'c', projectId: 'p' }, computerManager: {} })
+  expect(await arrivingWith('vrd-plan-jump', association)).toMatchObject({ cloudTarget: null, computerManager: null })
 })

@@ -45,11 +45,13 @@ async function openAssociation(page: WorkspaceStore): Promise<void> {
   if ((kind === 'project' || kind === 'session') && ref && typeof ref === 'string') {
     if (!(await page.workbench.execute({ kind: kind === 'project' ? 'projectSelect' : 'sessionOpen', id: ref }))) return
     forget()
+    page.showSession(null)
     page.selectTab('chat')
   } else if (kind === 'local-file' && path && typeof path === 'string') {
     const project = selectProject(page.workbench.state)
     if (!project || (projectId && projectId !== project.id)) return
     forget()
+    page.showSession(null)
     page.openFile(path)
   }
 }

@@ -101,6 +101,12 @@ describe('moving', () => {
   })
 })
 
+test('a view that the agent asks for takes the place of the computer manager', async () => {
+  const { page } = await aWorkspace()
+  page.showComputers()
+  expect([page.show('chat'), page.state.computerManager]).toEqual([true, null])
+})
+
 test('a file link opens the files tab, unless it leads out of the project', async () => {
   const { page, workbench } = await aWorkspace()
   page.openFile('/etc/hosts')

@@ -141,7 +141,9 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     void this.showHandedOverTask()
   }
 
+  /** Also from the computer manager, which the agent may call the user away from. */
   selectTab(tab: WorkspaceTab): void {
+    if (this.state.computerManager) this.goTo({ computerManager: null })
     if (tab === this.state.tab) return
     this.notices.emit('layoutChange')
     this.set({ tab })
