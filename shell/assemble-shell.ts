@@ -49,8 +49,7 @@ export function assembleShell(dependencies: ShellDependencies): Shell {
 
   const road = new MessageRoad(server, addresses)
   const holder = new WindowHolder()
-  const focused = () => app.events.emit('window-focus')
-  const dialogHost = new DialogHost({ chromium, addresses, system, holder, focused })
+  const dialogHost = new DialogHost({ chromium, addresses, system, holder })
   const dialogs = new ShellDialogs({ name: options.name, host: dialogHost, system, holder })
   servePageQuestions(server, holder)
   const downloadFolder = join(profile.folder, 'taken')

@@ -13,7 +13,6 @@ interface DialogHostDependencies {
   addresses: Addresses
   system: OperatingSystem
   holder: WindowHolder
-  focused(): void
 }
 
 /** Puts dialogs over the main window, which takes no input while any of them stands. */
@@ -46,7 +45,6 @@ export class DialogHost {
         await dialog.loaded
         // Chromium opens a window maximised when the application's last one was.
         if ((await dialog.frame.read()).state !== 'normal') await dialog.frame.setBounds(place)
-        this.dependencies.focused()
         return await talk(dialog)
       } catch {
         // Each way in which a window goes fails its open calls with another text. All of them mean "cancelled".

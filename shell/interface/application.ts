@@ -15,8 +15,6 @@ export interface ApplicationEvents {
   'second-instance': []
   /** The system asks for the window, as a click on a dock icon does. */
   activate: []
-  /** The main window or a dialog got the focus. */
-  'window-focus': []
 }
 
 export interface Application {

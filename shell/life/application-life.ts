@@ -29,7 +29,6 @@ export class ApplicationLife implements Application {
   adopt(window: MainWindow): void {
     if (this.window) throw new Error('The application has its window already')
     this.window = window
-    window.events.on('focus', () => this.events.emit('window-focus'))
     window.events.on('closed', () => {
       // The window's other listeners hear of its end first.
       if (this.stage === 'running') queueMicrotask(() => this.events.emit('window-all-closed'))
