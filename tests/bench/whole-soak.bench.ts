@@ -22,6 +22,7 @@ export default async function* (): AsyncIterable<Figure> {
       world.goOn()
       await scientist.seeThrough()
       await scientist.checkOnce()
+      await scientist.tidyUp()
     } while (Date.now() - start < endMs)
     const processes = await installation.processes()
     const files = await Promise.all(processes.map(({ pid }) => readdir(`/proc/${pid}/fd`).catch(() => [])))

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
-import { attachToChromium } from '../support/driven-chromium.ts'
+import { attachToChromium, rethrowUnlessClosed } from '../support/driven-chromium.ts'
 import { type ApplicationProcess, Installation } from '../support/installation.ts'
 import { dropFiles, signIn } from '../support/person.ts'
 import type { TestAccount, TestServices } from '../support/services.ts'
@@ -92,6 +92,12 @@ export class Colleague {
     await this.stream.getByText(text, { exact: true }).click({ button: 'right' })
     if (!(await this.clickIfThere(this.page.getByRole('menuitem', { name: item, exact: true }))))
       await this.page.keyboard.press('Escape')
+  }
+
+  /** Answers the next message box, unless the application ends without asking. */
+  async answerBox(button: string): Promise<void> {
+    const press = (box: Page) => box.getByRole('button', { name: button, exact: true }).click()
+    await this.page.context().waitForEvent('page').then(press).catch(rethrowUnlessClosed)
   }
 
   /** Returns whether anything had failed. */

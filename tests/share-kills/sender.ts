@@ -9,8 +9,8 @@ import { steps, type TestAccount, type TestServices } from '../support/services.
 
 /** Somebody whose real application has a project and a finished task, and who shares through its bridge. */
 export class Sender {
-  private projectId = ''
-  private sessionId = ''
+  projectId = ''
+  sessionId = ''
 
   private constructor(
     readonly person: Colleague,

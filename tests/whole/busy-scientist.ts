@@ -53,11 +53,12 @@ export class BusyScientist {
     this.round++
     const { names, sender, person } = this
     await writeFile(join(sender.project, names.file), this.bytes)
-    const projectId = (await this.startTask()).projectId ?? ''
+    const { projectId } = sender
+    await this.startTask()
     await this.addDuePlan(projectId)
     const upload = { kind: 'save-local', projectId, sourcePath: names.file, parentId: null } as const
     unwrap(await person.page.evaluate(request => window.desktop.cloudTransfer(request), upload))
-    if ((await this.officeComponent('status')).phase === 'ready') await this.officeComponent('remove')
+    if ((await this.officeComponent('status')).phase === 'ready') await this.removeComponent()
     await this.officeComponent('install')
     const recipients = [{ kind: 'friend' as const, id: this.friendshipId }]
     this.share = await sender.draftOf(await sender.fileSource('gel.png'), { title: names.share, recipients })
@@ -90,14 +91,24 @@ export class BusyScientist {
     assert.equal(driveContents(services.office, services.trial.id)[names.file], digest)
   }
 
+  /** A session that was opened keeps a runtime and its tool servers until it lies in the bin. */
+  async tidyUp(): Promise<void> {
+    const { projectId, sessionId, person } = this.sender
+    const { sessions } = await act(person.page, { kind: 'snapshot' })
+    for (const { id } of sessions) {
+      if (id !== sessionId) await act(person.page, { kind: 'sessionArchive', id, projectId, archived: true })
+    }
+  }
+
   private get friendshipId(): string {
     return new TestMessenger(this.services).befriend(this.services.trial, this.friend)
   }
 
   /** Past the approval of its first web page. */
   private async startTask() {
-    const { page } = this.person
-    const sessionId = (await act(page, { kind: 'sessionNew' })).sessionId ?? ''
+    const { projectId, person } = this.sender
+    const { page } = person
+    const sessionId = (await act(page, { kind: 'sessionNew', projectId })).sessionId ?? ''
     await act(page, { kind: 'draft', sessionId, text: assignments.task })
     await act(page, { kind: 'send', sessionId })
     return until('the approval', async () => {
@@ -160,6 +171,12 @@ export class BusyScientist {
     if (job?.status === 'completed') return
     if (job) await sender.ask({ kind: 'enqueue-resume', id: share.id })
     assert.equal((await sender.outcomeOf(share.id)).job?.status, 'completed')
+  }
+
+  private async removeComponent(): Promise<void> {
+    const removed = this.officeComponent('remove')
+    await this.person.answerBox('移除')
+    await removed
   }
 
   private async officeComponent(action: ComponentAction): Promise<ComponentStatus> {

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { readFile } from 'node:fs/promises'
 import { type Colleague, until } from '../messenger-kills/colleague.ts'
-import { rethrowUnlessClosed } from '../support/driven-chromium.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { publishOffice } from '../support/samples/small-components.ts'
 import type { TestServices } from '../support/services.ts'
@@ -31,9 +30,9 @@ export const interruptions: Record<string, (person: Colleague, services: TestSer
     await signIn(page, services.trial)
   },
   async 'a quit'(person) {
-    const dialog = person.page.context().waitForEvent('page')
+    const answered = person.answerBox('退出 Virelo')
     await person.page.keyboard.press('Control+q')
-    await (await dialog).getByRole('button', { name: '退出 Virelo' }).click().catch(rethrowUnlessClosed)
+    await answered
     await person.startAgain()
   },
   'the end of the session': person => person.killAndStart('SIGTERM'),
