@@ -3,7 +3,9 @@ import { mkdir, readFile, readlink, rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { writeAtomic } from '../../lib/files/write-atomic.ts'
+import { killGroup } from '../../lib/run-program.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
+import { poll } from '../../lib/waiting/poll.ts'
 
 /** No flag keeps Chromium from offering, over the window, to translate it or to save its passwords and forms. */
 const firstPreferences = {
@@ -14,6 +16,8 @@ const firstPreferences = {
   ssl: { error_override_allowed: false },
   browser: { enable_spellchecking: false },
 }
+
+const orphanLimitMs = 3000
 
 export interface Profile {
   folder: string
@@ -27,7 +31,7 @@ export interface Profile {
 /** Only for the holder of the instance lock. */
 export async function openProfile(folder: string): Promise<Profile> {
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const [secret] = await Promise.all([readOrCreate(folder), removeForeignLock(folder)])
+  const [secret] = await Promise.all([readOrCreate(folder), releaseLock(folder)])
   return { folder, secret }
 }
 
@@ -43,8 +47,22 @@ async function readOrCreate(folder: string): Promise<string> {
 }
 
 /** A lock that was left under another host name makes Chromium ask a question and wait for ever. */
-async function removeForeignLock(folder: string): Promise<void> {
+async function releaseLock(folder: string): Promise<void> {
   const lock = join(folder, 'SingletonLock')
-  const holder = await unlessMissing(readlink(lock))
-  if (holder && holder.replace(/-\d+$/, '') !== hostname()) await rm(lock, { force: true })
+  const holder = (await unlessMissing(readlink(lock))) ?? ''
+  const [host, pid] = [holder.replace(/-\d+$/, ''), Number(/\d+$/.exec(holder))]
+  if (holder && host !== hostname()) await rm(lock, { force: true })
+  else if (pid) await endOrphan(pid, folder)
+}
+
+/** The Chromium of a main process that was killed ends soon after it. Until then, a new one would give way to it. */
+async function endOrphan(pid: number, folder: string): Promise<void> {
+  // The number may be another program's by now.
+  const hasEnded = async () => {
+    const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
+    return !command.includes(`--user-data-dir=${folder}`)
+  }
+  if (await poll(hasEnded, { everyMs: 20, limitMs: orphanLimitMs })) return
+  killGroup(pid)
+  await poll(hasEnded, { everyMs: 20, limitMs: orphanLimitMs })
 }

@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readdir, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -78,6 +80,22 @@ test('the page’s storage lasts to the next start, also past a profile lock of 
   await app.start()
   expect(await app.inPage(() => localStorage.getItem('kept'))).toBe('yes')
   expect(await readdir(app.desktop.env.XDG_DATA_HOME ?? '')).not.toContain('applications')
+})
+
+test('a Chromium that a killed application has left behind, and that hangs, holds up no start', async () => {
+  await app.quit()
+  const profile = `--user-data-dir=${join(app.options.userDataFolder, 'chromium')}`
+  const orphan = spawn(app.options.chromium ?? '', [profile, '--no-sandbox', '--no-first-run'], {
+    env: app.desktop.env,
+    detached: true,
+    stdio: 'ignore',
+  })
+  const ended = once(orphan, 'exit')
+  await eventually(async () => expect(await app.windowsOnScreen('Chromium')).not.toEqual([]))
+  orphan.kill('SIGSTOP')
+  await app.start()
+  expect(await app.inPage(() => 1 + 1)).toBe(2)
+  expect(await ended).toEqual([null, 'SIGKILL'])
 })
 
 test('when the screen goes, the application hears the session end and the process exits', async () => {

@@ -79,7 +79,8 @@ async function fillJournal(userData: string): Promise<void> {
 async function filesChangedSince(folder: string, since: number): Promise<string[]> {
   const changed = []
   for (const path of await readdir(folder, { recursive: true })) {
-    if (path.startsWith('chromium')) continue
+    // The window's polls end up in the reports, with phone access and without.
+    if (/^(chromium|observability)/.test(path)) continue
     const entry = await stat(join(folder, path))
     if (entry.isFile() && entry.mtimeMs >= since) changed.push(path)
   }
