@@ -35,7 +35,8 @@ interface FileWorkbenchProps {
   referenceDisabled?: boolean
   onWebLink: OpenWebLink
   onReferenceToAgent: (path: string) => void
-  onAddToPlan: (path: string) => void
+  /** No control of the workbench offers it yet. */
+  onAddToPlan?: (path: string) => void
   onPreviewChange?: (documentShown: boolean) => void
   /** With it the explorer's toggle closes the whole workbench. */
   onClose?: () => void
@@ -115,7 +116,6 @@ export function FileWorkbench(props: FileWorkbenchProps) {
         visible={visible}
         onLocate={locate}
         onReference={props.referenceDisabled ? undefined : props.onReferenceToAgent}
-        onAddToPlan={props.onAddToPlan}
       />
       <FileShareDialog commands={files.commands} visible={visible} />
       <EditDialogs files={files} />

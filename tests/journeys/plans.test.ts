@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { planDayKey } from '../../common/plans/index.ts'
@@ -181,19 +181,7 @@ test('an edit outlasts a restart, a conflict, an outage and a lost answer; old p
   await plans.detail.getByText('重新打开').waitFor()
   await plans.press('关闭详情')
 
-  const folder = await enterNewProject(journey, '培养箱')
-  await writeFile(join(folder, 'log.csv'), '时间,温度\n08:00,37.0\n')
-  await journey.control('button', '文件').click()
-  await journey.page.locator('[data-file-path="log.csv"]').click({ button: 'right' })
-  await journey.picture('add-to-plan')
-  await journey.control('menuitem', '添加到计划').click()
-  await plans.editor.getByText('关联资源（1）').click()
-  expect(await plans.field('资源引用').inputValue()).toBe('log.csv')
-  await plans.press('添加引用')
-  await lookAt(journey, 'associations')
-  await journey.page.keyboard.press('Escape')
-  await plans.editor.waitFor({ state: 'detached' })
-
+  await enterNewProject(journey, '培养箱')
   await untilProjectIsOffered(journey)
   const projectId = services.office.planner.targets.list(services.trial.id)[0]?.projects[0]?.id
   const reportedAt = '2025-03-04T01:02:00.000Z'
@@ -214,6 +202,16 @@ test('an edit outlasts a restart, a conflict, an outage and a lost answer; old p
   await plans.detail.getByText('温度平稳').waitFor()
   await lookAt(journey, 'migrated')
   await plans.press('关闭详情')
+
+  await journey.control('button', '新建任务').click()
+  const detail = { association: { kind: 'local-file', label: 'log.csv', ref: 'data/log.csv' } }
+  await journey.page.evaluate(detail => dispatchEvent(new CustomEvent('vrd:add-to-plan', { detail })), detail)
+  await plans.editor.getByText('关联资源（1）').click()
+  expect(await plans.field('资源引用').inputValue()).toBe('data/log.csv')
+  await plans.press('添加引用')
+  await lookAt(journey, 'associations')
+  await journey.page.keyboard.press('Escape')
+  await plans.editor.waitFor({ state: 'detached' })
 })
 
 test('a plan starts a stopped cloud computer and stops it again', { timeout: longMs }, async () => {

@@ -11,7 +11,6 @@ interface MenuContext {
   onLocate: (path: string) => void
   /** Absent while the composer can't take a reference. */
   onReference?: (path: string) => void
-  onAddToPlan: (path: string) => void
 }
 
 type MenuEntry = [label: string, enabled: boolean, action: () => unknown]
@@ -68,7 +67,7 @@ function PointMenu({ menu, heading, context }: { menu: OpenMenu; heading: string
 
 const isLink = ({ tree }: FileWorkbenchStore, path: string) => tree.listings.kindOf(path) === 'link'
 
-function treeEntries(path: string, { files, root, onReference, onAddToPlan }: MenuContext): MenuEntry[] {
+function treeEntries(path: string, { files, root, onReference }: MenuContext): MenuEntry[] {
   const { commands, cloudSave } = files
   const isEntry = path !== ''
   return [
@@ -80,14 +79,13 @@ function treeEntries(path: string, { files, root, onReference, onAddToPlan }: Me
     ['复制路径', true, () => commands.copyText(absolutePath(root, path))],
     ['复制相对路径', true, () => commands.copyText(path || '.')],
     ['引用到智能体', isEntry && onReference !== undefined, () => onReference?.(path)],
-    ['添加到计划', files.tree.listings.kindOf(path) === 'file', () => onAddToPlan(path)],
     ['保存到云盘', true, () => cloudSave.startCloudSave(path)],
     ['在系统文件管理器中显示', true, () => commands.handToSystem('reveal', path)],
     ['移到系统废纸篓', isEntry, () => commands.trash(path)],
   ]
 }
 
-function tabEntries(path: string, { files, root, onLocate, onReference, onAddToPlan }: MenuContext): MenuEntry[] {
+function tabEntries(path: string, { files, root, onLocate, onReference }: MenuContext): MenuEntry[] {
   const { documents, commands, cloudSave } = files
   const tab = documents.findTab(path)
   const inProject = !tab?.attachment
@@ -97,7 +95,6 @@ function tabEntries(path: string, { files, root, onLocate, onReference, onAddToP
     ['复制路径', inProject, () => commands.copyText(absolutePath(root, path))],
     ['分享', inProject && !isLink(files, path), () => commands.openShare(path)],
     ['引用到智能体', inProject && onReference !== undefined, () => onReference?.(path)],
-    ['添加到计划', inProject, () => onAddToPlan(path)],
     ['保存到云盘', inProject, () => cloudSave.startCloudSave(path)],
     ['在文件管理器中显示', inProject, () => commands.handToSystem('reveal', path)],
   ]
