@@ -10,9 +10,9 @@ import { allSamples } from '../../services/trial-account.ts'
 import { Installation } from '../support/installation.ts'
 import { signIn } from '../support/person.ts'
 import { TestServices, traceHeaders } from '../support/services.ts'
-import { type Bench, durationMs, type Figure, median } from './figure.ts'
-import { cpuPercentDuring } from './process-costs.ts'
-import { duringRun, inWindow } from './runs.ts'
+import { type Bench, durationMs, type Figure, median } from './measuring/figure.ts'
+import { cpuPercentDuring } from './measuring/process-costs.ts'
+import { duringRun, inWindow } from './measuring/runs.ts'
 
 const path = '/v1/usage/limits'
 const rounds = 20

@@ -1,6 +1,6 @@
 import { withManySessions } from './agent/many-sessions.ts'
 import { inRunningApplication } from './agent/running-application.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 export default async function* (): AsyncIterable<Figure> {
   yield* inRunningApplication()

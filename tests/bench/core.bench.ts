@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { killWhileWriting } from '../crashes/kill-rounds.ts'
 import { openProfile } from '../crashes/profile-services.ts'
 import { Installation } from '../support/installation.ts'
-import { durationMs, type Figure, median } from './figure.ts'
+import { durationMs, type Figure, median } from './measuring/figure.ts'
 
 const starts = 15
 const saves = 500

@@ -1,4 +1,4 @@
 import { timeBridgeCalls } from './drive/uploads.ts'
-import { inATask } from './in-a-task.ts'
+import { inATask } from './measuring/in-a-task.ts'
 
 export default () => inATask(timeBridgeCalls)

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { GiB } from '../../lib/pure/sizes.ts'
 import { uploadUnderFaults } from '../drive-kills/upload-under-faults.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 const goal = 100
 

@@ -1,5 +1,5 @@
 import { randomRuns } from '../books/random-runs.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 export default async function* (): AsyncIterable<Figure> {
   const { broken, complaints, kills } = await randomRuns(1000, Date.now())

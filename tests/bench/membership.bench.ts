@@ -6,8 +6,8 @@ import { allSamples } from '../../services/trial-account.ts'
 import { Installation } from '../support/installation.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { TestServices } from '../support/services.ts'
-import { durationMs, type Figure, median } from './figure.ts'
-import { duringRun, inWindow } from './runs.ts'
+import { durationMs, type Figure, median } from './measuring/figure.ts'
+import { duringRun, inWindow } from './measuring/runs.ts'
 
 const openings = 9
 const orderPolls = /^GET .*\/payments\/orders\/\w+$/

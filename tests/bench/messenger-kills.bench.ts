@@ -1,5 +1,5 @@
 import { chatUnderFaults } from '../messenger-kills/chat-trial.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 export default async function* (): AsyncIterable<Figure> {
   const { direct, group, kills, lostAnswers, outages } = await chatUnderFaults(10 * 60_000, 2)

@@ -1,4 +1,4 @@
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 import { arrival } from './messenger/arrival.ts'
 import { attaching } from './messenger/attaching.ts'
 import { scrollingAndTyping } from './messenger/long-history.ts'

@@ -1,6 +1,6 @@
 import { killDuringMigration } from '../plan-kills/migration-kill-trial.ts'
 import { killDuringPlanRuns } from '../plan-kills/plan-kill-trial.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 const killsOfMigrations = 100
 const killsOfRuns = 200

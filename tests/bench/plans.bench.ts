@@ -1,4 +1,4 @@
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 import { dueToGateway } from './plans/due-to-gateway.ts'
 import { fullPage } from './plans/full-page.ts'
 import { manyPlans } from './plans/many-plans.ts'

@@ -1,5 +1,5 @@
 import { killWhileSending } from '../queue-kills/kill-rounds.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 const kills = 300
 

@@ -1,4 +1,4 @@
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 import { idlePhoneAccess } from './remote/idle-phone-access.ts'
 
 export default async function* (): AsyncIterable<Figure> {

@@ -1,6 +1,6 @@
 import { killDuringOperations } from '../cloud-computers/kill-trial.ts'
 import { killDuringPhoneOperations } from '../phone-kills/phone-kill-trial.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 const kills = 200
 const trials = [

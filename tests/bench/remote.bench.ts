@@ -1,4 +1,4 @@
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 import { cloudFigures } from './remote/cloud.ts'
 import { phoneFigures } from './remote/phone.ts'
 

@@ -13,7 +13,7 @@ import { RuntimeClient } from '../support/runtime/runtime-client.ts'
 import { runSharedHomeTrial } from '../support/runtime/shared-home-trial.ts'
 import { TestModel, textDelta } from '../support/runtime/test-model.ts'
 import { TestThread } from '../support/runtime/test-thread.ts'
-import { durationMs, type Figure, median } from './figure.ts'
+import { durationMs, type Figure, median } from './measuring/figure.ts'
 
 interface Place {
   home: string

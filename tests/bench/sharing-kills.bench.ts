@@ -1,5 +1,5 @@
 import { sharesUnderKills } from '../share-kills/share-trial.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 const kills = 200
 

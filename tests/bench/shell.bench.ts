@@ -3,10 +3,10 @@ import { MiB } from '../../lib/pure/sizes.ts'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { startShell } from '../../shell/index.ts'
 import { type ApplicationProcess, Installation } from '../support/installation.ts'
-import { launchBare, servePlainPage } from './bare-chromium.ts'
-import { type Figure, median } from './figure.ts'
-import { sharedMemoryMb } from './process-costs.ts'
-import { duringRun, inWindow } from './runs.ts'
+import { launchBare, servePlainPage } from './measuring/bare-chromium.ts'
+import { type Figure, median } from './measuring/figure.ts'
+import { sharedMemoryMb } from './measuring/process-costs.ts'
+import { duringRun, inWindow } from './measuring/runs.ts'
 
 const starts = 7
 const bodyBytes = 64 * MiB

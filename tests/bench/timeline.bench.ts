@@ -4,9 +4,9 @@ import { aConversation, anItem, aUserMessage } from '../../common/conversation/c
 import type { ConversationState } from '../../common/conversation/index.ts'
 import { aLongConversation, paragraph } from '../../renderer/workspace/conversation/long-conversation.fixture.ts'
 import { installedChromium } from '../support/driven-chromium.ts'
-import { type Figure, median } from './figure.ts'
-import { MeasuredWindow } from './measured-window.ts'
-import { withStoredSessions } from './stored-sessions.ts'
+import { type Figure, median } from './measuring/figure.ts'
+import { MeasuredWindow } from './measuring/measured-window.ts'
+import { withStoredSessions } from './measuring/stored-sessions.ts'
 
 const rounds = 7
 const answerLength = 200_000

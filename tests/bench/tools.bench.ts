@@ -1,5 +1,5 @@
-import type { Figure } from './figure.ts'
-import { inATask } from './in-a-task.ts'
+import type { Figure } from './measuring/figure.ts'
+import { inATask } from './measuring/in-a-task.ts'
 import { timeOfficePreview } from './tools/office-preview.ts'
 import { timeScienceInstallation } from './tools/science-installation.ts'
 import { timeStarts } from './tools/starts.ts'

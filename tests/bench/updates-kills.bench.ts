@@ -1,4 +1,4 @@
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 import { killInstallations } from './updates/kills.ts'
 import { withPackagedDesktops } from './updates/packaged-desktop.ts'
 

@@ -1,4 +1,4 @@
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 import { timeDownload } from './updates/download.ts'
 import { withPackagedDesktops } from './updates/packaged-desktop.ts'
 import { timeReports } from './updates/reports.ts'

@@ -1,5 +1,5 @@
 import { interruptAtRandomMoments } from '../whole/random-moments.ts'
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 
 const moments = 200
 

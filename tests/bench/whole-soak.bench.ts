@@ -2,8 +2,8 @@ import { readdir } from 'node:fs/promises'
 import { TestServices } from '../support/services.ts'
 import { BusyScientist } from '../whole/busy-scientist.ts'
 import { slowDown } from '../whole/slow-world.ts'
-import type { Figure } from './figure.ts'
-import { sharedMemoryMb } from './process-costs.ts'
+import type { Figure } from './measuring/figure.ts'
+import { sharedMemoryMb } from './measuring/process-costs.ts'
 
 const minuteMs = 60_000
 const [warmMs, wholeMs] = [5 * minuteMs, 30 * minuteMs]

@@ -1,4 +1,4 @@
-import type { Figure } from './figure.ts'
+import type { Figure } from './measuring/figure.ts'
 import { defaultIdle } from './whole/default-idle.ts'
 import { everyPage } from './whole/every-page.ts'
 import { usedProfile } from './whole/used-profile.ts'

@@ -6,8 +6,8 @@ import { allSamples } from '../../services/trial-account.ts'
 import { Installation } from '../support/installation.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { TestServices } from '../support/services.ts'
-import { type Figure, median } from './figure.ts'
-import { duringRun, inWindow } from './runs.ts'
+import { type Figure, median } from './measuring/figure.ts'
+import { duringRun, inWindow } from './measuring/runs.ts'
 
 const starts = 5
 const clickRounds = 10

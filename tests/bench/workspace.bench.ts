@@ -4,9 +4,9 @@ import { signedIn } from '../../renderer/shell/desktop.fixture.ts'
 import { aLongConversation } from '../../renderer/workspace/conversation/long-conversation.fixture.ts'
 import { manyProjects } from '../../renderer/workspace/sidebar/many-projects.fixture.ts'
 import { installedChromium } from '../support/driven-chromium.ts'
-import { type Figure, median } from './figure.ts'
-import { MeasuredWindow } from './measured-window.ts'
-import { withStoredSessions } from './stored-sessions.ts'
+import { type Figure, median } from './measuring/figure.ts'
+import { MeasuredWindow } from './measuring/measured-window.ts'
+import { withStoredSessions } from './measuring/stored-sessions.ts'
 
 const sentence = 'Compare the weights of the two groups of mice. '
 const keyDelayMs = 80

@@ -11,7 +11,7 @@ import { RuntimeClient } from '../../../main/agent/runtime-client.ts'
 import { SessionManager } from '../../../main/sessions/session-manager.ts'
 import { emptyDesktopState } from '../../../main/sessions/state/desktop-state.ts'
 import { openProfile } from '../../crashes/profile-services.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
+import { durationMs, type Figure, median } from '../measuring/figure.ts'
 import { storeSessions } from './stored-sessions.ts'
 
 type Account = Awaited<ReturnType<typeof anAccount>>

@@ -8,10 +8,10 @@ import { emptyDesktopState } from '../../../main/sessions/state/desktop-state.ts
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { steps, TestServices } from '../../support/services.ts'
-import { type Figure, median } from '../figure.ts'
-import { inspectable, longestStretchMs } from '../main-thread.ts'
-import { duringRun, inWindow } from '../runs.ts'
-import { act, untilAllEnded } from '../workbench-calls.ts'
+import { type Figure, median } from '../measuring/figure.ts'
+import { inspectable, longestStretchMs } from '../measuring/main-thread.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
+import { act, untilAllEnded } from '../measuring/workbench-calls.ts'
 import { storeSessions } from './stored-sessions.ts'
 
 const messages = 15

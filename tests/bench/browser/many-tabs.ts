@@ -4,11 +4,11 @@ import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import type { ApplicationProcess, Installation } from '../../support/installation.ts'
-import { type Figure, median } from '../figure.ts'
-import { inATask } from '../in-a-task.ts'
-import { collectMainGarbage } from '../main-thread.ts'
-import { cpuPercentDuring, heldMemoryMb, isOfApplication } from '../process-costs.ts'
-import { inWindow } from '../runs.ts'
+import { type Figure, median } from '../measuring/figure.ts'
+import { inATask } from '../measuring/in-a-task.ts'
+import { collectMainGarbage } from '../measuring/main-thread.ts'
+import { cpuPercentDuring, heldMemoryMb, isOfApplication } from '../measuring/process-costs.ts'
+import { inWindow } from '../measuring/runs.ts'
 
 const tabCount = 24
 /** Chromium keeps the process of a closed page for a while, and tidies up after a new one. */

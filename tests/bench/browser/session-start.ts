@@ -14,7 +14,7 @@ import { SessionManager } from '../../../main/sessions/session-manager.ts'
 import { FakeShell } from '../../../shell/fake-shell.fixture.ts'
 import { openProfile } from '../../crashes/profile-services.ts'
 import { steps, TestServices } from '../../support/services.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
+import { durationMs, type Figure, median } from '../measuring/figure.ts'
 import { bundleFolder, startServer } from './automation-server.ts'
 
 const accountKey = 'a'.repeat(64)

@@ -8,9 +8,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { installedChromium } from '../../support/driven-chromium.ts'
 import type { Installation } from '../../support/installation.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
-import { inATask } from '../in-a-task.ts'
-import { inWindow } from '../runs.ts'
+import { durationMs, type Figure, median } from '../measuring/figure.ts'
+import { inATask } from '../measuring/in-a-task.ts'
+import { inWindow } from '../measuring/runs.ts'
 import { startServer } from './automation-server.ts'
 
 const rounds = 21

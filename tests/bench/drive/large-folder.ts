@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { TestServices } from '../../support/services.ts'
-import { type Figure, median } from '../figure.ts'
-import { duringRun, inWindow } from '../runs.ts'
+import { type Figure, median } from '../measuring/figure.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
 
 const fileCounts = { small: 200, large: 10_000 }
 const rounds = 21

@@ -9,9 +9,9 @@ import { KillableProgram } from '../../queue-kills/killable-program.ts'
 import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 import { bundleProgram } from '../../support/programs.ts'
 import type { TestServices } from '../../support/services.ts'
-import { durationMs, type Figure } from '../figure.ts'
-import { peakGrowthMb } from '../process-costs.ts'
-import { inWindow } from '../runs.ts'
+import { durationMs, type Figure } from '../measuring/figure.ts'
+import { peakGrowthMb } from '../measuring/process-costs.ts'
+import { inWindow } from '../measuring/runs.ts'
 import type { BareJob } from './bare-upload.ts'
 
 const inProject = ({ folder }: Installation, name: string) => join(folder, 'project', name)

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { dropFiles } from '../../support/person.ts'
-import type { Figure } from '../figure.ts'
-import { longestStretchMs } from '../main-thread.ts'
+import type { Figure } from '../measuring/figure.ts'
+import { longestStretchMs } from '../measuring/main-thread.ts'
 import type { Scene } from './scene.ts'
 
 export async function* attaching({ reader, aFriend }: Scene): AsyncIterable<Figure> {

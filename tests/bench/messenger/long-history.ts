@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { sampleFiles } from '../../support/messenger.ts'
-import { type Figure, median } from '../figure.ts'
+import { type Figure, median } from '../measuring/figure.ts'
 import type { Scene } from './scene.ts'
 
 const sentence = 'Compare the weights of the two groups of mice. '

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type Figure, median } from '../figure.ts'
+import { type Figure, median } from '../measuring/figure.ts'
 import { type Scene, timeOfRow } from './scene.ts'
 
 export async function* opening({ reader, aFriend }: Scene): AsyncIterable<Figure> {

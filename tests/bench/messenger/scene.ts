@@ -1,8 +1,8 @@
 import { Colleague } from '../../messenger-kills/colleague.ts'
 import { TestMessenger } from '../../support/messenger.ts'
 import { type TestAccount, TestServices } from '../../support/services.ts'
-import type { Figure } from '../figure.ts'
-import { inspectable } from '../main-thread.ts'
+import type { Figure } from '../measuring/figure.ts'
+import { inspectable } from '../measuring/main-thread.ts'
 
 export interface Scene {
   services: TestServices

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { newId } from '../../../lib/pure/clock.ts'
 import { bundlePrograms, eventually, PlanningLab } from '../../plan-kills/planning-lab.ts'
-import { type Figure, median } from '../figure.ts'
+import { type Figure, median } from '../measuring/figure.ts'
 
 const rounds = 7
 

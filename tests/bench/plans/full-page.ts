@@ -7,8 +7,8 @@ import { dayMs } from '../../../services/store/durations.ts'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { faults, TestServices } from '../../support/services.ts'
-import { type Figure, median } from '../figure.ts'
-import { duringRun, inWindow } from '../runs.ts'
+import { type Figure, median } from '../measuring/figure.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
 
 const openings = 5
 const pollsMs = 11_000

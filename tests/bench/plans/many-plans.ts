@@ -5,7 +5,7 @@ import type { PlanConfig } from '../../../services/plans/config/plan-config.ts'
 import { PlayedHost } from '../../../services/plans/hosts/played-host.fixture.ts'
 import { dayMs } from '../../../services/store/durations.ts'
 import { TestServices } from '../../support/services.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
+import { durationMs, type Figure, median } from '../measuring/figure.ts'
 
 const runsPerPlan = 10
 const rounds = 101

@@ -10,9 +10,9 @@ import { Installation } from '../../support/installation.ts'
 import { chooseFromAccountMenu, signIn } from '../../support/person.ts'
 import { faults, steps, TestServices } from '../../support/services.ts'
 import { startSession } from '../agent/running-application.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
-import { duringRun } from '../runs.ts'
-import { act, untilAllEnded } from '../workbench-calls.ts'
+import { durationMs, type Figure, median } from '../measuring/figure.ts'
+import { duringRun } from '../measuring/runs.ts'
+import { act, untilAllEnded } from '../measuring/workbench-calls.ts'
 import { msUntilGateway } from './until-gateway.ts'
 
 interface Setting {

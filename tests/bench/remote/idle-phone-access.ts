@@ -9,9 +9,9 @@ import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { Phone } from '../../support/phone.ts'
 import { type SeenRequest, TestServices } from '../../support/services.ts'
-import type { Figure } from '../figure.ts'
-import { cpuPercentDuring } from '../process-costs.ts'
-import { duringRun, inWindow } from '../runs.ts'
+import type { Figure } from '../measuring/figure.ts'
+import { cpuPercentDuring } from '../measuring/process-costs.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
 
 const entries = 5000
 const settleMs = 15_000

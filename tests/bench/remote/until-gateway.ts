@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { steps, type TestServices } from '../../support/services.ts'
-import { durationMs } from '../figure.ts'
+import { durationMs } from '../measuring/figure.ts'
 
 /** From the sending of a message until the model gateway has its request. */
 export function msUntilGateway(services: TestServices, send: () => unknown): Promise<number> {

@@ -8,9 +8,9 @@ import { newId } from '../../../lib/pure/clock.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import type { Sender } from '../../share-kills/sender.ts'
 import type { TestServices } from '../../support/services.ts'
-import { durationMs, type Figure } from '../figure.ts'
-import { longestStretchMs } from '../main-thread.ts'
-import { peakGrowthMb } from '../process-costs.ts'
+import { durationMs, type Figure } from '../measuring/figure.ts'
+import { longestStretchMs } from '../measuring/main-thread.ts'
+import { peakGrowthMb } from '../measuring/process-costs.ts'
 
 const { maxFileBytes, maxTotalBytes, chunkBytes } = folderShareLimits
 

@@ -4,8 +4,8 @@ import { aCandidate, aSource } from '../../../renderer/sharing/sharing.fixture.t
 import { aLongConversation, paragraph } from '../../../renderer/workspace/conversation/long-conversation.fixture.ts'
 import { installedChromium } from '../../support/driven-chromium.ts'
 import type { FakeDesktop } from '../../support/fake-desktop.ts'
-import type { Figure } from '../figure.ts'
-import { MeasuredWindow } from '../measured-window.ts'
+import type { Figure } from '../measuring/figure.ts'
+import { MeasuredWindow } from '../measuring/measured-window.ts'
 
 const [pages, pageSize] = [20, 100]
 

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import type { Installation } from '../../support/installation.ts'
 import type { TestServices } from '../../support/services.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
-import { duringRun, inWindow } from '../runs.ts'
-import { act, untilAllEnded } from '../workbench-calls.ts'
+import { durationMs, type Figure, median } from '../measuring/figure.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
+import { act, untilAllEnded } from '../measuring/workbench-calls.ts'
 
 const pairs = 7
 

@@ -6,7 +6,7 @@ import { newMarker } from '../../../main/components/sandbox/ledger.ts'
 import { seededRandom } from '../../support/random.ts'
 import { aClustering, aSandboxDesktop } from '../../support/sandbox-desktop.ts'
 import { faults, TestServices } from '../../support/services.ts'
-import type { Figure } from '../figure.ts'
+import type { Figure } from '../measuring/figure.ts'
 
 const order = 'POST /api/v1/sandbox/jobs'
 

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
 import { seededRandom } from '../../support/random.ts'
-import type { Figure } from '../figure.ts'
+import type { Figure } from '../measuring/figure.ts'
 import { type PackagedDesktop, until } from './packaged-desktop.ts'
 
 const phases = ['created', 'prepared', 'replacing', 'launching', 'confirmed']

@@ -10,10 +10,10 @@ import { signIn } from '../../support/person.ts'
 import { Packages } from '../../support/samples/packages.ts'
 import { plansIn } from '../../support/samples/update-plans.ts'
 import { type TestAccount, TestServices } from '../../support/services.ts'
-import type { Figure } from '../figure.ts'
-import { startTask } from '../in-a-task.ts'
-import { inWindow } from '../runs.ts'
-import { act } from '../workbench-calls.ts'
+import type { Figure } from '../measuring/figure.ts'
+import { startTask } from '../measuring/in-a-task.ts'
+import { inWindow } from '../measuring/runs.ts'
+import { act } from '../measuring/workbench-calls.ts'
 
 const versions = { stable: '0.1.0', latest: '0.2.0' }
 

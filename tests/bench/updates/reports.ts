@@ -14,8 +14,8 @@ import { collectGarbage } from '../../support/collect-garbage.ts'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { faults, TestServices } from '../../support/services.ts'
-import { durationMs, type Figure } from '../figure.ts'
-import { duringRun, inWindow } from '../runs.ts'
+import { durationMs, type Figure } from '../measuring/figure.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
 
 const starts = 7
 const floodEvents = 100_000

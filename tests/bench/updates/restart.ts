@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { endApplication } from '../../support/samples/packages.ts'
-import { durationMs, type Figure, median } from '../figure.ts'
-import { untilUndisturbed } from '../runs.ts'
+import { durationMs, type Figure, median } from '../measuring/figure.ts'
+import { untilUndisturbed } from '../measuring/runs.ts'
 import { type PackagedDesktop, until, untilStarted } from './packaged-desktop.ts'
 
 const rounds = 3

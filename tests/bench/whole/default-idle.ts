@@ -3,9 +3,9 @@ import { allSamples } from '../../../services/trial-account.ts'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { TestServices } from '../../support/services.ts'
-import type { Figure } from '../figure.ts'
-import { cpuPercentDuring } from '../process-costs.ts'
-import { duringRun, inWindow } from '../runs.ts'
+import type { Figure } from '../measuring/figure.ts'
+import { cpuPercentDuring } from '../measuring/process-costs.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
 
 /** Chromium tidies up after a start for most of a minute. */
 const settleMs = 60_000

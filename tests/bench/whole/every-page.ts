@@ -4,11 +4,11 @@ import { allSamples } from '../../../services/trial-account.ts'
 import { Installation } from '../../support/installation.ts'
 import { chooseFromAccountMenu, openApp, signIn } from '../../support/person.ts'
 import { TestServices } from '../../support/services.ts'
-import { launchBare, servePlainPage } from '../bare-chromium.ts'
-import type { Figure } from '../figure.ts'
-import { startTask } from '../in-a-task.ts'
-import { isOfApplication, sharedMemoryMb } from '../process-costs.ts'
-import { duringRun, inWindow } from '../runs.ts'
+import { launchBare, servePlainPage } from '../measuring/bare-chromium.ts'
+import type { Figure } from '../measuring/figure.ts'
+import { startTask } from '../measuring/in-a-task.ts'
+import { isOfApplication, sharedMemoryMb } from '../measuring/process-costs.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
 
 const railPages = ['云盘', '协作', '计划', '新建任务']
 const apps = ['文献库', '沙盒应用']

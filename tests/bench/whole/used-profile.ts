@@ -10,9 +10,9 @@ import { TestMessenger } from '../../support/messenger.ts'
 import { signIn } from '../../support/person.ts'
 import { TestServices } from '../../support/services.ts'
 import { storeSessions } from '../agent/stored-sessions.ts'
-import { type Figure, median } from '../figure.ts'
-import { duringRun, inWindow } from '../runs.ts'
-import { act } from '../workbench-calls.ts'
+import { type Figure, median } from '../measuring/figure.ts'
+import { duringRun, inWindow } from '../measuring/runs.ts'
+import { act } from '../measuring/workbench-calls.ts'
 
 const starts = 7
 const projects = 200

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocket } from 'undici'
-import type { ApplicationProcess, Installation } from '../support/installation.ts'
+import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 
 /** The application must be started with this. */
 export const inspectable = { NODE_OPTIONS: '--inspect-port=0' }

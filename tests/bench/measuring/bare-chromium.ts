@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import type { ApplicationProcess, Installation } from '../support/installation.ts'
+import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 
 /** A page with one line, to hold the application's window against. */
 export async function servePlainPage(): Promise<{ url: string; close(): void }> {

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import type { WorkbenchRequest, WorkbenchView } from '../../common/workbench/index.ts'
+import type { WorkbenchRequest, WorkbenchView } from '../../../common/workbench/index.ts'
 
 export function act(page: Page, request: WorkbenchRequest): Promise<WorkbenchView> {
   return page.evaluate(async request => {

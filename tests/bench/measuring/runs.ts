@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BrowserContext, Page } from 'playwright-core'
-import { attachToChromium } from '../support/driven-chromium.ts'
-import type { ApplicationProcess, Installation } from '../support/installation.ts'
+import { attachToChromium } from '../../support/driven-chromium.ts'
+import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 
 type AttachOptions = Parameters<typeof attachToChromium>[1]
 

@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { ApplicationProcess, Installation } from '../support/installation.ts'
+import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 
 const clockTickMs = 10
 
