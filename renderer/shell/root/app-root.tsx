@@ -10,14 +10,14 @@ import {
   windowNavigation,
 } from '../../base/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
-import { AnnouncementsHost } from './announcements-host.tsx'
+import { AnnouncementsHost } from '../hosts/announcements-host.tsx'
+import { shareViews } from '../hosts/share-views.ts'
+import { useCollaborationLife } from '../hosts/use-collaboration-life.ts'
 import { MainLayout } from './main-layout.tsx'
 import { followNavigationRequests } from './navigation-requests.ts'
 import { isWorkspaceAvailable, needsSignIn, pageOf, pages, prefetchPagesWhenIdle } from './pages.ts'
 import { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
-import { shareViews } from './share-views.ts'
-import { useCollaborationLife } from './use-collaboration-life.ts'
 import { interceptWebLinks } from './web-links.ts'
 
 /** Follows the account and the route to the screen that they call for. */

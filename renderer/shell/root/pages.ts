@@ -3,11 +3,11 @@ import type { ComponentType } from 'react'
 import type { AccountState } from '../../../common/account/index.ts'
 import type { IconSource } from '../../ui/index.ts'
 import { loadUpdatesPage } from '../../updates/index.ts'
+import { SandboxPage } from '../hosts/sandbox-page.tsx'
+import { loadWorkspaceRoute } from '../hosts/workspace-route.tsx'
 import type { PageProps } from '../page-props.ts'
 import { SettingsNavigation } from '../settings/settings-navigation.tsx'
 import { lazyPage } from './lazy-page.tsx'
-import { SandboxPage } from './sandbox-page.tsx'
-import { loadWorkspaceRoute } from './workspace-route.tsx'
 
 interface Page {
   title: string
@@ -41,7 +41,7 @@ const settings = {
   View: lazyPage(async () => (await import('../settings/settings-shell.tsx')).SettingsShell),
 } satisfies Page
 
-const entryPages = () => import('./entry-pages.tsx')
+const entryPages = () => import('../hosts/entry-pages.tsx')
 
 const table = {
   home: { ...accountService, header: 'own', access: 'workspace' },
@@ -71,7 +71,7 @@ const table = {
     header: 'own',
     access: 'account',
     awaitsRestore: true,
-    View: lazyPage(async () => (await import('./billing-route.tsx')).BillingRoute),
+    View: lazyPage(async () => (await import('../hosts/billing-route.tsx')).BillingRoute),
   },
   settings,
   account: { ...settings, railView: 'settings' },

@@ -1,6 +1,6 @@
 import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import { AnnouncementCentre } from '../../updates/index.ts'
-import type { RootStore } from './root-store.ts'
+import type { RootStore } from '../root/root-store.ts'
 
 interface AnnouncementsHostProps {
   root: RootStore

@@ -1,6 +1,6 @@
 import type { ShareViews } from '../../base/index.ts'
 import { loadReceivedShareCard, loadShareDialog, loadShareOutboxCard, loadShareViewer } from '../../sharing/index.ts'
-import { lazyPage } from './lazy-page.tsx'
+import { lazyPage } from '../root/lazy-page.tsx'
 
 export const shareViews = {
   ShareDialog: lazyPage(loadShareDialog),

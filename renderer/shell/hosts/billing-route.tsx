@@ -1,6 +1,6 @@
 import { loadBillingPage } from '../../account/index.ts'
 import type { PageProps } from '../page-props.ts'
-import { lazyPage } from './lazy-page.tsx'
+import { lazyPage } from '../root/lazy-page.tsx'
 
 const BillingPage = lazyPage(loadBillingPage)
 

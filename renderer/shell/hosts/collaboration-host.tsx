@@ -1,6 +1,6 @@
 import { useWasActive } from '../../base/index.ts'
 import { loadDirectMessagesPage } from '../../collaboration/index.ts'
-import { lazyPage } from './lazy-page.tsx'
+import { lazyPage } from '../root/lazy-page.tsx'
 
 const DirectMessagesPage = lazyPage(loadDirectMessagesPage)
 

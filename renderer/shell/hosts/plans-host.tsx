@@ -1,5 +1,5 @@
 import { useWasActive } from '../../base/index.ts'
-import { lazyPage } from './lazy-page.tsx'
+import { lazyPage } from '../root/lazy-page.tsx'
 
 const PlansPage = lazyPage(async () => (await import('../../plans/index.ts')).loadPlansPage())
 
