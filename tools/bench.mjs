@@ -2,8 +2,8 @@
 
 import { readdirSync } from 'node:fs'
 import { importTypeScript } from './import-typescript.mjs'
-import { prepare } from './prepare.mjs'
 import { fail } from './run.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 const known = readdirSync('tests/bench').flatMap(file => file.match(/^(.+)\.bench\.ts$/)?.[1] ?? [])
 const names = process.argv.length > 2 ? process.argv.slice(2) : known

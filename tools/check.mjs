@@ -1,9 +1,9 @@
 // npm run check: types, walls, lint, format, and files, exports and packages that nobody uses.
 
 import { readFileSync } from 'node:fs'
+import { findImports, listSources } from './checks/sources.mjs'
+import { findBreaches } from './checks/walls.mjs'
 import { runPackage } from './run.mjs'
-import { findImports, listSources } from './sources.mjs'
-import { findBreaches } from './walls.mjs'
 
 function checkWalls() {
   const breaches = listSources().flatMap(file => findBreaches(file, findImports(file, readFileSync(file, 'utf8'))))

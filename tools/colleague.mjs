@@ -3,9 +3,9 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { resolve } from 'node:path'
-import { logApplication } from './application-log.mjs'
-import { lacksDisplay } from './launch-environment.mjs'
-import { areOursRunning } from './local-services.mjs'
+import { logApplication } from './launch/application-log.mjs'
+import { lacksDisplay } from './launch/launch-environment.mjs'
+import { areOursRunning } from './launch/local-services.mjs'
 import { fail } from './run.mjs'
 
 const logFile = resolve('.local/colleague.log')

@@ -4,8 +4,8 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { resolve } from 'node:path'
-import { lacksDisplay, startLaunchEnvironment } from './launch-environment.mjs'
-import { prepare } from './prepare.mjs'
+import { lacksDisplay, startLaunchEnvironment } from './launch/launch-environment.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 await prepare({
   targets: ['renderer', 'runtime', 'automation', 'legal', 'services', 'cloud-host'],

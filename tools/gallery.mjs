@@ -1,6 +1,6 @@
 // npm run gallery: every component of the kit in every state, in a browser, redrawn on save.
 
-import { prepare } from './prepare.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 await prepare({ targets: [] })
 const { createServer } = await import('vite')

@@ -2,7 +2,7 @@
 
 import { resolve } from 'node:path'
 import { importTypeScript } from './import-typescript.mjs'
-import { prepare } from './prepare.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 await prepare({ targets: ['runtime'] })
 const { showWholeTask } = await importTypeScript('tests/support/runtime/example.ts')

@@ -1,7 +1,7 @@
 // npm run shell-example: opens the shell's own example.
 
-import { prepare } from './prepare.mjs'
 import { run } from './run.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 await prepare({ targets: [] })
 const { bundleForNode } = await import('./build/bundle.mjs')

@@ -4,9 +4,9 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { setTimeout } from 'node:timers/promises'
-import { logApplication, logFile } from './application-log.mjs'
-import { lacksDisplay, startLaunchEnvironment } from './launch-environment.mjs'
-import { prepare } from './prepare.mjs'
+import { logApplication, logFile } from './launch/application-log.mjs'
+import { lacksDisplay, startLaunchEnvironment } from './launch/launch-environment.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 const pidFile = '.local/application.pid'
 

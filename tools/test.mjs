@@ -2,9 +2,9 @@
 // npm test -- --changed[=commit]: the tests that are touched by what isn't committed, or by all since that commit.
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { listChanges, withLoaders } from './changed.mjs'
-import { prepare } from './prepare.mjs'
+import { listChanges, withLoaders } from './checks/changed.mjs'
 import { fail, run, runPackage } from './run.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 const filters = process.argv.slice(2)
 const report = 'out/test-report.json'

@@ -1,8 +1,8 @@
 // npm run tour [-- journey…]: walks the journeys, also the long ones that npm test leaves out, and leaves their pictures in out/tour/.
 
 import { readdirSync, rmSync } from 'node:fs'
-import { prepare } from './prepare.mjs'
 import { runPackage } from './run.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 await prepare({ virtualDesktop: true })
 rmSync('out/tour', { recursive: true, force: true })

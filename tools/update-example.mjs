@@ -5,12 +5,12 @@ import { rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { importTypeScript } from './import-typescript.mjs'
-import { lacksDisplay, startLaunchEnvironment } from './launch-environment.mjs'
+import { lacksDisplay, startLaunchEnvironment } from './launch/launch-environment.mjs'
 import { unpackInstallation } from './package/archive.mjs'
 import { openLocalReleases } from './package/local-releases.mjs'
 import { makePackage, presentVersion } from './package/make-package.mjs'
-import { prepare } from './prepare.mjs'
 import { fail } from './run.mjs'
+import { prepare } from './setup/prepare.mjs'
 
 const folder = resolve('.local/update-example')
 const broken = process.argv.includes('--broken')

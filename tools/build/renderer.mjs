@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { build } from 'vite'
-import { unlessDone } from '../stamp.mjs'
+import { unlessDone } from '../setup/stamp.mjs'
 import { artSources, drawArt } from './art.mjs'
 import { sharedConfig } from './bundle.mjs'
 import { copyPdfData } from './pdf-data.mjs'

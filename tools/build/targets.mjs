@@ -1,5 +1,5 @@
+import { unlessDone } from '../setup/stamp.mjs'
 import { ensureSigningKey, trustedKeysFile } from '../signing-key.mjs'
-import { unlessDone } from '../stamp.mjs'
 import { buildMain } from './application.mjs'
 import { buildBrowserAutomation, lockFile } from './browser-automation.mjs'
 import { bundleForNode } from './bundle.mjs'

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { prepare } from '../prepare.mjs'
 import { fail } from '../run.mjs'
+import { prepare } from '../setup/prepare.mjs'
 import { packInstallation } from './archive.mjs'
 
 const outFolder = 'out/packages'

@@ -41,7 +41,7 @@ const isIn = (path, folder) => path === folder || path.startsWith(`${folder}/`)
 export function findBreaches(file, imports) {
   if (isFree(file)) return []
   const from = locate(file)
-  if (!from) return [`${file}: its folder has no place in tools/walls.mjs`]
+  if (!from) return [`${file}: its folder has no place in tools/checks/walls.mjs`]
   return imports
     .filter(specifier => specifier.startsWith('.'))
     .flatMap(specifier => {

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
-import { importTypeScript } from './import-typescript.mjs'
+import { importTypeScript } from '../import-typescript.mjs'
+import { fail } from '../run.mjs'
 import { ensureServices } from './local-services.mjs'
-import { fail } from './run.mjs'
 
 export const lacksDisplay = process.platform === 'linux' && !process.env.DISPLAY
 

@@ -19,7 +19,7 @@ export const loaders = {
   'main/core/runtime-integrity/runtime-check.test.ts': ['lib', 'common/runtime', 'runtime'],
   'runtime/program-folder.test.ts': ['lib', 'common/runtime', 'runtime'],
   'services/main.test.ts': ['services'],
-  'tools/local-services.test.ts': ['services'],
+  'tools/launch/local-services.test.ts': ['services'],
   'shell/tests/running-shell.fixture.ts': ['lib/pure', 'shell', 'bridge'],
 }
 

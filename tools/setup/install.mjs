@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { fail, run } from './run.mjs'
+import { fail, run } from '../run.mjs'
 import { unlessDone } from './stamp.mjs'
 
 const onPath = (...names) =>

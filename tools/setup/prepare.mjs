@@ -4,6 +4,6 @@ import { installWhatIsMissing } from './install.mjs'
 export async function prepare({ targets, virtualDesktop } = {}) {
   await installWhatIsMissing({ virtualDesktop })
   // The build needs the packages, so it can't be imported before they are there.
-  const { buildWhatChanged } = await import('./build/targets.mjs')
+  const { buildWhatChanged } = await import('../build/targets.mjs')
   await buildWhatChanged(targets)
 }
