@@ -86,9 +86,9 @@ async function finishPendingAction(context: MemoryContext, access: MemoryAccess)
 async function control(context: MemoryContext, operation: MemoryOperation, clientActionId: string) {
   try {
     return checkAccess((await context.rpc('memory/control', { operation, clientActionId })).state)
-  } catch (error) {
-    if ((await readAccess(context)).pendingActionId !== clientActionId) throw error
-    throw new DesktopError('MEMORY_PENDING', '记忆清理尚未完成，稍后会继续处理。')
+  } catch (cause) {
+    if ((await readAccess(context)).pendingActionId !== clientActionId) throw cause
+    throw new DesktopError('MEMORY_PENDING', '记忆清理尚未完成，稍后会继续处理。', undefined, { cause })
   }
 }
 

@@ -82,9 +82,10 @@ export class ResearchGroupsClient {
     try {
       const reply = await this.dependencies.requests.collaborationRequest(path, 'POST', body, draft.key)
       return conforming(prefixedId(makes), conforming(record, reply)[`${makes}_id`])
-    } catch (error) {
-      if (error instanceof DesktopError) throw error
-      throw new DesktopError('SEND_UNCERTAIN', '提交结果尚未确认。原文和请求身份已保留，请稍后点击重试确认。')
+    } catch (cause) {
+      if (cause instanceof DesktopError) throw cause
+      const text = '提交结果尚未确认。原文和请求身份已保留，请稍后点击重试确认。'
+      throw new DesktopError('SEND_UNCERTAIN', text, undefined, { cause })
     }
   }
 

@@ -52,12 +52,12 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
     try {
       await helper.prepare()
       return helper
-    } catch (error) {
+    } catch (cause) {
       await helper.cancel()
-      if (error instanceof ProgramError && error.output.trim() === 'MANUAL_INSTALL_REQUIRED') {
+      if (cause instanceof ProgramError && cause.output.trim() === 'MANUAL_INSTALL_REQUIRED') {
         throw new DesktopError('MANUAL_INSTALL_REQUIRED', manualInstallTexts(platform).refusal)
       }
-      throw new DesktopError('UPDATE_PREPARE_FAILED', '新版安装准备失败，当前应用未替换。')
+      throw new DesktopError('UPDATE_PREPARE_FAILED', '新版安装准备失败，当前应用未替换。', undefined, { cause })
     }
   }
 
