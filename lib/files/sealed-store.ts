@@ -1,4 +1,4 @@
-import { type FileHandle, readFile, rename, rm } from 'node:fs/promises'
+import { type FileHandle, readFile, rm } from 'node:fs/promises'
 import { SerialQueue } from '../pure/waiting/serial-queue.ts'
 import { unlessMissing } from '../system-error.ts'
 import { keepUnreadableCopy } from './keep-unreadable-copy.ts'
@@ -51,13 +51,12 @@ export class SealedStore<T> {
   /** `lastCheck` may throw to call the write off, at the last moment at which nothing has changed yet. */
   write(value: T, lastCheck?: () => void): Promise<void> {
     const text = JSON.stringify(value)
-    const move = async (temporary: string) => {
+    const prepare = async () => {
       if (this.unreadable) await keepUnreadableCopy(this.path)
       this.unreadable = false
       lastCheck?.()
-      await rename(temporary, this.path)
     }
-    return this.queue.run(async () => writeAtomic(this.path, await this.sealer.encrypt(text), { move }))
+    return this.queue.run(async () => writeAtomic(this.path, await this.sealer.encrypt(text), { lastCheck: prepare }))
   }
 
   clear(): Promise<void> {

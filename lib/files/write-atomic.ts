@@ -1,10 +1,13 @@
-import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { unlessMissing } from '../system-error.ts'
+import { renamePatiently } from './rename-patiently.ts'
 
 interface WriteOptions {
   mode?: number
-  /** Stands in for `rename`, for a writer that has a last check to make or a refusal to sit out. */
+  /** Comes when nothing has changed yet, and calls the write off by failing. */
+  lastCheck?(): void | Promise<void>
+  /** Stands in for the replacement of the old file. */
   move?(temporary: string, path: string): Promise<void>
 }
 
@@ -15,7 +18,7 @@ interface WriteOptions {
 export async function writeAtomic(
   path: string,
   data: string | Uint8Array | ((file: FileHandle) => Promise<void>),
-  { mode = 0o600, move = rename }: WriteOptions = {},
+  { mode = 0o600, lastCheck, move = renamePatiently }: WriteOptions = {},
 ): Promise<void> {
   const temporary = `${path}.tmp`
   const file = await createWithFolder(temporary, mode)
@@ -26,6 +29,7 @@ export async function writeAtomic(
     } finally {
       await file.close()
     }
+    await lastCheck?.()
     await move(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true })

@@ -2,7 +2,6 @@ import { readFile } from 'node:fs/promises'
 import type { AccountModelCatalog } from '../../../common/account/index.ts'
 import type { EnterpriseModelView } from '../../../common/agent/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { renamePatiently } from '../../../lib/files/rename-patiently.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
@@ -93,7 +92,7 @@ export class EnterpriseModelStore {
     return this.queue.run(async () => {
       const current = await this.stored()
       const next = { ...edit(current), revision: current.revision + 1 }
-      await writeAtomic(path, await sealer.encrypt(JSON.stringify(next)), { move: renamePatiently })
+      await writeAtomic(path, await sealer.encrypt(JSON.stringify(next)))
       this.events.emit('change')
       return viewOf(next)
     })

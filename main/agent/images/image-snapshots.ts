@@ -3,7 +3,6 @@ import { basename, dirname, join, sep } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { InspectedImage } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { renamePatiently } from '../../../lib/files/rename-patiently.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { sniffImageType } from '../../../lib/pure/sniff-image-type.ts'
@@ -133,7 +132,7 @@ async function finish(folder: string, record: ImageSnapshotRecord, bytes: Uint8A
   let state: ImageSnapshotRecord['state'] = 'failed'
   try {
     if (!bytes) return
-    await writeAtomic(join(folder, 'image'), bytes, { move: renamePatiently })
+    await writeAtomic(join(folder, 'image'), bytes)
     state = 'saved'
   } finally {
     await underThreadLock(folder, () => writeSnapshotRecord(folder, { ...record, state }))

@@ -3,7 +3,6 @@ import { link, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { readFileBounded } from '../../../lib/files/read-bounded.ts'
-import { renamePatiently } from '../../../lib/files/rename-patiently.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
@@ -63,12 +62,7 @@ export class ReferenceFiles {
   async write(place: ReferencePlace, record: ProviderImageReference, check: () => void | Promise<void>): Promise<void> {
     const sealed = await this.dependencies.sealer.encrypt(JSON.stringify({ scope: place.scope, record }))
     await check()
-    await writeAtomic(this.pathOf(place), sealed, {
-      async move(temporary, path) {
-        await check()
-        await renamePatiently(temporary, path)
-      },
-    })
+    await writeAtomic(this.pathOf(place), sealed, { lastCheck: check })
   }
 
   remove(place: ReferencePlace): Promise<void> {

@@ -2,7 +2,6 @@ import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import { readFileBounded } from '../../../lib/files/read-bounded.ts'
-import { renamePatiently } from '../../../lib/files/rename-patiently.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
@@ -31,7 +30,7 @@ export async function findSnapshotRecord(folder: string): Promise<ImageSnapshotR
 }
 
 export function writeSnapshotRecord(folder: string, record: ImageSnapshotRecord): Promise<void> {
-  return writeAtomic(join(folder, recordFile), JSON.stringify(record), { move: renamePatiently })
+  return writeAtomic(join(folder, recordFile), JSON.stringify(record))
 }
 
 /** Numbers the records that have no number yet, in the order of capture. Returns the highest number of each name. */

@@ -1,4 +1,4 @@
-import { readFile, rename } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   type DirectoryAnswer,
@@ -95,11 +95,6 @@ export class ResearchDirectoryStore {
   private async writeCopy({ path, locale, fence }: Place, answer: DirectoryAnswer): Promise<void> {
     const { sealer, environment } = this.dependencies
     const sealed = await fence.after(sealer.encrypt(JSON.stringify({ version: 2, environment, locale, ...answer })))
-    await writeAtomic(path, sealed, {
-      move(temporary) {
-        fence.check()
-        return rename(temporary, path)
-      },
-    })
+    await writeAtomic(path, sealed, { lastCheck: () => fence.check() })
   }
 }

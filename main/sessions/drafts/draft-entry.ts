@@ -2,7 +2,6 @@ import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Fence } from '../../../common/fence.ts'
 import { keepUnreadableCopy } from '../../../lib/files/keep-unreadable-copy.ts'
-import { renamePatiently } from '../../../lib/files/rename-patiently.ts'
 import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import { syncDirectory } from '../../../lib/files/sync-directory.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
@@ -42,12 +41,11 @@ export class DraftEntry {
   async write(value: unknown): Promise<void> {
     const { sealer, fence, clock } = this.account
     const text = admitValue(this.rule, value)
-    const move = async (temporary: string) => {
+    const lastCheck = async () => {
       await this.keepCopyIfUnreadable()
       fence.check()
-      await renamePatiently(temporary, this.path)
     }
-    await writeAtomic(this.path, await sealer.encrypt(text), { move })
+    await writeAtomic(this.path, await sealer.encrypt(text), { lastCheck })
     await this.syncIfDurable()
     // The value is saved, and must not be reported as lost. The next write sweeps again.
     await this.staged.sweep(referredIds(text), clock.now()).catch(() => {})
