@@ -35,7 +35,7 @@ test.each([
 test('GenBank features take their names from their qualifiers, and end with their table', () => {
   const features = [
     ['CDS', 'join(1..3,', '7..9)', '/note="a\\b "" c', '  and" d', '/gene="lacZ"', '/gene=007', '/pseudo'],
-    ['promoter', '1..2', '/label=""', '/note="unused"'],
+    ['promoter', '1..2', '/label=""', '/note="wrapped at', '  a space"', '/translation="MKL', '  AVT"'],
     ['misc_feature', '3..4'],
   ]
   const [header] = makeGenbank({ residues: 'A', features }).replaceAll('\n', '\r\n').split('ORIGIN')
@@ -45,7 +45,7 @@ test('GenBank features take their names from their qualifiers, and end with thei
       location: 'join(1..3,7..9)',
       attributes: { note: ['a b and d'], gene: ['lacZ', '7'], pseudo: [''] },
     },
-    { name: 'promoter' },
+    { name: 'promoter', attributes: { note: ['wrapped at a space'], translation: ['MKLAVT'] } },
     { id: 'feature-2', name: 'Untitled Feature', ranges: [{ start: 2, end: 4 }] },
   ])
 })

@@ -57,10 +57,15 @@ function parseQualifiers(lines: string[]): Map<string, string[]> {
       qualifiers.set(name, values)
       values.push(readValue(value))
     } else {
-      values.push((values.pop() ?? '') + line.replaceAll('"', ''))
+      values.push(continued(values.pop() ?? '', line.replaceAll('"', '')))
     }
   }
   return qualifiers
+}
+
+/** A text is wrapped at a space, which the file leaves out; a sequence, which has none, between two letters. */
+function continued(value: string, line: string): string {
+  return value.includes(' ') ? `${value.trimEnd()} ${line}` : value + line
 }
 
 function readValue(written: string): string {
