@@ -45,8 +45,8 @@ export function expandRemoteDirectoryPath(typed: unknown, home: string, rules: P
   if (typeof typed !== 'string' || !typed || typed.length > 1024 || hasControlCharacter(typed)) {
     throw directoryError('请输入有效的电脑文件夹路径。')
   }
-  const isBelowHome = typed.startsWith('~/') || typed.startsWith(`~${rules.sep}`)
-  const path = typed === '~' ? home : isBelowHome ? rules.join(home, typed.slice(2)) : typed
+  const isFromHome = typed === '~' || typed.startsWith('~/') || typed.startsWith(`~${rules.sep}`)
+  const path = isFromHome ? rules.join(home, typed.slice(2)) : typed
   if (!rules.isAbsolute(path)) throw directoryError('请输入电脑上的完整路径，或使用 ~ 表示主目录。')
   return rules.normalize(path)
 }

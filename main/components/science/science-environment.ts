@@ -114,7 +114,8 @@ export class ScienceEnvironment {
   /** Returns the status that it ends with. */
   private async prepare({ imported, repair }: InstallOptions, signal: AbortSignal): Promise<Partial<ComponentStatus>> {
     const { current } = this
-    const envelope = imported ? imported.envelope : repair && current ? current.envelope : await this.fetch(signal)
+    const known = imported ?? (repair ? current : undefined)
+    const envelope = known ? known.envelope : await this.fetch(signal)
     const suffix = repair ? `-repair-${newId()}` : ''
     const target = planDeployment(this.dependencies.root, envelope, this.verify(envelope), suffix)
     if (target.folder === current?.folder) return { phase: 'ready', message: '此计算环境已安装。' }

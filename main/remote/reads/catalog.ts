@@ -9,6 +9,7 @@ import {
   type RemoteSession,
 } from '../../../common/remote/index.ts'
 import type { ProjectRecord, RuntimeThread } from '../../../common/runtime/index.ts'
+import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastVisibleUserText } from '../../agent/index.ts'
 import {
@@ -105,23 +106,13 @@ async function listSessions(access: RemoteAccess, activity: SessionActivity, pro
   const { context, scope } = access
   const { data } = context
   const threads = await listAllThreads(access)
-  const isListed = (it: RuntimeThread) =>
-    !it.parentThreadId && projectIds.has(it.projectId) && !isHiddenThread(data, it)
   const activeChildren = scope.cloud ? threads.filter(it => it.parentThreadId && it.status.type === 'active') : []
+  const listed = threads.filter(it => !it.parentThreadId && projectIds.has(it.projectId) && !isHiddenThread(data, it))
   const sessions: RemoteSession[] = []
-  const listed = threads.filter(isListed)
-  for (let start = 0; start < listed.length; start += threadsAtOnce) {
-    if (start > 0) await access.after(setImmediate())
-    for (const thread of await access.after(activity.rows(listed.slice(start, start + threadsAtOnce)))) {
-      const { id, name, preview, archived, updatedAt } = thread
-      const title = cutText(
-        name || lastVisibleUserText(data.userMessages[id]) || preview || '未命名会话',
-        maxTitleLength,
-      )
-      const status = context.waitingAttention(id)
-        ? 'waiting_input'
-        : ((await statusByChildren(context, thread, activeChildren)) ?? sessionStatus(context, thread))
-      sessions.push({ id, project_id: thread.projectId ?? '', title, updated_at: updatedAt, archived, status })
+  for (const batch of inBatches(listed, threadsAtOnce)) {
+    if (sessions.length > 0) await access.after(setImmediate())
+    for (const thread of await access.after(activity.rows(batch))) {
+      sessions.push(await sessionItem(context, thread, activeChildren))
     }
   }
   for (const { id, draft, projectId, name: title, updatedAt: updated_at, archived } of data.locals) {
@@ -129,6 +120,20 @@ async function listSessions(access: RemoteAccess, activity: SessionActivity, pro
     sessions.push({ id, project_id: projectId, title, updated_at, archived, status: 'idle' })
   }
   return sessions.map(it => (data.topicFiles?.[it.id] ? { ...it, topicFiles: data.topicFiles[it.id] } : it))
+}
+
+async function sessionItem(
+  context: SessionContext,
+  thread: RuntimeThread,
+  activeChildren: RuntimeThread[],
+): Promise<RemoteSession> {
+  const { id, name, preview, archived, updatedAt: updated_at, projectId } = thread
+  const written = name || lastVisibleUserText(context.data.userMessages[id]) || preview
+  const status = context.waitingAttention(id)
+    ? 'waiting_input'
+    : ((await statusByChildren(context, thread, activeChildren)) ?? sessionStatus(context, thread))
+  const title = cutText(written || '未命名会话', maxTitleLength)
+  return { id, project_id: projectId ?? '', title, updated_at, archived, status }
 }
 
 async function listAllThreads(access: RemoteAccess): Promise<RuntimeThread[]> {

@@ -1,6 +1,7 @@
 import {
   type ConversationState,
   type DisplayItem,
+  type FinalStatus,
   isFinalStatus,
   turnIdOf,
 } from '../../../common/conversation/index.ts'
@@ -67,8 +68,7 @@ export function updateRemoteTaskRecord(
     const items = state.items.filter(({ id }) => turnIdOf(id) === turnId)
     record.summary = record.reported_result?.summary ?? lastAnswer(items).slice(-maxSummaryLength)
     record.artifacts = record.reported_result?.artifacts ?? artifactsOf(record, items)
-    record.state =
-      timing.status === 'completed' ? outcomeOf(record) : timing.status === 'failed' ? 'failed' : 'cancelled'
+    record.state = endStateOf(record, timing.status)
     record.finished_at = (timing.completedAt ?? nowMs) / 1000
   } else if (state.turnId === turnId) record.state = isWaiting ? 'waiting_input' : 'running'
   else return
@@ -90,6 +90,11 @@ function artifactsOf({ id }: RemoteTaskRecord, items: DisplayItem[]): ResultArti
   return [...paths]
     .slice(0, maxArtifacts)
     .map((path, index) => ({ id: `${id}-${index}`, kind: 'local-file', role: 'result', ref: path, label: path }))
+}
+
+function endStateOf(record: RemoteTaskRecord, status: FinalStatus): FinishedState {
+  if (status === 'completed') return outcomeOf(record)
+  return status === 'failed' ? 'failed' : 'cancelled'
 }
 
 function outcomeOf({ reported_result: reported, summary, result_required }: RemoteTaskRecord): FinishedState {

@@ -1,9 +1,4 @@
-import type {
-  FileAvailability,
-  FileOperationRecord,
-  SummarySource,
-  TurnFileRecord,
-} from '../../../../common/conversation/index.ts'
+import type { FileOperationRecord, SummarySource, TurnFileRecord } from '../../../../common/conversation/index.ts'
 import type { FileChange, RuntimeItem } from '../../../../common/runtime/index.ts'
 import { type ResolvedPath, resolvePath } from './resolve-path.ts'
 
@@ -81,8 +76,8 @@ export class TurnFiles {
     const final = movedTo ? await this.resolve(movedTo) : origin
     const kind = movedTo ? { type: 'update' as const, move_path: final.path } : reported.kind
     const operation = { source, originalPath: reported.path, change: { ...reported, path: origin.path, kind }, status }
-    const availability: FileAvailability =
-      status !== 'completed' ? 'failed' : type === 'delete' ? 'deleted' : final.availability
+    const present = type === 'delete' ? 'deleted' : final.availability
+    const availability = status === 'completed' ? present : 'failed'
 
     const earlier = this.records.get(final.path) ?? this.records.get(origin.path)
     if (earlier && earlier.path !== final.path) this.records.delete(earlier.path)
