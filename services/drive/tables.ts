@@ -18,6 +18,7 @@ export const driveTables = `
   CREATE TABLE drive_grants (
     node_id TEXT NOT NULL REFERENCES drive_nodes, user_id INTEGER NOT NULL REFERENCES accounts,
     permission TEXT NOT NULL, status TEXT NOT NULL, PRIMARY KEY (node_id, user_id));
+  CREATE INDEX drive_grants_by_user ON drive_grants (user_id);
   CREATE TABLE drive_operations (
     account_id INTEGER NOT NULL REFERENCES accounts, id TEXT NOT NULL, fingerprint TEXT NOT NULL,
     node_id TEXT NOT NULL REFERENCES drive_nodes, version_id TEXT, PRIMARY KEY (account_id, id))`

@@ -31,7 +31,7 @@ export const ledgerTables = `
   CREATE TABLE cloud_operations (
     account_id INTEGER NOT NULL REFERENCES accounts, id TEXT NOT NULL, is_open INTEGER NOT NULL, entry TEXT NOT NULL,
     UNIQUE (account_id, id));
-  CREATE INDEX cloud_open_operations ON cloud_operations (is_open) WHERE is_open`
+  CREATE INDEX cloud_open_operations ON cloud_operations (is_open) WHERE is_open = 1`
 
 export const failedStatuses = ['rejected', 'cancelled', 'expired']
 const mostOpen = 32
@@ -75,7 +75,8 @@ export class Ledger {
 
   /** The oldest first. */
   listOpen(): Entry[] {
-    const sql = 'SELECT entry FROM cloud_operations WHERE is_open ORDER BY rowid'
+    // Without the comparison SQLite would read the whole table for the sake of the order.
+    const sql = 'SELECT entry FROM cloud_operations WHERE is_open = 1 ORDER BY rowid'
     return this.dependencies.database.all<{ entry: string }>(sql).map(row => JSON.parse(row.entry))
   }
 
