@@ -15,22 +15,13 @@ import { findDraftSession, setDirectoryEntry, updateLocalSession } from '../stat
 import { clearTaskReminder } from '../status/attention.ts'
 import type { Commands } from './kind-handlers.ts'
 
-const busy = () => new DesktopError('BUSY', '请先停止该会话。')
-
 export const archiveKinds = {
   async sessionArchive(context, { id, projectId, ...request }) {
     const { data } = context
     const archived = request.archived === true
     const fence = context.fence()
-    const draft = findDraftSession(data, id)
-    const thread = draft ? undefined : await readThread(context, id)
-    if (projectId) await scopedSession(context, id, projectId)
-    if ((draft ?? thread)?.projectId !== (projectId ?? data.projectId)) {
-      throw new DesktopError('INVALID_THREAD', '会话不属于当前项目。')
-    }
+    const { draft, thread } = await readResting(context, id, projectId)
     const connection = context.runtimes.get(id)
-    if (thread ? thread.status.type === 'active' : isActiveStatus(connection?.state.status)) throw busy()
-    if (thread) await assertIdle(context, id)
     const isInBin = thread && archived && (await catalogContainsThread(context, id, thread.projectId, true))
     if (connection) await fence.after(connection.stop(true))
     if (archived && !isInBin && !draft?.archived && (await canDeleteEmptySession(context, id, thread))) {
@@ -49,6 +40,21 @@ export const archiveKinds = {
 
   sessionDelete: (context, { id, projectId }) => deleteSession(context, id, { projectId }),
 } satisfies Commands
+
+/** Fails unless the session belongs to the project, by default the selected one, and nothing of it runs. */
+async function readResting(context: SessionContext, id: string, projectId: string | undefined) {
+  const { data, runtimes } = context
+  const draft = findDraftSession(data, id)
+  const thread = draft ? undefined : await readThread(context, id)
+  if (projectId) await scopedSession(context, id, projectId)
+  if ((draft ?? thread)?.projectId !== (projectId ?? data.projectId)) {
+    throw new DesktopError('INVALID_THREAD', '会话不属于当前项目。')
+  }
+  const isActive = thread ? thread.status.type === 'active' : isActiveStatus(runtimes.get(id)?.state.status)
+  if (isActive) throw new DesktopError('BUSY', '请先停止该会话。')
+  if (thread) await assertIdle(context, id)
+  return { draft, thread }
+}
 
 /** The runtime may fail after it has made the move, or because somebody else has. */
 async function moveThread(context: SessionContext, { id, projectId }: RuntimeThread, archived: boolean) {

@@ -66,10 +66,7 @@ export async function* chatAnswer(
     used = counted ?? used
     const [choice] = choices
     if (!choice) continue
-    for (const { name, text } of textsOf(choice.delta)) {
-      if (text)
-        yield* name ? writer.write('reasoning', text, { origin: { model, name } }) : writer.write('message', text)
-    }
+    yield* writeTexts(writer, choice.delta, model)
     for (const piece of choice.delta.reasoning_details) addDetail(details, piece)
     for (const piece of choice.delta.tool_calls) gather(calls, piece)
     if (choice.finish_reason) finishes.add(choice.finish_reason)
@@ -81,6 +78,13 @@ export async function* chatAnswer(
   // The arguments of a call that was cut short must not be run.
   if (!reason) for (const call of calls.values()) yield* writer.call(callOf(call, toolsOf(request)))
   yield* writer.end(usageOf(used), reason === 'length' ? 'max_output_tokens' : reason)
+}
+
+function* writeTexts(writer: AnswerWriter, piece: v.InferOutput<typeof delta>, model: string): Iterable<ModelEvent> {
+  for (const { name, text } of textsOf(piece)) {
+    if (text && name) yield* writer.write('reasoning', text, { origin: { model, name } })
+    else if (text) yield* writer.write('message', text)
+  }
 }
 
 /** In their order. A text with a name is reasoning. */

@@ -68,8 +68,8 @@ function passagesOf({ state }: OpenSession, answer?: AnswerSelection): Passage[]
   const passages: Passage[] = []
   let agentRun: Passage | undefined
   for (const [order, item] of state.items.entries()) {
+    if (answer && !isPartOf(answer, item)) continue
     const isUser = item.type === 'userMessage'
-    if (answer && !(isUser ? turnIdOf(item.id) === answer.turnId : answer.itemIds.includes(item.id))) continue
     if (isUser || (agentRun && turnIdOf(agentRun.id) !== turnIdOf(item.id))) agentRun = undefined
     if (repliesToQuestions.has(item.id) || !isOffered(item)) continue
     if (agentRun) {
@@ -81,6 +81,11 @@ function passagesOf({ state }: OpenSession, answer?: AnswerSelection): Passage[]
     if (!isUser) agentRun = passage
   }
   return passages
+}
+
+/** An answer is shared with the question that it belongs to. */
+function isPartOf({ turnId, itemIds }: AnswerSelection, { id, type }: DisplayItem): boolean {
+  return type === 'userMessage' ? turnIdOf(id) === turnId : itemIds.includes(id)
 }
 
 function isOffered({ type, delivery, status, text, images, attachments, imageView }: DisplayItem): boolean {
