@@ -35,7 +35,7 @@ interface FileWorkbenchProps {
   referenceDisabled?: boolean
   onWebLink: OpenWebLink
   onReferenceToAgent: (path: string) => void
-  /** No control of the workbench offers it yet. */
+  /** No control of the workbench offers it. */
   onAddToPlan?: (path: string) => void
   onPreviewChange?: (documentShown: boolean) => void
   /** With it the explorer's toggle closes the whole workbench. */
