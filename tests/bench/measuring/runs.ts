@@ -3,7 +3,10 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { attachToChromium } from '../../support/driven-chromium.ts'
 import type { ApplicationProcess, Installation } from '../../support/installation.ts'
 
-type AttachOptions = Parameters<typeof attachToChromium>[1]
+interface WindowOptions extends NonNullable<Parameters<typeof attachToChromium>[1]> {
+  /** On a busy machine a start takes longer than `untilUndisturbed` allows for. */
+  retries?: number
+}
 
 /** A driver that attaches during a start would slow down what is measured; the page keeps its times for later. */
 export const untilUndisturbed = () => sleep(3000)
@@ -12,9 +15,9 @@ export const untilUndisturbed = () => sleep(3000)
 export async function inWindow<T>(
   { userData }: Installation,
   work: (page: Page) => Promise<T>,
-  options?: AttachOptions,
+  { retries = 1200, ...options }: WindowOptions = {},
 ): Promise<T> {
-  const context = await attachWhenUp(userData, options)
+  const context = await attachWhenUp(userData, options, retries)
   try {
     return await work(context.pages()[0] ?? (await context.waitForEvent('page')))
   } finally {
@@ -33,11 +36,10 @@ export async function duringRun<T>({ child, exited }: ApplicationProcess, work: 
   }
 }
 
-/** On a busy machine a start takes longer than `untilUndisturbed` allows for. */
-function attachWhenUp(userData: string, options?: AttachOptions, triesLeft = 1200): Promise<BrowserContext> {
+function attachWhenUp(userData: string, options: WindowOptions, retries: number): Promise<BrowserContext> {
   return attachToChromium(userData, options).catch(async error => {
-    if (triesLeft === 0) throw error
+    if (retries === 0) throw error
     await sleep(50)
-    return attachWhenUp(userData, options, triesLeft - 1)
+    return attachWhenUp(userData, options, retries - 1)
   })
 }

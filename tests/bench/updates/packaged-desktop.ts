@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { isUpdaterBusy, type PublicChannel } from '../../../common/updates/index.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
@@ -118,12 +119,14 @@ export class PackagedDesktop {
   }
 
   private look() {
-    return inWindow(this.installation, async page => {
+    const describe = async (page: Page) => {
       const read = await page.evaluate(() => window.desktop.snapshot())
       if (!read.ok || read.value.localStoragePreparing || read.value.account.status === 'restoring') return undefined
       const { version, account } = read.value
       const hasItsWork = account.status === 'signed-in' && (await act(page, { kind: 'snapshot' })).sessions.length === 1
       return { version, hasItsWork }
-    })
+    }
+    // What is looked at may end in this moment, and then no window would ever come.
+    return inWindow(this.installation, describe, { retries: 0 })
   }
 }
