@@ -1,8 +1,8 @@
 import { setImmediate } from 'node:timers/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { type Deadline, withDeadline } from '../../../lib/waiting/with-deadline.ts'
 import { ServiceAnswer } from './service-answer.ts'
-import { type Deadline, withDeadline } from './with-deadline.ts'
 
 export type RequestFunction = (url: string, init: RequestInit) => Promise<Response>
 

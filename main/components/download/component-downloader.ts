@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { download, saveBody } from '../../../lib/download.ts'
 import { readBounded, TooLargeError } from '../../../lib/files/read-bounded.ts'
+import { withDeadline } from '../../../lib/waiting/with-deadline.ts'
 import type { ExpectedFile } from '../disk.ts'
 import type { StatusBoard } from '../status-board.ts'
 import { isRetryableDownloadError, refusedDownload } from './download-failures.ts'
@@ -64,23 +65,20 @@ export class ComponentDownloader {
       throw new DesktopError(`${wording.prefix}_CHECKSUM`, wording.wrongDigest)
   }
 
-  private async withRetries<T>(url: string, stop: AbortSignal, read: (body: AsyncIterable<Uint8Array>) => Promise<T>) {
+  private withRetries<T>(url: string, stop: AbortSignal, read: (body: AsyncIterable<Uint8Array>) => Promise<T>) {
     const { wording, downloadTimeoutMs } = this.dependencies
-    const overdue = new AbortController()
-    const timer = setTimeout(() => overdue.abort(new DOMException('Timed out', 'TimeoutError')), downloadTimeoutMs)
-    const signal = AbortSignal.any([stop, overdue.signal])
-    const attempt = () =>
-      download(url, { signal }, ({ status, body }) => {
-        if (status !== 200 || !body) throw refusedDownload(status, wording)
-        return read(body)
-      })
-    try {
-      return await this.repeat(attempt, signal)
-    } catch (error) {
-      throw signal.aborted ? signal.reason : error
-    } finally {
-      clearTimeout(timer)
-    }
+    return withDeadline({ timeoutMs: downloadTimeoutMs, signals: [stop] }, async signal => {
+      const attempt = () =>
+        download(url, { signal }, ({ status, body }) => {
+          if (status !== 200 || !body) throw refusedDownload(status, wording)
+          return read(body)
+        })
+      try {
+        return await this.repeat(attempt, signal)
+      } catch (error) {
+        throw signal.aborted ? signal.reason : error
+      }
+    })
   }
 
   private async repeat<T>(attempt: () => Promise<T>, signal: AbortSignal): Promise<T> {

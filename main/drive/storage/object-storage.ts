@@ -6,6 +6,7 @@ import type { Agent, buildConnector, Dispatcher } from 'undici'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { TooLargeError } from '../../../lib/files/read-bounded.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { withDeadline } from '../../../lib/waiting/with-deadline.ts'
 import type { StorageUrl } from './storage-url.ts'
 
 /** What a range of bytes must be, or has turned out to be. */
@@ -89,29 +90,16 @@ export class ObjectStorage {
   ): Promise<T> {
     this.agent ??= createAgent(this.serviceOrigin)
     const agent = await this.agent
-    signal.throwIfAborted()
-    // By hand: `AbortSignal.any` and `.timeout` would leave something behind for each of a task's many files.
-    const exchange = new AbortController()
-    const abort = () => exchange.abort(signal.reason)
-    const timer = setTimeout(() => exchange.abort(new DOMException('No answer in time', 'TimeoutError')), timeoutMs)
-    signal.addEventListener('abort', abort)
-    try {
-      return await read(
-        await agent.request({
-          ...request,
-          origin: url.origin,
-          path: url.pathname + url.search,
-          signal: exchange.signal,
-        }),
-      )
-    } catch (error) {
-      exchange.signal.throwIfAborted()
-      if (!matches(fieldsOf(error).code, connectionFailure)) throw error
-      throw new DesktopError('NETWORK_UNAVAILABLE', '网络连接暂不可用，请恢复网络后重试。', undefined, { cause: error })
-    } finally {
-      clearTimeout(timer)
-      signal.removeEventListener('abort', abort)
-    }
+    return withDeadline({ timeoutMs, signals: [signal] }, async limit => {
+      const place = { origin: url.origin, path: url.pathname + url.search }
+      try {
+        return await read(await agent.request({ ...request, ...place, signal: limit }))
+      } catch (cause) {
+        limit.throwIfAborted()
+        if (!matches(fieldsOf(cause).code, connectionFailure)) throw cause
+        throw new DesktopError('NETWORK_UNAVAILABLE', '网络连接暂不可用，请恢复网络后重试。', undefined, { cause })
+      }
+    })
   }
 }
 

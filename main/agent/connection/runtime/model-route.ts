@@ -1,6 +1,7 @@
 import type { GatewayCancelTarget } from '../../../../common/conversation/index.ts'
 import { DesktopError } from '../../../../common/errors/index.ts'
 import { systemClock } from '../../../../lib/pure/clock.ts'
+import { withDeadline } from '../../../../lib/waiting/with-deadline.ts'
 import { directProxyLaunchConfig, gatewayProxyLaunchConfig } from '../../launch/model-provider.ts'
 import type { ModelSettings } from '../../launch/model-settings.ts'
 import type { RuntimeLaunchConfig } from '../../launch/override-lines.ts'
@@ -51,8 +52,10 @@ export class ModelRoute {
     const settings = await this.choice.readModel(context.state.model)
     if (!settings) return false
     for (const request of requests) {
-      const limit = AbortSignal.any([signal, AbortSignal.timeout(cancelLimitMs)])
-      if (!(await cancelGatewayRequest(this.accessFor(settings), request, limit)) || signal.aborted) return false
+      if (signal.aborted) return false
+      const cancel = (limit: AbortSignal) => cancelGatewayRequest(this.accessFor(settings), request, limit)
+      const isStopped = await withDeadline({ timeoutMs: cancelLimitMs, signals: [signal] }, cancel)
+      if (!isStopped || signal.aborted) return false
       fence.check()
       this.gateway?.acknowledgeCancellation([request])
     }

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { collectGarbage } from '../../tests/support/collect-garbage.ts'
+import { unlessAborted } from './unless-aborted.ts'
+import { withDeadline } from './with-deadline.ts'
+
+const endless = (signal: AbortSignal) => unlessAborted(new Promise<never>(() => {}), signal)
+
+test('the time-out is kept, also after a garbage collection', async () => {
+  const work = withDeadline({ timeoutMs: 1, signals: [new AbortController().signal] }, async signal => {
+    await collectGarbage()
+    return endless(signal)
+  })
+  await expect(work).rejects.toMatchObject({ name: 'TimeoutError' })
+})
+
+test('each of the given signals ends the work with its own reason', async () => {
+  const [quiet, stop] = [new AbortController(), new AbortController()]
+  const work = withDeadline({ signals: [quiet.signal, undefined, stop.signal] }, endless)
+  stop.abort('enough')
+  await expect(work).rejects.toBe('enough')
+  await expect(withDeadline({ signals: [stop.signal] }, endless)).rejects.toBe('enough')
+})
