@@ -21,6 +21,8 @@ interface ShownPlansProps {
   view: PlansView
   day: string
   loaded: boolean
+  /** Whether the service has ever said which plans there are. */
+  isKnown: boolean
 }
 
 /** A month has 42 lists, which all grow in the same frame. */
@@ -30,10 +32,25 @@ const weekdays = ['周日', '周一', '周二', '周三', '周四', '周五', '�
 /** Drawn in the background, so that typing into the search never waits for a month. */
 export function ShownPlans({ page }: { page: PlansStore }) {
   const { snapshot, filter, view, day, loaded } = useDeferredValue(useStore(page))
-  return <FilteredPlans key={view} items={snapshot.items} {...{ page, filter, view, day, loaded }} />
+  return (
+    <FilteredPlans
+      key={view}
+      items={snapshot.items}
+      isKnown={snapshot.at > 0}
+      {...{ page, filter, view, day, loaded }}
+    />
+  )
 }
 
-const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, day, loaded }: ShownPlansProps) {
+const FilteredPlans = memo(function FilteredPlans({
+  page,
+  items,
+  isKnown,
+  filter,
+  view,
+  day,
+  loaded,
+}: ShownPlansProps) {
   const plans = useMemo(() => filterPlans(items, filter), [items, filter])
   const unscheduled = plans.filter(isUnscheduled)
   return (
@@ -55,7 +72,7 @@ const FilteredPlans = memo(function FilteredPlans({ page, items, filter, view, d
         shape="row"
         step={rowsAtATime.list}
       />
-      {plans.length === 0 && (
+      {plans.length === 0 && (isKnown || !loaded) && (
         <EmptyState icon="Clock" heading={loaded ? '还没有计划' : '正在读取计划'}>
           <p>创建个人待办，或让智能体在指定电脑执行任务。</p>
         </EmptyState>
