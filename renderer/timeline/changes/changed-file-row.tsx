@@ -9,10 +9,10 @@ import {
 } from '../../../common/conversation/index.ts'
 import type { FileChange } from '../../../common/runtime/index.ts'
 import { Button, Icon, type OpenFile } from '../../ui/index.ts'
-import { PatchDiff } from '../items/patch-diff.tsx'
 import { SubAgentSourceName } from '../sub-agents/agent-names.tsx'
 import { ChangedPath } from './changed-path.tsx'
 import { LineCountBadge } from './line-count-badge.tsx'
+import { PatchDiff } from './patch-diff.tsx'
 import type { PatchItem } from './sub-agent-changes.ts'
 import type { FileTotals } from './turn-patches.ts'
 

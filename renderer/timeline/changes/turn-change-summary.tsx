@@ -9,7 +9,7 @@ import { Icon, type OpenFile } from '../../ui/index.ts'
 import type { Folding } from '../turns/folding.tsx'
 import { ChangedFileRow } from './changed-file-row.tsx'
 import { summarizeTurnPatches } from './turn-patches.ts'
-import '../items/patch.css'
+import './patch.css'
 import './changes.css'
 
 interface TurnChangeSummaryProps extends Folding {

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import { classNames } from '../../ui/index.ts'
-import { FileChangeItem } from './file-change-item.tsx'
-import { ImageInspectionView } from './image-inspection-view.tsx'
+import { FileChangeItem } from '../changes/file-change-item.tsx'
+import { ImageInspectionView } from './images/image-inspection-view.tsx'
 import { emptyReasoningText, isInProgress, isOpenByDefault, itemExcerpt, itemTitle } from './item-summary.ts'
 import type { TimelineItemProps } from './timeline-item-props.ts'
-import { PlainDetails, ToolDetails } from './tool-details.tsx'
-import { WebSources } from './web-sources.tsx'
+import { PlainDetails, ToolDetails } from './tools/tool-details.tsx'
+import { WebSources } from './tools/web-sources.tsx'
 import './process-item.css'
 
 /** Whatever the agent did on the way: one line that opens into its details. */

@@ -2,7 +2,7 @@ import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
 import { anItem, aUserMessage } from '../../../common/conversation/conversation.fixture.ts'
 import type { DisplayItem, ToolDisplay } from '../../../common/conversation/index.ts'
-import { PatchDiff } from './patch-diff.tsx'
+import { PatchDiff } from '../changes/patch-diff.tsx'
 import { StableTimelineItem } from './timeline-item.tsx'
 import type { TimelineItemProps } from './timeline-item-props.ts'
 

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { RenderErrorBoundary, useStableCallback } from '../../base/index.ts'
-import { AgentMessage, UserMessage } from './message-item.tsx'
+import { AgentMessage, UserMessage } from './messages/message-item.tsx'
 import { ProcessItem } from './process-item.tsx'
 import { SelectionStableBoundary } from './selection-stable-boundary.tsx'
 import type { TimelineItemProps } from './timeline-item-props.ts'

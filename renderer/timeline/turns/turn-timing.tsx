@@ -1,7 +1,7 @@
 import type { TurnTiming as Timing } from '../../../common/conversation/index.ts'
 import { useNow } from '../../base/index.ts'
 import { Icon, type IconName } from '../../ui/index.ts'
-import { formatMessageTime } from '../items/message-time.ts'
+import { formatMessageTime } from '../items/messages/message-time.ts'
 import { formatElapsed } from './durations.ts'
 
 const endings: Partial<Record<Timing['status'], [string, IconName]>> = {

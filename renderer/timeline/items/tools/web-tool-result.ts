@@ -1,6 +1,6 @@
-import { isWebToolErrorCode, webToolErrorTexts } from '../../../common/conversation/index.ts'
-import { fieldsOf, isTextBetween, parseJson } from '../../../lib/pure/records.ts'
-import { longestDetail } from './item-summary.ts'
+import { isWebToolErrorCode, webToolErrorTexts } from '../../../../common/conversation/index.ts'
+import { fieldsOf, isTextBetween, parseJson } from '../../../../lib/pure/records.ts'
+import { longestDetail } from '../item-summary.ts'
 
 export interface WebSource {
   source_id: string

@@ -1,5 +1,5 @@
 import type { MouseEvent } from 'react'
-import { asksForNewWindow, type OpenWebLink } from '../../ui/index.ts'
+import { asksForNewWindow, type OpenWebLink } from '../../../ui/index.ts'
 import { parseWebToolResult, type WebSource, webToolErrorMessage } from './web-tool-result.ts'
 import './web-sources.css'
 

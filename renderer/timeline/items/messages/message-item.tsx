@@ -1,6 +1,6 @@
-import { AgentMarkdown } from '../markdown/agent-markdown.tsx'
+import { AgentMarkdown } from '../../markdown/agent-markdown.tsx'
+import type { TimelineItemProps } from '../timeline-item-props.ts'
 import { MessageMedia } from './message-media.tsx'
-import type { TimelineItemProps } from './timeline-item-props.ts'
 import { UserBubble } from './user-bubble.tsx'
 import { UserMessageMeta } from './user-message-meta.tsx'
 import './message-item.css'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import type { DisplayItem } from '../../../common/conversation/index.ts'
-import type { MessageImage } from '../../../common/files/index.ts'
-import { ImageFailure, ImageLightbox, type LightboxImage, useImageMenu } from '../../previews/index.ts'
+import type { DisplayItem } from '../../../../common/conversation/index.ts'
+import type { MessageImage } from '../../../../common/files/index.ts'
+import { ImageFailure, ImageLightbox, type LightboxImage, useImageMenu } from '../../../previews/index.ts'
 import { AttachmentCard } from './attachment-card.tsx'
 
 export function MessageMedia({ item, onAttachment }: { item: DisplayItem; onAttachment?: (id: string) => void }) {

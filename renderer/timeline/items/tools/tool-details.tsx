@@ -1,6 +1,6 @@
-import type { CollabToolCall, DisplayItem } from '../../../common/conversation/index.ts'
-import { Button, type ButtonProps, Icon, type OpenFile } from '../../ui/index.ts'
-import { longestDetail } from './item-summary.ts'
+import type { CollabToolCall, DisplayItem } from '../../../../common/conversation/index.ts'
+import { Button, type ButtonProps, Icon, type OpenFile } from '../../../ui/index.ts'
+import { longestDetail } from '../item-summary.ts'
 import './tool-details.css'
 
 interface DetailsProps {

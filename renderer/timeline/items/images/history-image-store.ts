@@ -1,6 +1,6 @@
-import type { InspectedImage } from '../../../common/conversation/index.ts'
-import { matches } from '../../../lib/pure/records.ts'
-import { Store } from '../../base/index.ts'
+import type { InspectedImage } from '../../../../common/conversation/index.ts'
+import { matches } from '../../../../lib/pure/records.ts'
+import { Store } from '../../../base/index.ts'
 
 export type LoadImage = () => Promise<InspectedImage>
 

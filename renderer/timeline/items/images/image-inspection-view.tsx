@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { useOwnedStore, useStableCallback, useStore } from '../../base/index.ts'
-import { ImageLightbox, imageVersionLabel } from '../../previews/index.ts'
+import { useOwnedStore, useStableCallback, useStore } from '../../../base/index.ts'
+import { ImageLightbox, imageVersionLabel } from '../../../previews/index.ts'
 import { HistoryImageStore, type LoadImage } from './history-image-store.ts'
 import './image-inspection-view.css'
 

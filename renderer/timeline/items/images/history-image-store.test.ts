@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { InspectedImage } from '../../../common/conversation/index.ts'
+import type { InspectedImage } from '../../../../common/conversation/index.ts'
 import { HistoryImageStore, type LoadImage } from './history-image-store.ts'
 
 const image: InspectedImage = { name: 'a.png', path: '', kind: 'image', text: '', size: 1, dataURL: 'data:image/png,' }

@@ -1,5 +1,5 @@
-import { KiB, MiB } from '../../../lib/pure/sizes.ts'
-import { CloseButton, classNames, Icon, type IconName } from '../../ui/index.ts'
+import { KiB, MiB } from '../../../../lib/pure/sizes.ts'
+import { CloseButton, classNames, Icon, type IconName } from '../../../ui/index.ts'
 import './attachment-card.css'
 
 interface AttachmentCardProps {

@@ -1,6 +1,6 @@
 import { useId, useLayoutEffect, useRef, useState } from 'react'
-import { Button, type OpenFile, type OpenWebLink } from '../../ui/index.ts'
-import { AgentMarkdown } from '../markdown/agent-markdown.tsx'
+import { Button, type OpenFile, type OpenWebLink } from '../../../ui/index.ts'
+import { AgentMarkdown } from '../../markdown/agent-markdown.tsx'
 
 interface UserBubbleProps {
   text: string

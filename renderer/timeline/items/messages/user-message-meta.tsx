@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { useCopy } from '../../base/index.ts'
-import { Button } from '../../ui/index.ts'
+import { useCopy } from '../../../base/index.ts'
+import { Button } from '../../../ui/index.ts'
 import { formatMessageTime } from './message-time.ts'
 
 const clockRefreshMs = 60_000
