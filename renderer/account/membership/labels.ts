@@ -1,3 +1,5 @@
+import { parseUtcTime } from '../../../lib/pure/clock.ts'
+
 const membershipTime = new Intl.DateTimeFormat('zh-CN', {
   year: 'numeric',
   month: '2-digit',
@@ -25,10 +27,9 @@ export function orderStatusLabel(status: string): string {
   return orderStatusLabels.get(status) ?? status
 }
 
-/** A time without a zone is UTC. */
 export function formatMembershipTime(time: string | null | undefined): string {
   if (!time) return '首次使用时开始'
-  const ms = Date.parse(/(Z|[+-]\d\d:\d\d)$/.test(time) ? time : `${time}Z`)
+  const ms = parseUtcTime(time)
   return Number.isNaN(ms) ? '--' : membershipTime.format(ms)
 }
 

@@ -1,3 +1,4 @@
+import { formatBytes } from '../../../lib/pure/sizes.ts'
 import { FileTypeIcon } from '../../base/index.ts'
 import './content.css'
 
@@ -22,7 +23,5 @@ export function FileCard({ name, detail, label, onOpen }: FileCardProps) {
 }
 
 export function formatFileSize(bytes: number | null | undefined): string {
-  const size = bytes ?? 0
-  if (size < 1024) return `${size} B`
-  return size < 1024 ** 2 ? `${(size / 1024).toFixed(1)} KB` : `${(size / 1024 ** 2).toFixed(1)} MB`
+  return formatBytes(bytes ?? 0, ['B', 'KB', 'MB'])
 }

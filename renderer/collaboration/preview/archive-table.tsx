@@ -1,6 +1,6 @@
+import { formatBytes } from '../../../lib/pure/sizes.ts'
 import { FileTypeIcon } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
-import { formatFileSize } from '../content/file-card.tsx'
 import type { ArchiveListing } from './load-preview.ts'
 
 export function ArchiveTable({ listing }: { listing: ArchiveListing }) {
@@ -40,6 +40,5 @@ export function ArchiveTable({ listing }: { listing: ArchiveListing }) {
 }
 
 function formatEntrySize(bytes: number | null | undefined): string {
-  if (typeof bytes !== 'number') return '—'
-  return bytes < 1024 ** 3 ? formatFileSize(bytes) : `${(bytes / 1024 ** 3).toFixed(1)} GB`
+  return typeof bytes === 'number' ? formatBytes(bytes, ['B', 'KB', 'MB', 'GB']) : '—'
 }

@@ -1,12 +1,9 @@
 import type { DriveNode } from '../../../common/drive/index.ts'
+import { parseUtcTime } from '../../../lib/pure/clock.ts'
+import { formatBytes, MiB } from '../../../lib/pure/sizes.ts'
 
-const units = ['B', 'KB', 'MB', 'GB']
-
-/** The steps are of 1024, although the units don't say so. */
 export function formatCompactBytes(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  const index = units.findLastIndex((_, power) => bytes >= 1024 ** power)
-  return `${(bytes / 1024 ** index).toFixed(index === 1 ? 0 : 2)} ${units[index]}`
+  return formatBytes(bytes, ['B', 'KB', 'MB', 'GB'], bytes < MiB ? 0 : 2)
 }
 
 const timeFormat = new Intl.DateTimeFormat('zh-CN', {
@@ -18,9 +15,8 @@ const timeFormat = new Intl.DateTimeFormat('zh-CN', {
   hourCycle: 'h23',
 })
 
-/** The service may leave the zone out, and then means UTC. */
 export function formatNodeTime(isoTime: string): string {
-  const time = Date.parse(/(Z|[+-]\d\d:\d\d)$/.test(isoTime) ? isoTime : `${isoTime}Z`)
+  const time = parseUtcTime(isoTime)
   return Number.isNaN(time) ? '—' : timeFormat.format(time)
 }
 

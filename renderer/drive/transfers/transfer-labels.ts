@@ -1,4 +1,5 @@
 import type { CloudEntryPhase, CloudTaskPhase } from '../../../common/drive/index.ts'
+import { formatBytes } from '../../../lib/pure/sizes.ts'
 
 export const transferTaskStateLabels: Record<CloudTaskPhase, string> = {
   scanning: '正在扫描',
@@ -25,10 +26,6 @@ export const transferItemStateLabels: Record<CloudEntryPhase, string> = {
   skipped: '已跳过',
 }
 
-const units = ['B', 'KiB', 'MiB', 'GiB', 'TiB']
-
 export function formatBinaryBytes(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  const index = units.findLastIndex((_, power) => bytes >= 1024 ** power)
-  return `${(bytes / 1024 ** index).toFixed(1)} ${units[index]}`
+  return formatBytes(bytes, ['B', 'KiB', 'MiB', 'GiB', 'TiB'])
 }

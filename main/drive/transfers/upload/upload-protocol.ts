@@ -1,5 +1,6 @@
 import { isDriveId } from '../../../../common/drive/index.ts'
 import { DesktopError } from '../../../../common/errors/index.ts'
+import { parseUtcTime } from '../../../../lib/pure/clock.ts'
 import { fieldsOf, isIntegerBetween, isRecord, matches } from '../../../../lib/pure/records.ts'
 import type { Answer } from '../drive-session.ts'
 import type { CloudTransferEntry, Succession } from '../tasks/task-records.ts'
@@ -67,10 +68,9 @@ export function isSignedFor(signed: Answer, { number, md5, sizeBytes }: FilePart
   return signed.part_number === number && headers['Content-MD5'] === md5 && headers['Content-Length'] === `${sizeBytes}`
 }
 
-/** A time without a zone is UTC. One that can't be read is `NaN`. */
+/** One that can't be read is `NaN`. */
 export function expiryOf({ expires_at: text }: Answer): number {
-  if (typeof text !== 'string') return Number.NaN
-  return Date.parse(/(Z|[+-]\d\d:\d\d)$/.test(text) ? text : `${text}Z`)
+  return typeof text === 'string' ? parseUtcTime(text) : Number.NaN
 }
 
 export const resumeInvalid = (message: string) => new DesktopError('CLOUD_RESUME_INVALID', message)

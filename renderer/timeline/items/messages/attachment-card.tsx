@@ -1,4 +1,4 @@
-import { KiB, MiB } from '../../../../lib/pure/sizes.ts'
+import { formatBytes } from '../../../../lib/pure/sizes.ts'
 import { CloseButton, classNames, Icon, type IconName } from '../../../ui/index.ts'
 import './attachment-card.css'
 
@@ -22,7 +22,7 @@ export function AttachmentCard({ attachment, onOpen, onRemove, disabled }: Attac
   const extension = /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase() ?? ''
   const icon = iconsByExtensions.find(([, extensions]) => extensions.includes(extension))?.[0] ?? 'FileText'
   const kind = extension.toUpperCase() || '文件'
-  const meta = size === undefined ? kind : `${kind} · ${formatAttachmentSize(size)}`
+  const meta = size === undefined ? kind : `${kind} · ${formatBytes(size, ['B', 'KB', 'MB'])}`
   const content = (
     <>
       <Icon name={icon} size={20} className="vrd-attachment-icon" />
@@ -60,9 +60,4 @@ export function AttachmentCard({ attachment, onOpen, onRemove, disabled }: Attac
       )}
     </div>
   )
-}
-
-function formatAttachmentSize(bytes: number): string {
-  if (bytes < KiB) return `${bytes} B`
-  return bytes < MiB ? `${(bytes / KiB).toFixed(1)} KB` : `${(bytes / MiB).toFixed(1)} MB`
 }
