@@ -8,12 +8,9 @@ import {
   useStore,
 } from '../../base/index.ts'
 import { OfficeComponentToast } from '../../components/index.ts'
-import { loadHomePage, loadQuickSidebar } from '../../workspace/index.ts'
+import { loadQuickSidebar } from '../../workspace/index.ts'
 import { AnnouncementsHost } from '../hosts/announcements-host.tsx'
-import { CloudDriveHost } from '../hosts/cloud-drive-host.tsx'
-import { CollaborationHost } from '../hosts/collaboration-host.tsx'
-import { LiteratureHost } from '../hosts/literature-host.tsx'
-import { PlansHost } from '../hosts/plans-host.tsx'
+import { KeptPages } from '../hosts/kept-pages.tsx'
 import { DesktopNoticeToast } from '../notices/desktop-notice-toast.tsx'
 import { LocalDataMigrationProgress } from '../notices/local-data-migration-progress.tsx'
 import { NavigationRail } from '../rail/navigation-rail.tsx'
@@ -24,7 +21,6 @@ import { isWorkspaceAvailable, pageOf, pages } from './pages.ts'
 import type { RootStore } from './root-store.ts'
 import { RoutedPage } from './routed-page.tsx'
 
-const KeptHomePage = lazyPage(loadHomePage)
 const QuickSidebar = lazyPage(loadQuickSidebar)
 
 export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) {
@@ -81,23 +77,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
             </ErrorReportNotice>
           )}
           <SessionOperationNotice />
-          <RenderErrorBoundary scope="home" title="首页暂时无法显示" active={page === 'home'}>
-            <KeptHomePage signedIn={isWorkspaceAvailable(account)} active={page === 'home'} revision={revision} />
-          </RenderErrorBoundary>
-          <RenderErrorBoundary scope="page" title="协作暂时无法显示" active={page === 'collaboration'}>
-            {signedIn && <CollaborationHost active={page === 'collaboration'} revision={revision} />}
-          </RenderErrorBoundary>
-          <RenderErrorBoundary scope="literature" title="文献库暂时无法显示" active={page === 'literature'}>
-            {signedIn && <LiteratureHost active={page === 'literature'} />}
-          </RenderErrorBoundary>
-          {signedIn && snapshot.libraryAvailable && (
-            <RenderErrorBoundary scope="page" title="云盘暂时无法显示" active={page === 'library'}>
-              <CloudDriveHost active={page === 'library'} accountRevision={revision} />
-            </RenderErrorBoundary>
-          )}
-          <RenderErrorBoundary scope="page" title="计划暂时无法显示" active={page === 'plans'}>
-            {isWorkspaceAvailable(account) && <PlansHost active={page === 'plans'} revision={revision} />}
-          </RenderErrorBoundary>
+          <KeptPages snapshot={snapshot} page={page} />
           <RenderErrorBoundary scope="page" title={`${title}暂时无法显示`} resetKey={pathname}>
             <RoutedPage root={root} snapshot={snapshot} page={page} sidebarHost={sidebarHost} />
           </RenderErrorBoundary>

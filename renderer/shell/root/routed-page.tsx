@@ -36,7 +36,7 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
       </EmptyState>
     )
   }
-  // The layout keeps these pages, also while another is shown.
+  // These are among the `KeptPages`.
   const isKept =
     ['collaboration', 'literature', 'plans'].includes(page) || (page === 'library' && snapshot.libraryAvailable)
   if (page === 'home' || (isKept && isOpen)) return null
