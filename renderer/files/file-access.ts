@@ -1,8 +1,8 @@
-import type { AskOfKind, BridgeResult, DesktopApi } from '../../common/bridge/index.ts'
+import type { AskOfKind, DesktopApi } from '../../common/bridge/index.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import type { FileActionRequest, FileActionResults } from '../../common/files/index.ts'
 import { failureText } from '../../lib/pure/text/message-of.ts'
-import { askDesktop, Store, withReadTimeout } from '../base/index.ts'
+import { askDesktop, Store, valueOrThrow, withReadTimeout } from '../base/index.ts'
 
 type ActionKind = FileActionRequest['kind']
 type ActionFields<Kind> = Omit<AskOfKind<'vrd:file-action', Kind>, 'kind' | 'projectId'>
@@ -50,11 +50,6 @@ export class FileAccess extends Store<{ operationError: string }> {
   clearError(): void {
     this.set({ operationError: '' })
   }
-}
-
-export function valueOrThrow<Value>(result: BridgeResult<Value>): Value {
-  if (!result.ok) throw new DesktopError(result.code, result.message)
-  return result.value
 }
 
 /** A change is awaited without limit, because giving up wouldn't stop it. */

@@ -1,5 +1,5 @@
 import type { BridgeResult } from '../../../common/bridge/index.ts'
-import { asErrorCode, type ErrorCode, hasCode } from '../../../common/errors/index.ts'
+import { DesktopError, type ErrorCode, hasCode } from '../../../common/errors/index.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 
 interface ServiceResponse {
@@ -9,10 +9,7 @@ interface ServiceResponse {
 }
 
 /** A request that the main process refused, or that the service answered with a status outside 200–299. */
-export class DesktopRequestError extends Error {
-  override readonly name = 'DesktopRequestError'
-  readonly code: ErrorCode
-
+export class DesktopRequestError extends DesktopError {
   constructor(
     message: string,
     code: string,
@@ -20,8 +17,7 @@ export class DesktopRequestError extends Error {
     readonly retryAfterMs?: number,
     readonly requestId?: string,
   ) {
-    super(message)
-    this.code = asErrorCode(code)
+    super(code, message)
   }
 }
 

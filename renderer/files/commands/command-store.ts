@@ -1,11 +1,11 @@
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
 import type { FileShareTarget } from '../../../common/sharing/index.ts'
 import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../../../lib/pure/text/project-paths.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, Store, valueOrThrow } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import { checkOpenFiles } from '../editing/check-open-files.ts'
 import type { EditRecovery } from '../editing/edit-recovery.ts'
-import { type FileAccess, valueOrThrow } from '../file-access.ts'
+import type { FileAccess } from '../file-access.ts'
 import type { FileTreeStore } from '../tree/file-tree-store.ts'
 
 export interface InlineEditor {

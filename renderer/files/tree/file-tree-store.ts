@@ -2,9 +2,9 @@ import type { FileTreeView } from '../../../common/workbench/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { directoryOf, isAtOrBelow, stepsTo } from '../../../lib/pure/text/project-paths.ts'
-import { askDesktop, DirectoryListings, Store, withReadTimeout } from '../../base/index.ts'
+import { askDesktop, DirectoryListings, Store, valueOrThrow, withReadTimeout } from '../../base/index.ts'
 import { type ExplorerLayout, normalizeExplorerLayout } from '../explorer-layout.ts'
-import { type FileAccess, valueOrThrow } from '../file-access.ts'
+import type { FileAccess } from '../file-access.ts'
 
 interface FileTreeState {
   /** The stored view was asked for, with success or not. */

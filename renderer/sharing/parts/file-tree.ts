@@ -1,3 +1,4 @@
+import { directoryOf, nameOf, stepsTo } from '../../../lib/pure/text/project-paths.ts'
 import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 
 export interface TreeItem {
@@ -14,16 +15,9 @@ export interface TreeNode extends TreeItem {
   children: TreeNode[]
 }
 
-const parentOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))
-
-function ancestorsOf(path: string): string[] {
-  const parent = parentOf(path)
-  return parent ? [...ancestorsOf(parent), parent] : []
-}
-
 const nodeOf = (item: TreeItem): TreeNode => ({
   ...item,
-  name: withoutDirectionMarks(item.path.slice(item.path.lastIndexOf('/') + 1)),
+  name: withoutDirectionMarks(nameOf(item.path)),
   covered: [],
   children: [],
 })
@@ -32,7 +26,7 @@ const nodeOf = (item: TreeItem): TreeNode => ({
 export function buildFileTree(items: readonly TreeItem[]): TreeNode[] {
   const nodes = new Map(items.map(item => [item.path, nodeOf(item)]))
   for (const { path } of items) {
-    for (const holder of [...ancestorsOf(path), path]) {
+    for (const holder of stepsTo(path)) {
       const node = nodes.get(holder) ?? nodeOf({ path: holder, kind: 'directory' })
       node.covered.push(path)
       nodes.set(holder, node)
@@ -40,7 +34,7 @@ export function buildFileTree(items: readonly TreeItem[]): TreeNode[] {
   }
   const top: TreeNode[] = []
   for (const node of nodes.values()) {
-    const parent = parentOf(node.path)
+    const parent = directoryOf(node.path)
     const siblings = parent ? nodes.get(parent)?.children : top
     siblings?.push(node)
   }

@@ -1,8 +1,8 @@
 import { attachmentLimits, namingLeftOut } from '../../../common/files/index.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
+import { attachmentNameOf, readAttachment } from '../workbench/read-attachment.ts'
 import type { WorkbenchStore } from '../workbench/workbench-store.ts'
-
-const nameOf = (file: File) => file.name || '截图.png'
 
 /** Adds the files that were picked, pasted or dropped to the draft, one by one, up to the first that fails. */
 export class AttachmentIntake extends Store<{ uploading: boolean }> {
@@ -17,7 +17,7 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
     for (const [index, file] of files.entries()) {
       if (await this.addOne(file, sessionId)) continue
       const { error } = this.workbench.state
-      if (files.length > 1) this.workbench.setError(namingLeftOut(error, files.slice(index).map(nameOf)))
+      if (files.length > 1) this.workbench.setError(namingLeftOut(error, files.slice(index).map(attachmentNameOf)))
       break
     }
     this.set({ uploading: false })
@@ -25,9 +25,8 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
 
   private async addOne(file: File, sessionId: string): Promise<boolean> {
     if (file.size > attachmentLimits.fileBytes) return this.refuse('附件最多 20 MiB')
-    const content = await file.arrayBuffer().catch(() => undefined)
-    if (!content) return this.refuse('附件读取失败，请重新添加。')
-    const input = { name: nameOf(file), bytes: new Uint8Array(content) }
+    const input = await readAttachment(file).catch(messageOf)
+    if (typeof input === 'string') return this.refuse(input)
     return this.workbench.execute({ kind: 'attachment', sessionId, input })
   }
 

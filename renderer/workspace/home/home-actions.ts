@@ -1,9 +1,10 @@
-import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
+import type { DesktopApi } from '../../../common/bridge/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { HomeSubmission, HomeSubmissionRecord } from '../../../common/workbench/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import type { Navigation } from '../../base/index.ts'
+import { type Navigation, valueOrThrow } from '../../base/index.ts'
 import { leaveCloudPlace } from '../page/cloud-place.ts'
+import { readAttachment } from '../workbench/read-attachment.ts'
 import { emptyDraft, type HomeState, hasMessage, modelChoiceOf, projectLostText } from './home-state.ts'
 
 export interface HomeDependencies {
@@ -43,7 +44,7 @@ export class HomeActions {
       const result = await desktop.workbench({ kind: 'homeSubmit', ...submission })
       // Nothing was stored, and with another model it is another submission.
       if (!result.ok && result.code === 'MODEL_UNAVAILABLE') this.draft.set({ submission: null })
-      await this.applyHomeSubmission(resultOf(result).homeSubmission)
+      await this.applyHomeSubmission(valueOrThrow(result).homeSubmission)
     })
   }
 
@@ -53,7 +54,7 @@ export class HomeActions {
     if (!key) return
     await this.exclusive('暂时无法核对，请稍后重试。', async () => {
       await this.applyHomeSubmission(
-        resultOf(await desktop.workbench({ kind: 'homeReceipt', key, revision })).homeSubmission,
+        valueOrThrow(await desktop.workbench({ kind: 'homeReceipt', key, revision })).homeSubmission,
       )
     })
   }
@@ -123,7 +124,7 @@ export class HomeActions {
   }
 
   private async chooseFolder(): Promise<string | null> {
-    return resultOf(await this.dependencies.desktop.chooseProjectDirectory())
+    return valueOrThrow(await this.dependencies.desktop.chooseProjectDirectory())
   }
 
   private get isShown(): boolean {
@@ -132,7 +133,7 @@ export class HomeActions {
 
   private async openIfShown(id: string): Promise<void> {
     const { desktop, revision } = this.dependencies
-    if (this.isShown) resultOf(await desktop.workbench({ kind: 'homeOpen', id, revision }))
+    if (this.isShown) valueOrThrow(await desktop.workbench({ kind: 'homeOpen', id, revision }))
   }
 
   private async leaveIfShown(): Promise<void> {
@@ -140,16 +141,4 @@ export class HomeActions {
     leaveCloudPlace(this.dependencies.revision)
     await this.dependencies.navigation.navigate('/workspace')
   }
-}
-
-function resultOf<Value>(result: BridgeResult<Value>): Value {
-  if (!result.ok) throw new DesktopError(result.code, result.message)
-  return result.value
-}
-
-async function readAttachment(file: File) {
-  const content = await file.arrayBuffer().catch(() => {
-    throw new DesktopError('INVALID_ATTACHMENT', '附件读取失败，请重新添加。')
-  })
-  return { name: file.name || '截图.png', bytes: new Uint8Array(content) }
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { messageOf } from '../../../lib/pure/text/message-of.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import {
   Button,
   Dialog,
@@ -36,7 +36,7 @@ export function EditProjectDialog({ project, onSave, onClose }: EditProjectDialo
       if (await onSave(project, { ...fields, name: fields.name.trim() })) onClose()
       else setProgress({ saving: false, error: '保存未完成，请刷新项目列表后重试。' })
     } catch (failure) {
-      setProgress({ saving: false, error: messageOf(failure) || '保存失败，请重试。' })
+      setProgress({ saving: false, error: failureText(failure, '保存失败，请重试。') })
     }
   }
 

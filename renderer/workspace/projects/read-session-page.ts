@@ -1,7 +1,7 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import { DesktopError, hasCode } from '../../../common/errors/index.ts'
+import { hasCode } from '../../../common/errors/index.ts'
 import type { SidebarPage } from '../../../common/workbench/index.ts'
-import { askDesktop } from '../../base/index.ts'
+import { askDesktopOrThrow } from '../../base/index.ts'
 
 export type PageScope = Pick<SidebarPage, 'projectId' | 'archived' | 'search'> & {
   /** Of a cloud project, whose sessions are never read from the desktop. */
@@ -48,12 +48,10 @@ async function readFromStart(read: PageRead, wanted: number): Promise<SidebarPag
 
 async function request({ desktop, revision, scope }: PageRead, count: number, cursor?: string): Promise<SidebarPage> {
   const limit = Math.min(count, maxLimit)
-  const result = await askDesktop(
+  const { sidebarPage: page } = await askDesktopOrThrow(
     () => desktop.workbench({ kind: 'sidebarSessions', revision, ...scope, limit, ...(cursor && { cursor }) }),
     '会话暂时无法读取。',
   )
-  if (!result.ok) throw new DesktopError(result.code, result.message)
-  const page: SidebarPage | undefined = result.value.sidebarPage
   if (!page) throw new Error('项目会话目录暂不可用，请重试。')
   if (pageKeyOf(page) !== pageKeyOf(scope)) throw new Error('会话查询范围已变化，请重试。')
   return page

@@ -1,7 +1,13 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { askDesktop, LatestRun, type Navigate, Store, type WorkspaceRequest } from '../../base/index.ts'
+import {
+  askDesktop,
+  askDesktopOrThrow,
+  LatestRun,
+  type Navigate,
+  Store,
+  type WorkspaceRequest,
+} from '../../base/index.ts'
 import { CloudSidebarOperationRunner } from '../../remote/index.ts'
 import { mergedRefresh, onChangeNotice } from '../projects/change-notices.ts'
 import { cloudTargetOf, saveCloudProject } from '../projects/cloud-projects.ts'
@@ -61,9 +67,8 @@ export class QuickSidebarStore extends Store<{ error: string; refreshing: boolea
     const target = cloudTargetOf(project)
     if (target) return saveCloudProject(this.cloudOperations, target, fields)
     const save = () => this.dependencies.desktop.workbench({ kind: 'projectUpdate', id: project.id, ...fields })
-    const result = await askDesktop(save, '保存失败，请重试。')
-    if (!result.ok) throw new DesktopError(result.code, result.message)
-    this.projects.show(result.value.projects)
+    const { projects } = await askDesktopOrThrow(save, '保存失败，请重试。')
+    this.projects.show(projects)
     return true
   }
 

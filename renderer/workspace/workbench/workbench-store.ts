@@ -1,10 +1,9 @@
 import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
 import { appendLocalFileReference, type WorkbenchView } from '../../../common/workbench/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { messageOf } from '../../../lib/pure/text/message-of.ts'
-import { askDesktop, Store } from '../../base/index.ts'
+import { askDesktop, Store, valueOrThrow } from '../../base/index.ts'
 import type { DraftMark } from './composer-draft.ts'
 import { ComposerDrafts } from './composer-drafts.ts'
 import { isSameConversation, mergeWorkbenchView } from './merge-view.ts'
@@ -173,13 +172,11 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   async sessionAction(request: ViewRequest): Promise<WorkbenchView> {
     const mark = this.drafts.current?.mark()
     const result = await this.send(request)
-    if (!result.ok) {
-      void this.refresh()
-      throw new DesktopError(result.code, result.message)
-    }
+    if (!result.ok) void this.refresh()
+    const view = valueOrThrow(result)
     const sessionId = sessionIdOf(request)
-    if (sessionId === this.selectedSession && sessionId === result.value.sessionId) this.accept(result.value, mark)
-    return result.value
+    if (sessionId === this.selectedSession && sessionId === view.sessionId) this.accept(view, mark)
+    return view
   }
 
   /** Null selects the main agent. Returns false when it was overtaken; rejects with the words to show. */
@@ -190,8 +187,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
     const mark = this.drafts.current?.mark()
     const result = await this.send({ kind: 'agentView', sessionId, threadId, observed: true })
     if (this.ended || sessionId !== this.selectedSession || sequence !== this.agentSequence) return false
-    if (!result.ok) throw new DesktopError(result.code, result.message)
-    this.accept(result.value, mark)
+    this.accept(valueOrThrow(result), mark)
     return true
   }
 
