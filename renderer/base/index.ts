@@ -15,6 +15,8 @@ export {
 } from './navigation/file-draft-navigation.ts'
 export type { RouteLocation, RouteState, WorkspaceRequest } from './navigation/memory-router.ts'
 export type { Navigate, Navigation } from './navigation/navigation.ts'
+export { forgetPlanJump, readPlanJump } from './navigation/plan-jump.ts'
+export { handOverTask, takeHandedOverTask } from './navigation/task-handover.ts'
 export { prepareTaskNavigation, registerTaskNavigationPreparer } from './navigation/task-navigation.ts'
 export {
   registerLeaveGuard,

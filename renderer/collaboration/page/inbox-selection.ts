@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { type CollaborationFriend, friendSchema } from '../../../common/collaboration/index.ts'
-import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
+import { forgetPlanJump, readPlanJump } from '../../base/index.ts'
 
 export const selectionKey = 'collaboration-inbox-selection'
 
@@ -43,18 +43,13 @@ export function fromStored(stored: unknown): Partial<Selection> {
   return stored.kind === 'group' ? { workspace: 'groups', groupId: stored.id } : { workspace: 'notifications' }
 }
 
-const planJumpKey = 'vrd-plan-jump'
-
 /** What a plan has asked to open. A contact who isn't among the friends yet stays asked for. */
 export function takePlanJump(
   friends: CollaborationFriend[],
 ): { groupId: string } | { friend: CollaborationFriend } | undefined {
-  const text = sessionStorage.getItem(planJumpKey)
-  if (text === null) return undefined
-  const value = parseJson(text)
-  const { kind, ref } = fieldsOf(value)
+  const { kind, ref } = readPlanJump()
   const friend = kind === 'contact' ? friends.find(({ principal_id }) => principal_id === ref) : undefined
   const jump = kind === 'group' && typeof ref === 'string' ? { groupId: ref } : friend && { friend }
-  if (jump || value === undefined) sessionStorage.removeItem(planJumpKey)
+  if (jump) forgetPlanJump()
   return jump
 }

@@ -1,7 +1,14 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { DriveNode, DriveScope } from '../../../common/drive/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { type CancelTimer, type Navigate, onWindowEvent, Store } from '../../base/index.ts'
+import {
+  type CancelTimer,
+  forgetPlanJump,
+  type Navigate,
+  onWindowEvent,
+  readPlanJump,
+  Store,
+} from '../../base/index.ts'
 import { ListingStore, selectPath } from '../listing/listing-store.ts'
 import type { DriveApi } from '../nodes/drive-api.ts'
 import type { DrivePath } from '../nodes/drive-path.ts'
@@ -9,7 +16,6 @@ import { PreviewTabsStore } from '../previews/preview-tabs-store.ts'
 import { ViewMemory } from '../view/view-memory.ts'
 import { NodeCommands } from './node-commands.ts'
 import { OperationRunner } from './operation-runner.ts'
-import { takePlanJump } from './plan-jump.ts'
 
 const changeDelayMs = 120
 const transferDelayMs = 1500
@@ -163,8 +169,11 @@ export class DrivePageStore extends Store<DrivePageState> {
   }
 
   private async followPlanJump(): Promise<void> {
-    const nodeId = takePlanJump()
-    if (!nodeId) return
+    const { kind, cloudNodeId, ref } = readPlanJump()
+    if (kind !== 'cloud-file') return
+    forgetPlanJump()
+    const nodeId = cloudNodeId || ref
+    if (typeof nodeId !== 'string') return
     this.previews.dropPending()
     // A plan may name a file that is long gone. The listing is shown then.
     const node = await this.api.node(nodeId, this.signal).catch(() => undefined)

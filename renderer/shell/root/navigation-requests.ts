@@ -1,7 +1,7 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { DesktopSection } from '../../../common/presence.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { endAll, type Navigation, onWindowEvent, prepareTaskNavigation } from '../../base/index.ts'
+import { endAll, handOverTask, type Navigation, onWindowEvent, prepareTaskNavigation } from '../../base/index.ts'
 
 const sectionPaths = new Map<DesktopSection, string>([
   ['collaboration', '/collaboration'],
@@ -27,11 +27,8 @@ export function followNavigationRequests(
       void navigate('/collaboration', { state: { desktopConversation, desktopNonce: Date.now() } })
     }),
 
-    desktop.onBrowserOpenTask((taskId, target = 'web') => {
-      void navigate('/workspace', {}, () => {
-        sessionStorage.setItem('vrd-browser-open-task', taskId)
-        sessionStorage.setItem('vrd-browser-open-target', target)
-      })
+    desktop.onBrowserOpenTask((taskId, view = 'web') => {
+      void navigate('/workspace', {}, () => handOverTask(taskId, view))
     }),
 
     desktop.onTaskNavigationPrepare(prepareTaskNavigation),

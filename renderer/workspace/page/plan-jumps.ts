@@ -1,12 +1,10 @@
 import type { PlanAssociation } from '../../../common/plans/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
-import { raiseWindowEvent } from '../../base/index.ts'
+import { nameOf } from '../../../lib/pure/text/project-paths.ts'
+import { forgetPlanJump, raiseWindowEvent, readPlanJump } from '../../base/index.ts'
 import { takePlanRunJump } from '../../plans/index.ts'
 import { selectProject } from '../workbench/selectors.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
-
-const planJumpKey = 'vrd-plan-jump'
 
 /** Opens what the plans page has left for the workspace: a run's session, or something that a plan refers to. */
 export function followPlanJumps(page: WorkspaceStore): Unsubscribe {
@@ -38,19 +36,16 @@ async function openRun(page: WorkspaceStore): Promise<void> {
 
 /** What can't be opened yet stays for the next change of project or session, and what is another page's for that. */
 async function openAssociation(page: WorkspaceStore): Promise<void> {
-  const association = parseJson(sessionStorage.getItem(planJumpKey) ?? 'null')
-  const forget = () => sessionStorage.removeItem(planJumpKey)
-  if (association === undefined) return forget()
-  const { kind, ref, path, projectId } = fieldsOf(association)
+  const { kind, ref, path, projectId } = readPlanJump()
   if ((kind === 'project' || kind === 'session') && ref && typeof ref === 'string') {
     if (!(await page.workbench.execute({ kind: kind === 'project' ? 'projectSelect' : 'sessionOpen', id: ref }))) return
-    forget()
+    forgetPlanJump()
     page.showSession(null)
     page.selectTab('chat')
   } else if (kind === 'local-file' && path && typeof path === 'string') {
     const project = selectProject(page.workbench.state)
     if (!project || (projectId && projectId !== project.id)) return
-    forget()
+    forgetPlanJump()
     page.showSession(null)
     page.openFile(path)
   }
@@ -62,7 +57,7 @@ export function addFileToPlan(projectId: string, path: string): void {
     id: `local-file-${projectId}-${path}`,
     kind: 'local-file',
     role: 'context',
-    label: path.split('/').at(-1) || path,
+    label: nameOf(path),
     ref: path,
     path,
     projectId,

@@ -1,13 +1,12 @@
 import type { WorkspaceView } from '../../../common/agent/index.ts'
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { InspectedImage } from '../../../common/conversation/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
 import { projectPathOf } from '../../../common/files/index.ts'
 import { isProjectArchived } from '../../../common/projects/index.ts'
 import type { AnswerSelection } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
-import { askDesktop, type Navigation, Store } from '../../base/index.ts'
+import { askDesktop, askDesktopOrThrow, type Navigation, Store, takeHandedOverTask } from '../../base/index.ts'
 import type { BrowserOpenRequest } from '../../browser/index.ts'
 import type { AppOpenRequest, AppTabId } from '../../components/index.ts'
 import type { FileOpenRequest } from '../../files/index.ts'
@@ -55,9 +54,6 @@ interface WorkspaceDependencies {
   navigation: Navigation
   accountRevision: number
 }
-
-const openTaskKey = 'vrd-browser-open-task'
-const openTargetKey = 'vrd-browser-open-target'
 
 /** What the workspace page shows around the open session, and the ways by which something gets into view. */
 export class WorkspaceStore extends Store<WorkspaceState> {
@@ -257,10 +253,8 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   }
 
   /** Rejects with the words to show. */
-  async inspectImage(sessionId: string, itemId: string, agentThreadId?: string): Promise<InspectedImage> {
-    const result = await askDesktop(() => this.desktop.inspectImage({ sessionId, itemId, agentThreadId }))
-    if (!result.ok) throw new DesktopError(result.code, result.message)
-    return result.value
+  inspectImage(sessionId: string, itemId: string, agentThreadId?: string): Promise<InspectedImage> {
+    return askDesktopOrThrow(() => this.desktop.inspectImage({ sessionId, itemId, agentThreadId }))
   }
 
   dropFocusRequest(): void {
@@ -304,18 +298,16 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.selectTab('chat')
   }
 
-  /** The desktop has selected that session already, and the root has left its id on the way here. */
+  /** The desktop has selected that session already. */
   private async showHandedOverTask(): Promise<void> {
-    const taskId = sessionStorage.getItem(openTaskKey)
-    const target = sessionStorage.getItem(openTargetKey)
-    if (!taskId) return
-    sessionStorage.removeItem(openTaskKey)
-    sessionStorage.removeItem(openTargetKey)
+    const task = takeHandedOverTask()
+    if (!task) return
+    const showsChat = task.view === 'chat'
     this.set({ focusSessionId: null })
     this.showSession(null)
-    if (target !== 'chat') this.setShowConversation(true)
-    this.selectTab(target === 'chat' ? 'chat' : 'web')
+    if (!showsChat) this.setShowConversation(true)
+    this.selectTab(showsChat ? 'chat' : 'web')
     const result = await this.workbench.refresh()
-    if (target === 'chat' && result?.ok && result.value.sessionId === taskId) this.set({ focusSessionId: taskId })
+    if (showsChat && result?.ok && result.value.sessionId === task.taskId) this.set({ focusSessionId: task.taskId })
   }
 }
