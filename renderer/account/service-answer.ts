@@ -1,5 +1,4 @@
 import * as v from 'valibot'
-import { DesktopRequestError, refusalDetail } from '../base/index.ts'
 
 /** JSON reads `1e999` as infinity, and what is computed from that would show as "NaN". */
 export const finiteNumber = v.pipe(v.number(), v.finite())
@@ -15,15 +14,4 @@ export async function checkedAnswer<Answer>(
     if (!v.isValiError(error) && !(error instanceof SyntaxError)) throw error
     throw new Error('服务返回的内容无法识别，请稍后重试。', { cause: error })
   }
-}
-
-/** Absent when the service didn't answer. */
-export function refusalStatus(error: unknown): number | undefined {
-  return error instanceof DesktopRequestError ? error.response?.status : undefined
-}
-
-/** The service's own code, where it has refused with one. */
-export function refusalCode(error: unknown): string | undefined {
-  const { code } = refusalDetail(error instanceof DesktopRequestError ? error.response?.data : undefined)
-  return typeof code === 'string' ? code : undefined
 }

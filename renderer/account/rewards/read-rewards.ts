@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { DesktopRequestClient } from '../../base/index.ts'
-import { checkedAnswer, refusalCode, refusalStatus } from '../service-answer.ts'
+import { DesktopRequestClient, refusalCode, refusalStatus } from '../../base/index.ts'
+import { checkedAnswer } from '../service-answer.ts'
 import {
   type PointsAccount,
   pointsAccountSchema,

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
-import { DesktopRequestClient, raiseWindowEvent, Store } from '../../base/index.ts'
-import { checkedAnswer, refusalStatus } from '../service-answer.ts'
+import { DesktopRequestClient, raiseWindowEvent, refusalStatus, Store } from '../../base/index.ts'
+import { checkedAnswer } from '../service-answer.ts'
 import { previewToken } from './records.ts'
 import { rewardsErrorText } from './texts.ts'
 import type { Bilingual } from './wording.ts'

@@ -1,5 +1,4 @@
-import { DesktopRequestError } from '../../base/index.ts'
-import { refusalCode } from '../service-answer.ts'
+import { DesktopRequestError, refusalCode } from '../../base/index.ts'
 import type { Bilingual } from './wording.ts'
 
 export const rewardsDialogTexts = {

@@ -5,4 +5,4 @@ export { DesktopRequestError, isRequestCancelled, isSessionFailure, valueOrThrow
 export { collaborationQueryRetryDelay, shouldRetryCollaborationQuery } from './retry-policy.ts'
 export { retryCountRegistry } from './send-business-request.ts'
 export { apiMediaPath, normalizeServicePath } from './service-path.ts'
-export { refusalDetail } from './service-reply.ts'
+export { refusalCode, refusalDetail, refusalStatus } from './service-reply.ts'

@@ -24,6 +24,17 @@ export function refusalDetail(data: unknown): Record<string, unknown> {
   return isRecord(data) && isRecord(data.detail) ? data.detail : {}
 }
 
+/** With which the service answered. 0 when it gave no answer. */
+export function refusalStatus(failure: unknown): number {
+  return failure instanceof DesktopRequestError ? (failure.response?.status ?? 0) : 0
+}
+
+/** The service's own code, where it refused with one. The failure's `code` is the window's. */
+export function refusalCode(failure: unknown): string | undefined {
+  const { code } = refusalDetail(failure instanceof DesktopRequestError ? failure.response?.data : undefined)
+  return typeof code === 'string' ? code : undefined
+}
+
 export function serviceRefusal(reply: ServiceReply): DesktopRequestError {
   const { status, retryAfterMs } = reply
   const data = decodeReply(reply)

@@ -1,4 +1,5 @@
 import type { ConversationRef } from '../../../common/account/index.ts'
+import { refusalStatus } from '../../base/index.ts'
 import { readEntryAnew } from '../content/file-transfers.ts'
 import { type CollaborationFileEntry, imageEntryKey } from '../history/file-entries.ts'
 import type { ImageHandle } from '../media/image-store.ts'
@@ -6,7 +7,6 @@ import { acquireCollaborationImage, imagePriority, invalidateCollaborationImage 
 import { objectUrlUntil } from '../preview/load-preview.ts'
 import { fitsImageStore, needsDerivedImage } from '../preview/preview-kinds.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
-import { statusOf } from '../service/failures.ts'
 
 export const accessCheckEveryMs = 15_000
 export const withdrawnText = '图片已撤回或不可访问。'
@@ -42,7 +42,7 @@ class GalleryImage {
       if (!(await readEntryAnew(this.conversation, this.entry, signal))) throw new Error(withdrawnText)
       return undefined
     } catch (error) {
-      if (statusOf(error) !== 403) throw error
+      if (refusalStatus(error) !== 403) throw error
       return await this.fetchFile()
     } finally {
       this.checkedAt = performance.now()

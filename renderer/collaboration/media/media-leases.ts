@@ -1,8 +1,7 @@
 import { leaseDurationMs, meansNoLeases, mediaLeasePath } from '../../../common/collaboration/index.ts'
 import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { DesktopRequestClient, raiseWindowEvent } from '../../base/index.ts'
-import { statusOf } from '../service/failures.ts'
+import { DesktopRequestClient, raiseWindowEvent, refusalStatus } from '../../base/index.ts'
 import { imageStore } from './window-media.ts'
 
 const pathsPerRequest = 12
@@ -17,7 +16,7 @@ export async function requestLeases(paths: string[], signal?: AbortSignal): Prom
     const granted = items.map(fieldsOf).filter(item => item.allowed === true && leaseDurationMs(item.lease_seconds) > 0)
     return new Map(granted.map(item => [String(item.path), askedAt + leaseDurationMs(item.lease_seconds)]))
   } catch (error) {
-    if (meansNoLeases(statusOf(error))) return undefined
+    if (meansNoLeases(refusalStatus(error))) return undefined
     throw error
   }
 }

@@ -1,17 +1,10 @@
 import { hasCode } from '../../../common/errors/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
-import { DesktopRequestError, refusalDetail } from '../../base/index.ts'
-
-const responseOf = (error: unknown) => (error instanceof DesktopRequestError ? error.response : undefined)
-
-/** 0 for a failure that the service didn't answer. */
-export function statusOf(error: unknown): number {
-  return responseOf(error)?.status ?? 0
-}
+import { DesktopRequestError, refusalCode, refusalStatus } from '../../base/index.ts'
 
 function hasServiceCode(error: unknown, code: string): boolean {
-  return refusalDetail(responseOf(error)?.data).code === code || fieldsOf(error).code === code
+  return refusalCode(error) === code || fieldsOf(error).code === code
 }
 
 export function isCursorInvalid(error: unknown): boolean {
@@ -19,11 +12,11 @@ export function isCursorInvalid(error: unknown): boolean {
 }
 
 export function isServerOrNetworkFailure(error: unknown): boolean {
-  return statusOf(error) >= 500 || hasCode(error, 'NETWORK_TIMEOUT', 'NETWORK_UNAVAILABLE')
+  return refusalStatus(error) >= 500 || hasCode(error, 'NETWORK_TIMEOUT', 'NETWORK_UNAVAILABLE')
 }
 
 export function collaborationErrorText(error: unknown, fallback: string): string {
-  const status = statusOf(error)
+  const status = refusalStatus(error)
   if (status === 401 || hasCode(error, 'SESSION_INVALID', 'LOGIN_REQUIRED')) return '登录已失效，请重新登录。'
   if (status === 403) return '无权访问此资源，请确认成员权限。'
   if (status === 429) return '请求过于频繁，稍后自动重试。'
@@ -32,7 +25,7 @@ export function collaborationErrorText(error: unknown, fallback: string): string
   if (hasServiceCode(error, 'VIRCONNECT_TIMEOUT')) return '协作服务响应超时，正在重试。'
   if (hasServiceCode(error, 'VIRCONNECT_UNAVAILABLE')) return '协作服务暂时不可用，正在重试。'
   if (isServerOrNetworkFailure(error)) return '连接暂时中断，正在重试。'
-  const { detail } = fieldsOf(responseOf(error)?.data)
+  const { detail } = fieldsOf(error instanceof DesktopRequestError ? error.response?.data : undefined)
   const said = typeof detail === 'string' ? detail : fieldsOf(detail).message
   return (typeof said === 'string' && said.trim()) || fallback
 }
@@ -43,7 +36,7 @@ export const actionFailedText = '操作失败，请重试'
 export const actionErrorText = (error: unknown): string => failureText(error, actionFailedText)
 
 export function isRefused(failure: unknown): boolean {
-  return statusOf(failure) === 401 || statusOf(failure) === 403
+  return refusalStatus(failure) === 401 || refusalStatus(failure) === 403
 }
 
 /** The empty text while nothing has failed. */
@@ -53,5 +46,5 @@ export function shownFailure(failure: unknown, fallback: string): string {
 
 /** What was loaded before such a failure may no longer be shown. */
 export function isAccessLost(failure: unknown): boolean {
-  return statusOf(failure) === 403 || hasCode(failure, 'SESSION_INVALID', 'LOGIN_REQUIRED')
+  return refusalStatus(failure) === 403 || hasCode(failure, 'SESSION_INVALID', 'LOGIN_REQUIRED')
 }

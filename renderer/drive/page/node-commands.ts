@@ -1,9 +1,8 @@
 import type { DriveNode } from '../../../common/drive/index.ts'
-import { announceFileDraftNavigation, askDesktop, valueOrThrow } from '../../base/index.ts'
+import { announceFileDraftNavigation, askDesktop, refusalCode, valueOrThrow } from '../../base/index.ts'
 import { selectPath } from '../listing/listing-store.ts'
 import type { BinAction, FolderSharing } from '../nodes/drive-api.ts'
 import { type DrivePath, folderIdOf, referencePath } from '../nodes/drive-path.ts'
-import { serviceCodeOf } from '../nodes/failures.ts'
 import type { DrivePageDependencies, DrivePageStore } from './drive-page-store.ts'
 
 const moveRefusals: Record<string, string> = {
@@ -38,7 +37,7 @@ export class NodeCommands {
     const nodeIds = nodes.map(({ id }) => id)
     return page.operations.runDriveOperation(async () => {
       await api.move(nodeIds, parentId).catch(cause => {
-        const text = moveRefusals[serviceCodeOf(cause)]
+        const text = moveRefusals[refusalCode(cause) ?? '']
         throw text ? new Error(text, { cause }) : cause
       })
       page.showDialog(undefined)

@@ -1,9 +1,9 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { DriveNode } from '../../../common/drive/index.ts'
 import type { PreviewFile } from '../../../common/files/index.ts'
-import { askDesktop, type CancelTimer, LatestRun, Store } from '../../base/index.ts'
+import { askDesktop, type CancelTimer, LatestRun, refusalCode, Store } from '../../base/index.ts'
 import type { DriveApi } from '../nodes/drive-api.ts'
-import { failureText, serviceCodeOf } from '../nodes/failures.ts'
+import { failureText } from '../nodes/failures.ts'
 import type { DriveView } from '../view/drive-view.ts'
 
 const watchIntervalMs = 15_000
@@ -139,7 +139,7 @@ export class PreviewTabsStore extends Store<PreviewTabsState> {
       )
     } catch (error) {
       // The service doesn't tell a node that is withheld from one that is gone.
-      const isWithheld = serviceCodeOf(error) === 'CLOUD_NODE_NOT_FOUND'
+      const isWithheld = refusalCode(error) === 'CLOUD_NODE_NOT_FOUND'
       this.fail(node, isWithheld ? accessLost : failureText(error, '当前文件不可访问。'))
     }
   }

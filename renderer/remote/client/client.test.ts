@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DesktopRequestError } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aCloudPage, computerId } from '../cloud.fixture.ts'
 import { cloudErrorText, pollCloudQuery, pollCloudSessionRead, taskSubmissionReceipt } from './index.ts'
@@ -45,12 +46,12 @@ test.for([
 })
 
 test.for([
-  [{ response: { status: 404, data: 'Not found' } }, '当前服务尚不支持'],
-  [{ response: { status: 404, data: { detail: { code: 'CLOUD_OPERATION_NOT_FOUND' } } } }, '连接暂时不可用'],
-  [{ response: { status: 409, data: { detail: { code: 'CLOUD_COMPUTER_LIMIT' } } } }, '电脑数量上限'],
-  [{ code: 'CLOUD_QUEUE_FULL', message: '请先登录。' }, '连接暂时不可用'],
-] as const)('only the service’s own code chooses a failure’s text: %j', ([failure, text]) => {
-  expect(cloudErrorText(failure)).toContain(text)
+  ['', { status: 404, data: 'Not found' }, '当前服务尚不支持'],
+  ['', { status: 404, data: { detail: { code: 'CLOUD_OPERATION_NOT_FOUND' } } }, '连接暂时不可用'],
+  ['', { status: 409, data: { detail: { code: 'CLOUD_COMPUTER_LIMIT' } } }, '电脑数量上限'],
+  ['CLOUD_QUEUE_FULL', undefined, '连接暂时不可用'],
+] as const)('only the service’s own code chooses a failure’s text: %j %j', ([code, response, text]) => {
+  expect(cloudErrorText(new DesktopRequestError('请先登录。', code, response))).toContain(text)
 })
 
 test.for([

@@ -1,4 +1,4 @@
-import { serviceCodeOf, statusOf } from './failures.ts'
+import { refusalCode, refusalStatus } from '../../base/index.ts'
 
 const cloudTexts = new Map(
   Object.entries({
@@ -58,8 +58,8 @@ const projectTexts = new Map(
 
 /** For a request that has failed. Its own message is never shown: it may be the bridge's or a schema's. */
 export function cloudErrorText(failure: unknown): string {
-  const code = serviceCodeOf(failure)
-  return !code && statusOf(failure) === 404 ? '当前服务尚不支持云端电脑，请等待服务升级。' : cloudCodeText(code)
+  const code = refusalCode(failure)
+  return !code && refusalStatus(failure) === 404 ? '当前服务尚不支持云端电脑，请等待服务升级。' : cloudCodeText(code)
 }
 
 /** For the code in a receipt. */

@@ -1,7 +1,7 @@
 import { hasCode } from '../../../common/errors/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { type CancelTimer, keepUnchanged, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
-import { CloudComputerClient, type CloudWorkspace, statusOf } from '../client/index.ts'
+import { type CancelTimer, keepUnchanged, LatestRun, onWindowEvent, refusalStatus, Store } from '../../base/index.ts'
+import { CloudComputerClient, type CloudWorkspace } from '../client/index.ts'
 import {
   type CloudPicture,
   emptyPicture,
@@ -52,7 +52,7 @@ export class CloudComputersStore extends Store<CloudComputersState> {
         readings =>
           this.endRound(readings ? withRound(this.state, readings, this.touched) : { ...emptyPicture, loaded: true }),
       )
-      .catch(failure => this.endRound(withFailedRound(this.state, statusOf(failure))))
+      .catch(failure => this.endRound(withFailedRound(this.state, refusalStatus(failure))))
   }
 
   /** For a workspace that was read elsewhere. A round that began earlier doesn't undo it. */

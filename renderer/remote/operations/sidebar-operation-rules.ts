@@ -1,11 +1,6 @@
 import type { CloudSidebarOperation } from '../../../common/projects/index.ts'
-import {
-  type CloudReceipt,
-  type CloudWorkspace,
-  cloudErrorText,
-  projectOperationErrorText,
-  serviceCodeOf,
-} from '../client/index.ts'
+import { refusalCode } from '../../base/index.ts'
+import { type CloudReceipt, type CloudWorkspace, cloudErrorText, projectOperationErrorText } from '../client/index.ts'
 
 export function requestOf(operation: CloudSidebarOperation) {
   const { id, kind, target } = operation
@@ -38,6 +33,6 @@ export function syncNoteOf(
 }
 
 export function refusalTextOf(failure: unknown): string {
-  const code = serviceCodeOf(failure) ?? ''
+  const code = refusalCode(failure) ?? ''
   return /^(PROJECT|TOPIC)_/.test(code) ? projectOperationErrorText(code) : cloudErrorText(failure)
 }

@@ -1,6 +1,6 @@
 import type { RemoteComposer, RemoteItem } from '../../../common/remote/index.ts'
 import { failureText, messageOf } from '../../../lib/pure/text/message-of.ts'
-import { LatestRun, onWindowEvent, pause, Store } from '../../base/index.ts'
+import { LatestRun, onWindowEvent, pause, refusalCode, refusalStatus, Store } from '../../base/index.ts'
 import {
   CloudComputerClient,
   type CloudReceipt,
@@ -9,8 +9,6 @@ import {
   isCloudOperationNotFound,
   isFinalRefusal,
   isRefusal,
-  serviceCodeOf,
-  statusOf,
 } from '../client/index.ts'
 import type { CloudDraftsStore } from '../drafts/cloud-drafts-store.ts'
 import { type CloudDraft, withMessageBack, withoutMessage } from '../drafts/draft-rules.ts'
@@ -146,7 +144,7 @@ export class OperationEngine extends Store<EngineState> {
       const error = cloudErrorText(failure)
       this.set({ error })
       // If tidying up fails, the operation stays with its error and can be tried again.
-      if (endsOperation(operation, failure)) await this.fail(operation, error, serviceCodeOf(failure)).catch(() => {})
+      if (endsOperation(operation, failure)) await this.fail(operation, error, refusalCode(failure)).catch(() => {})
     } finally {
       this.isPosting = false
     }
@@ -237,7 +235,9 @@ export class OperationEngine extends Store<EngineState> {
 
 /** A task submission outlasts a lapsed sign-in and a service that is too busy, since it is posted again by itself. */
 function endsOperation(operation: CloudPendingOperation, failure: unknown): boolean {
-  return isTaskSubmissionPath(operation) ? isFinalRefusal(failure) && statusOf(failure) !== 401 : isRefusal(failure)
+  return isTaskSubmissionPath(operation)
+    ? isFinalRefusal(failure) && refusalStatus(failure) !== 401
+    : isRefusal(failure)
 }
 
 function withExpiredFiles(draft: CloudDraft): CloudDraft {

@@ -1,5 +1,5 @@
-import { Store } from '../../base/index.ts'
-import { type CloudBillingSnapshot, CloudComputerClient, cloudErrorText, statusOf } from '../client/index.ts'
+import { refusalStatus, Store } from '../../base/index.ts'
+import { type CloudBillingSnapshot, CloudComputerClient, cloudErrorText } from '../client/index.ts'
 
 interface CloudUsageState {
   billing?: CloudBillingSnapshot
@@ -60,7 +60,7 @@ export class CloudUsageStore extends Store<CloudUsageState> {
     const { saveCount } = this
     const outcome = await this.reader.billing().then(
       billing => ({ billing, error: '' }),
-      error => (silentStatuses.includes(statusOf(error)) ? {} : { error: cloudErrorText(error) }),
+      error => (silentStatuses.includes(refusalStatus(error)) ? {} : { error: cloudErrorText(error) }),
     )
     if (saveCount === this.saveCount) this.set(outcome)
   }

@@ -1,5 +1,5 @@
-import { Store } from '../../base/index.ts'
-import { type CloudBillingSnapshot, CloudComputerClient, statusOf } from '../client/index.ts'
+import { refusalStatus, Store } from '../../base/index.ts'
+import { type CloudBillingSnapshot, CloudComputerClient } from '../client/index.ts'
 
 const pollMs = 10_000
 
@@ -19,7 +19,7 @@ export class BillingStore extends Store<{ value?: CloudBillingSnapshot; hasFaile
       this.set({ value, hasFailed: false })
     } catch (failure) {
       // These two are what a service without billing answers.
-      if (![404, 503].includes(statusOf(failure))) this.set({ hasFailed: true })
+      if (![404, 503].includes(refusalStatus(failure))) this.set({ hasFailed: true })
     }
     this.timers.after(pollMs, () => void this.poll())
   }

@@ -1,7 +1,6 @@
 import * as v from 'valibot'
 import { newId } from '../../../../lib/pure/clock.ts'
-import { quotaKindWords, Store } from '../../../base/index.ts'
-import { refusalCode } from '../../service-answer.ts'
+import { quotaKindWords, refusalCode, Store } from '../../../base/index.ts'
 import type { MembershipStore } from '../membership-store.ts'
 import { cardPreviewSchema, type RefreshCardPreview } from '../records.ts'
 

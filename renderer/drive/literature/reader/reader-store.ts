@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../lib/pure/text/message-of.ts'
-import { type CancelTimer, DesktopRequestError, refusalDetail, Store } from '../../../base/index.ts'
+import { type CancelTimer, refusalCode, Store } from '../../../base/index.ts'
 import type { LiteratureApi } from '../literature-api.ts'
 import type { LiteratureAnnotation, LiteratureFile, LiteratureNote, LiteratureRecord } from '../records.ts'
 
@@ -140,8 +140,7 @@ export class ReaderStore extends Store<ReaderState> {
 }
 
 function describeFailure(error: unknown): string {
-  const { code } = refusalDetail(error instanceof DesktopRequestError ? error.response?.data : undefined)
-  return code === 'LITERATURE_NOTE_CONFLICT'
+  return refusalCode(error) === 'LITERATURE_NOTE_CONFLICT'
     ? '其他窗口已经更新了笔记。请复制保留当前内容，再重新打开。'
     : messageOf(error)
 }

@@ -1,6 +1,6 @@
 import { fieldsOf } from '../../../../lib/pure/records.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
-import { DesktopRequestClient, DesktopRequestError, refusalDetail } from '../../../base/index.ts'
+import { DesktopRequestClient, DesktopRequestError, refusalCode } from '../../../base/index.ts'
 import type { FeedbackImage } from './feedback-draft.ts'
 
 export const feedbackImageTypes = ['image/jpeg', 'image/png', 'image/webp']
@@ -53,5 +53,5 @@ function rewordFailure(failure: unknown): never {
   if (!(failure instanceof DesktopRequestError)) throw new Error(uploadFailed)
   // Without a response it is the main process that refused, and it has its own words.
   if (!failure.response) throw failure
-  throw new Error(refusals.get(refusalDetail(failure.response.data).code) ?? uploadFailed)
+  throw new Error(refusals.get(refusalCode(failure)) ?? uploadFailed)
 }
