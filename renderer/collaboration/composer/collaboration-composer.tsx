@@ -1,13 +1,12 @@
 import { EditorContent } from '@tiptap/react'
 import { Smile } from 'lucide-react'
 import { useImperativeHandle, useLayoutEffect, useRef } from 'react'
-import { useOwnedStore, useStore } from '../../base/index.ts'
+import { useFileDrag, useOwnedStore, useStore } from '../../base/index.ts'
 import { AddFilesButton } from '../../composer/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { CloseButton, IconButton } from '../../ui/index.ts'
 import { QuoteLine } from '../content/quote-line.tsx'
 import { ExpressionPicker } from '../stickers/picker/expression-picker.tsx'
-import { useDropTarget } from './attachments/use-drop-target.ts'
 import type { CollaborationComposerProps } from './composer-contract.ts'
 import { acceptsNewWork, ComposerStore } from './composer-store.ts'
 import { UnrestorableDraftBar } from './drafts/unrestorable-draft-bar.tsx'
@@ -31,7 +30,11 @@ function Composer(props: CollaborationComposerProps) {
   const editor = useComposerEditor(store, { editable, placeholder, onKeyDown: event => mentions.keyDown(event) })
   const mentions = useMentionPicker(editor, mentionGroupId)
   const onFiles = (files: File[]) => void store.addFiles(files)
-  const { isDragOver, dropHandlers } = useDropTarget({ accepts: isIdle, onFiles, onError })
+  const drag = useFileDrag({
+    accepts: isIdle,
+    onFiles,
+    onFolder: () => onError('暂不支持拖入文件夹，请选择文件。'),
+  })
   useImperativeHandle(ref, () => store, [store])
 
   function closePicker(): void {
@@ -44,7 +47,7 @@ function Composer(props: CollaborationComposerProps) {
   const discardDraft = () => void store.discardDraft().catch(() => {})
 
   return (
-    <div className="collaboration-composer" data-drag-over={isDragOver ? '' : undefined} {...dropHandlers}>
+    <div className="collaboration-composer" data-drag-over={drag.isOver ? '' : undefined} {...drag.handlers}>
       {phase === 'unrestorable' && (
         <UnrestorableDraftBar onRetry={() => void store.restore()} onDiscard={discardDraft} />
       )}

@@ -1,12 +1,11 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { maxMessageLength } from '../../../common/conversation/index.ts'
-import { useObjectUrl, useStore } from '../../base/index.ts'
+import { useFileDrag, useObjectUrl, useStore } from '../../base/index.ts'
 import { AddFilesButton, EffortMenu, focusFromBackground, ModelMenu } from '../../composer/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { CloseButton, Icon, IconButton, isEnter } from '../../ui/index.ts'
 import { hasMessage, isLocked, modelChoiceOf } from './home-state.ts'
 import type { HomeStore } from './home-store.ts'
-import { useFileDrag } from './use-file-drag.ts'
 
 /** The box for a new task. Enter sends; Shift with Enter breaks the line. */
 export function HomeComposer({ home, signedIn, revision }: { home: HomeStore; signedIn: boolean; revision: number }) {
@@ -16,11 +15,13 @@ export function HomeComposer({ home, signedIn, revision }: { home: HomeStore; si
   const isReady = !locked && state.loaded
   const { model, effort } = modelChoiceOf(state)
   const input = useFocusRequests(state.focusRequests)
-  const drag = useFileDrag(state.active && !locked, ({ items, files }) => {
-    if ([...items].some(item => item.webkitGetAsEntry()?.isDirectory))
-      return home.setError('暂不支持拖入文件夹，请选择图片或文件。')
-    home.addFiles([...files])
-    input.current?.focus({ preventScroll: true })
+  const drag = useFileDrag({
+    accepts: state.active && !locked,
+    onFiles(files) {
+      home.addFiles(files)
+      input.current?.focus({ preventScroll: true })
+    },
+    onFolder: () => home.setError('暂不支持拖入文件夹，请选择图片或文件。'),
   })
 
   function onKeyDown(event: KeyboardEvent) {
