@@ -1,4 +1,5 @@
 export { capturePanePosition, type PanePosition, restorePanePosition } from './pane-position.ts'
+export { keepScrollPositions, parseScrollPositions, type ScrollPositions } from './scroll-positions.ts'
 export { captureTextAnchor, isLaidOut, type TextAnchor, textAnchorShift } from './text-anchor.ts'
 export { useReadingPresence } from './use-reading-presence.ts'
 export { isWindowWatched, onWindowWatchedChange } from './window-attention.ts'

@@ -1,14 +1,10 @@
 import * as v from 'valibot'
 import type { DriveNode, DriveScope } from '../../../common/drive/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
+import { parseScrollPositions, type ScrollPositions } from '../../base/index.ts'
 import type { DrivePath } from '../nodes/drive-path.ts'
 
 const storageKey = 'vrd:library-view'
-
-export interface ScrollPosition {
-  top: number
-  left: number
-}
 
 /** What the user was looking at, kept over a reload of the window. */
 export interface DriveView {
@@ -18,7 +14,7 @@ export interface DriveView {
   selectedFile: string | null
   previewNodeId: string | null
   previewTabs: readonly DriveNode[]
-  scroll: Record<string, ScrollPosition>
+  scroll: ScrollPositions
 }
 
 const orAbsent = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
@@ -27,7 +23,6 @@ const distance = v.pipe(v.number(), v.finite(), v.toMinValue(0))
 const permission = orAbsent(v.picklist(['read', 'write', 'manage', 'no_access']))
 
 const pathEntrySchema = v.object({ id: v.string(), name: v.string(), permission })
-const positionSchema = v.object({ top: distance, left: distance })
 const nodeSchema = v.object({
   id: v.string(),
   name: v.string(),
@@ -44,10 +39,6 @@ const nodeSchema = v.object({
 export function readDriveView(accountRevision: number): DriveView {
   const record = readRecord()
   const stored = record.accountRevision === accountRevision ? record : {}
-  const positions = Object.entries(fieldsOf(stored.scroll)).flatMap(([key, value]) => {
-    const position = parsed(positionSchema, value)
-    return position ? [[key, position] as const] : []
-  })
   return {
     scope: stored.scope === 'shared' ? 'shared' : 'owned',
     path: itemsOf(stored.path).flatMap(entry => parsed(pathEntrySchema, entry) ?? []),
@@ -55,7 +46,7 @@ export function readDriveView(accountRevision: number): DriveView {
     selectedFile: v.parse(textOrNull, stored.selectedFile),
     previewNodeId: v.parse(textOrNull, stored.previewNodeId),
     previewTabs: itemsOf(stored.previewTabs).flatMap(tab => sanitizeDriveNode(tab) ?? []),
-    scroll: Object.fromEntries(positions),
+    scroll: parseScrollPositions(stored.scroll),
   }
 }
 

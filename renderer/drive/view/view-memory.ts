@@ -1,5 +1,5 @@
-import { keepUnchanged } from '../../base/index.ts'
-import { type DriveView, readDriveView, type ScrollPosition, writeDriveView } from './drive-view.ts'
+import { keepUnchanged, type ScrollPositions } from '../../base/index.ts'
+import { type DriveView, readDriveView, writeDriveView } from './drive-view.ts'
 
 /** The stored view of one account revision. It is written when something in it has changed. */
 export class ViewMemory {
@@ -20,7 +20,7 @@ export class ViewMemory {
     writeDriveView(this.accountRevision, next)
   }
 
-  rememberScroll(key: string, position: ScrollPosition): void {
+  rememberScroll(key: string, position: ScrollPositions[string]): void {
     this.remember({ scroll: { ...this.current.scroll, [key]: position } })
   }
 }
