@@ -3,7 +3,6 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
-  type Ref,
   type RefObject,
   type ToggleEvent,
   useEffect,
@@ -14,7 +13,6 @@ import {
 } from 'react'
 import { classNames } from '../class-names.ts'
 import { Button } from '../controls/button.tsx'
-import { useSharedRef } from '../use-shared-ref.ts'
 import { type FloatingPlacement, isAbove, panelMaxHeight, panelPosition } from './floating-placement.ts'
 import { moveInMenu } from './menu-arrows.ts'
 import { useHover } from './use-hover.ts'
@@ -29,7 +27,6 @@ interface FloatingMenuProps {
   children: ReactNode
   className?: string
   triggerClass?: string
-  triggerRef?: Ref<HTMLButtonElement>
   activation?: 'click' | 'hover'
   placement?: FloatingPlacement
   dismissOnScroll?: boolean
@@ -40,7 +37,7 @@ interface FloatingMenuProps {
 export function FloatingMenu(props: FloatingMenuProps) {
   const { label, activation = 'click', placement = 'auto', dismissOnScroll = true } = props
   const panelId = useId()
-  const trigger = useSharedRef(props.triggerRef)
+  const trigger = useRef<HTMLButtonElement>(null)
   const panel = useRef<HTMLDivElement>(null)
   const [open, setOpen] = useState(false)
   const opensOnHover = activation === 'hover'
