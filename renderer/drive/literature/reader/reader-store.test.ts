@@ -68,3 +68,13 @@ test('a note builds on the version saved last, and a conflict keeps what was typ
   expect(sent('PUT').map(({ body }) => body)).toMatchObject([{ version: 3 }, { version: 4 }])
   expect(reader.state).toMatchObject({ note: '更新', error: expect.stringContaining('其他窗口已经更新了笔记。') })
 })
+
+test('what is typed while an annotation is saved stays for the next one', async () => {
+  const { reader, routes } = await aReader()
+  routes[`POST ${paper}/annotations`] = () => aReply({ id: 'a1', file_id: 'f1', page_idx: 0, comment_text: '一' })
+  reader.edit({ quote: '原文', comment: '一' })
+  const saving = reader.saveAnnotation()
+  reader.edit({ comment: '二' })
+  await saving
+  expect(reader.state).toMatchObject({ annotations: [{ id: 'on-f1' }, { id: 'a1' }], quote: '', comment: '二' })
+})

@@ -95,7 +95,13 @@ export class ReaderStore extends Store<ReaderState> {
     return this.save(async () => {
       const fields = { file_id: file.id, page_idx: pageIndex, quote_text: quote, comment_text: comment }
       const annotation = await api.annotate(record.id, fields)
-      this.set({ annotations: [...this.state.annotations, annotation], quote: '', comment: '' })
+      const { annotations, ...typed } = this.state
+      // What was typed meanwhile belongs to the next annotation.
+      this.set({
+        annotations: [...annotations, annotation],
+        quote: typed.quote === quote ? '' : typed.quote,
+        comment: typed.comment === comment ? '' : typed.comment,
+      })
     })
   }
 
