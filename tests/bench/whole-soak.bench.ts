@@ -3,7 +3,7 @@ import { TestServices } from '../support/services.ts'
 import { BusyScientist } from '../whole/busy-scientist.ts'
 import { slowDown } from '../whole/slow-world.ts'
 import type { Figure } from './measuring/figure.ts'
-import { sharedMemoryMb } from './measuring/process-costs.ts'
+import { heldMemoryMb } from './measuring/process-costs.ts'
 
 const minuteMs = 60_000
 const [warmMs, wholeMs] = [5 * minuteMs, 30 * minuteMs]
@@ -27,7 +27,7 @@ export default async function* (): AsyncIterable<Figure> {
     const processes = await installation.processes()
     const files = await Promise.all(processes.map(({ pid }) => readdir(`/proc/${pid}/fd`).catch(() => [])))
     return {
-      memory: await sharedMemoryMb(installation),
+      memory: await heldMemoryMb(installation),
       'open files': files.flat().length,
       processes: processes.length,
     }

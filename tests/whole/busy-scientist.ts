@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { createHash, randomBytes } from 'node:crypto'
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { BridgeResult } from '../../common/bridge/index.ts'
 import { type ComponentAction, type ComponentStatus, isBusyPhase } from '../../common/components/index.ts'
@@ -173,10 +173,10 @@ export class BusyScientist {
     assert.equal((await sender.outcomeOf(share.id)).job?.status, 'completed')
   }
 
+  /** Not by its button: Chromium keeps about 2 MB of every message box until it ends, which would hide other leaks. */
   private async removeComponent(): Promise<void> {
-    const removed = this.officeComponent('remove')
-    await this.person.answerBox('移除')
-    await removed
+    await rm(join(this.person.installation.userData, 'components/office-preview'), { recursive: true })
+    await this.officeComponent('verify')
   }
 
   private async officeComponent(action: ComponentAction): Promise<ComponentStatus> {
