@@ -42,8 +42,8 @@ export class WindowsInstallTransaction implements UpdateInstallTransaction {
 
   async prepare(release: UpdateRelease, installer: string): Promise<UpdateHelper> {
     const helper = this.helperIn(await this.store.create(randomUUID(), release, { installer }))
-    await helper.prepare().catch(() => {
-      throw new DesktopError('UPDATE_PREPARE_FAILED', '更新准备失败，原应用与用户数据仍保留。')
+    await helper.prepare().catch(cause => {
+      throw new DesktopError('UPDATE_PREPARE_FAILED', '更新准备失败，原应用与用户数据仍保留。', undefined, { cause })
     })
     return helper
   }

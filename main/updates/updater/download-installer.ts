@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
@@ -24,6 +24,16 @@ export async function downloadInstaller(release: UpdateRelease, path: string, op
   } catch (error) {
     await rm(partial, { force: true })
     throw error
+  }
+  // What can't be removed now goes with the next download.
+  await removeEarlier(path).catch(() => {})
+}
+
+/** Each version's installer has a name of its own, and a few of them would fill a small disk. */
+async function removeEarlier(path: string): Promise<void> {
+  const folder = dirname(path)
+  for (const name of await readdir(folder)) {
+    if (name.startsWith('vrd-') && name !== basename(path)) await rm(join(folder, name), { force: true })
   }
 }
 

@@ -46,6 +46,16 @@ test('a release is downloaded once, and the window hears of each percent at most
   expect([services.requests(feed).length, services.requests(archive).length]).toEqual([2, 1])
 })
 
+test('a later release takes the place of the earlier installer', async () => {
+  const { updater, publish, downloads } = await anUpdater()
+  await updater.check()
+  await publish('3.0.0')
+
+  expect(await updater.check()).toMatchObject({ phase: 'ready', version: '3.0.0' })
+
+  expect(await downloads()).toEqual(['vrd-3.0.0.tar.gz'])
+})
+
 test.each<[string, RegExp, Fault, string, string]>([
   ['no feed', feed, faults.answerWith(404), 'no-release', '更新服务已就绪，当前通道尚未发布版本。'],
   ['an old release', feed, serve(aFeedText({ version: '1.0.0' })), 'current', '当前已是该通道的最新版本。'],
