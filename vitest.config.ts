@@ -10,6 +10,8 @@ const longJourneys = process.env.VIRELO_TOUR ? ['tests/journeys/**/*.tour.ts'] :
 // Each of these files runs a Chromium, most on a display of their own: they come after the plain tests, a few at a time.
 const inBrowser = {
   maxWorkers: 4,
+  // Loading the services and the driver costs more than many of these files themselves, so a worker does it once.
+  isolate: false,
   sequence: { groupOrder: 1 },
   // A click can miss a row that is still moving. CI tries once more, and tools/test.mjs names each test that needed it.
   retry: process.env.CI ? 1 : 0,
@@ -37,17 +39,20 @@ export default defineConfig({
     sequence: { sequencer: LongFirst },
     exclude: ['node_modules', 'out'],
     testTimeout: 240_000,
+    // The three projects share most files, and so do two runs.
+    experimental: { fsModuleCache: true, fsModuleCachePath: 'out/cache/modules' },
     projects: [
       {
         extends: true,
         test: { name: 'unit', include: ['**/*.test.{ts,tsx}'], exclude: [browserTests, 'tests/journeys'] },
       },
-      { extends: true, test: { name: 'browser', include: [browserTests], ...inBrowser } },
+      { extends: true, test: { name: 'browser', include: [browserTests], exclude: ['tests/whole'], ...inBrowser } },
       {
         extends: true,
         test: {
           name: 'journeys',
-          include: ['tests/journeys/**/*.test.ts', ...longJourneys],
+          include: ['tests/{journeys,whole}/**/*.test.ts', ...longJourneys],
+          globalSetup: 'tests/support/journeys/prepared-profile.setup.ts',
           testTimeout: 300_000,
           ...inBrowser,
         },

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Edition } from '../../common/build.ts'
@@ -15,6 +15,8 @@ export interface InstallationOptions {
   packaged?: boolean
   /** In the installation's own folder unless given. */
   userData?: string
+  /** Becomes Chromium's profile in that folder, which otherwise starts without one. */
+  preparedProfile?: string
   /** A session bus, for a test that plays the desktop's tray or notifications. */
   bus?: boolean
   env?: NodeJS.ProcessEnv
@@ -50,7 +52,11 @@ export class Installation {
   static async create(options: InstallationOptions = {}): Promise<Installation> {
     const folder = await mkdtemp(join(tmpdir(), 'virelo-'))
     const [desktop, chromium] = await Promise.all([startVirtualDesktop(options), writeChromiumWithPort(folder)])
-    return new Installation(folder, desktop, chromium, options)
+    const installation = new Installation(folder, desktop, chromium, options)
+    if (options.preparedProfile) {
+      await cp(options.preparedProfile, join(installation.userData, 'chromium'), { recursive: true })
+    }
+    return installation
   }
 
   launch(): ApplicationProcess {

@@ -8,6 +8,9 @@ export function pageScripts() {
   return {
     name: 'page-scripts',
     enforce: 'pre',
+    // The test runner keeps transformed files by their own content, and such a text also depends on what the file imports.
+    configureVitest: ({ experimental_defineCacheKeyGenerator: defineCacheKey }) =>
+      defineCacheKey(({ id }) => (id.endsWith(suffix) ? false : undefined)),
     async load(id) {
       if (!id.endsWith(suffix)) return null
       const entry = id.slice(0, -suffix.length)

@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, inject, onTestFinished, vi } from 'vitest'
 import { accessibilityProblems } from '../accessibility.ts'
 import { attachToChromium, rethrowUnlessClosed } from '../driven-chromium.ts'
 import { type ApplicationProcess, Installation, type InstallationOptions } from '../installation.ts'
@@ -24,10 +24,20 @@ export function picturePath(name: string): string {
   return join('out/tour', basename(expect.getState().testPath ?? '').replace(/\..*/, ''), name)
 }
 
+/** The standard edition in a folder of its own, where Chromium need not be set up first. */
+export function installFor(services: TestServices, options: InstallationOptions = {}): Promise<Installation> {
+  const isUsual = !options.edition && !options.packaged && !options.userData
+  return Installation.create({
+    ...options,
+    serviceOrigin: services.origin,
+    preparedProfile: isUsual ? inject('preparedProfile') : undefined,
+  })
+}
+
 /** A fresh installation with services of its own, not yet started: for a test that prepares its data first. */
 export async function prepareJourney({ samples, model, ...options }: JourneyOptions = {}): Promise<Journey> {
   const services = await startServices({ samples, model })
-  const journey = new Journey(await Installation.create({ ...options, serviceOrigin: services.origin }), services)
+  const journey = new Journey(await installFor(services, options), services)
   onTestFinished(async ({ task }) => {
     // The window may be what has failed; then there is no picture.
     if (task.result?.state === 'fail') await journey.picture(`failed-${task.id}`).catch(() => {})

@@ -1,10 +1,9 @@
 import type { Locator } from 'playwright-core'
 import { onTestFinished } from 'vitest'
-import { Installation } from '../installation.ts'
 import { TestMessenger } from '../messenger.ts'
 import { signIn } from '../person.ts'
 import type { ServiceOptions, TestAccount } from '../services.ts'
-import { Journey, prepareJourney } from './journey.ts'
+import { installFor, Journey, prepareJourney } from './journey.ts'
 
 /** Services with a friend of the trial account, before any window is open: a test first says what has been written. */
 export async function prepareMessenger(options?: ServiceOptions) {
@@ -23,7 +22,7 @@ export async function enterMessenger(journey: Journey, account: TestAccount = jo
 
 /** Another person's application, against the same services. */
 export async function aSecondWindow({ services }: Journey, account: TestAccount): Promise<Journey> {
-  const journey = new Journey(await Installation.create({ serviceOrigin: services.origin }), services)
+  const journey = new Journey(await installFor(services), services)
   onTestFinished(() => journey.finish(), 80_000)
   await enterMessenger(journey, account)
   return journey

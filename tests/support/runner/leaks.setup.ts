@@ -1,7 +1,7 @@
 import { aroundAll, expect } from 'vitest'
-import { LeakWatch } from './leaks.ts'
+import { watchThisProcess } from './leaks.ts'
 
-const watch = new LeakWatch(() => expect.getState().currentTestName)
+const watch = watchThisProcess(() => expect.getState().currentTestName)
 
 // The file is judged as a whole: what its tests share, a browser or a server, rightly outlives each of them.
 aroundAll(async runFile => {

@@ -72,6 +72,14 @@ export class LeakWatch {
   }
 }
 
+let sharedWatch: LeakWatch | undefined
+
+/** Test files that run in one process share the watch, since each one wraps the timers once more. */
+export function watchThisProcess(currentTestName: () => string | undefined): LeakWatch {
+  sharedWatch ??= new LeakWatch(currentTestName)
+  return sharedWatch
+}
+
 function callers(): string[] {
   const frames = (new Error().stack ?? '').split('\n').slice(1)
   return frames.filter(frame => !frame.includes(import.meta.filename))
