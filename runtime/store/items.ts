@@ -2,7 +2,7 @@ import type { ItemEntry, Page, RuntimeItem } from '../../common/runtime/index.ts
 import { MiB } from '../../lib/pure/sizes.ts'
 import type { Database } from './database.ts'
 import { byOrdinal, type PageRequest, pageOf, pageSizeOf } from './paging.ts'
-import type { Rollouts } from './rollouts.ts'
+import type { RolloutRecord, Rollouts } from './rollouts.ts'
 import type { SecretAnswers } from './secret-answers.ts'
 
 /** A page ends early at this size. Its first item always goes, and is small enough for a message by itself. */
@@ -42,10 +42,12 @@ export class Items {
           item: this.secrets.itemToText(item),
         },
       )
-      if (item.status === 'inProgress') return
-      const payload = { turnId, item: this.secrets.withoutAnswer(item) }
-      this.rollouts.append(threadId, [{ type: 'item', payload }])
+      if (item.status !== 'inProgress') this.rollouts.append(threadId, [this.transcriptLine(turnId, item)])
     })
+  }
+
+  transcriptLine(turnId: string, item: RuntimeItem): RolloutRecord {
+    return { type: 'item', payload: { turnId, item: this.secrets.withoutAnswer(item) } }
   }
 
   interruptOpen({ threadId, turnId }: InTurn): void {

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RuntimeItem } from '../../common/runtime/index.ts'
 import { fieldsOf, parseJson } from '../../lib/pure/records.ts'
@@ -99,8 +99,10 @@ function makeKey(path: string): Buffer {
     linkSync(own, path)
   } catch (error) {
     if (!hasErrorCode(error, 'EEXIST')) throw error
+    // One that was cut short is of no use to anybody.
+    if (!readKey(path)) renameSync(own, path)
   } finally {
-    rmSync(own)
+    rmSync(own, { force: true })
   }
   return readFileSync(path)
 }

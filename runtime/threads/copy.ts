@@ -2,7 +2,6 @@ import { cpSync, existsSync } from 'node:fs'
 import { type CheckedParams, noRolloutText } from '../../common/runtime/index.ts'
 import { sha256Hex } from '../../lib/sha256.ts'
 import type { Core } from '../core.ts'
-import type { RolloutRecord } from '../store/rollouts.ts'
 import type { Store } from '../store/store.ts'
 import type { NewThread, StoredThread } from '../store/threads.ts'
 import type { StoredTurn } from '../store/turns.ts'
@@ -102,9 +101,7 @@ function copyRows(store: Store, { sourceId, copy, turns }: Member, members: Memb
   if (members.length > 1) for (const other of members) copies.replaceThreadId(copy.id, other.sourceId, other.copy.id)
   threads.noteActivity(copy.id)
   for (const { turnId, record } of turns) {
-    const lines = [...items.walk(copy.id, turnId)].map(
-      (item): RolloutRecord => ({ type: 'item', payload: { turnId, item } }),
-    )
+    const lines = [...items.walk(copy.id, turnId)].map(item => items.transcriptLine(turnId, item))
     rollouts.append(copy.id, [...lines, { type: 'turn', payload: record }])
   }
 }

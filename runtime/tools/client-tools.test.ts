@@ -157,6 +157,7 @@ test('the answer to a secret question lies sealed on the disk, and a later proce
   await later.run('再试一次')
   expect(resultsOf(model.lastRequest)).toEqual(['open-sesame'])
   expect(await later.items('dynamicToolCall')).toMatchObject([{ contentItems: [{ text: 'open-sesame' }] }])
+  await client.request('thread/fork', { threadId: thread.id, operationId: 'copy' })
   const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
   const inTheOpen = files.filter(file => readFileSync(join(file.parentPath, file.name)).includes('open-sesame'))
   expect(inTheOpen).toEqual([])
