@@ -1,4 +1,5 @@
 import { formatBytes } from '../../../lib/pure/sizes.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { FileTypeIcon } from '../../base/index.ts'
 import './content.css'
 
@@ -11,11 +12,12 @@ interface FileCardProps {
 }
 
 export function FileCard({ name, detail, label, onOpen }: FileCardProps) {
+  const shown = withoutDirectionMarks(name)
   return (
-    <button type="button" className="collaboration-file-card" title={name} aria-label={label} onClick={() => onOpen()}>
+    <button type="button" className="collaboration-file-card" title={shown} aria-label={label} onClick={() => onOpen()}>
       <FileTypeIcon kind="file" name={name} />
       <span>
-        <span>{name}</span>
+        <span>{shown}</span>
         {detail && <small>{detail}</small>}
       </span>
     </button>

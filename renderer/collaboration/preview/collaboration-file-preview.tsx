@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useStableCallback, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { type CollaborationFileEntry, imageEntryKey, isImageEntry } from '../history/file-entries.ts'
@@ -28,7 +29,7 @@ export function CollaborationFilePreview(props: CollaborationFilePreviewProps) {
   const [retries, setRetries] = useState(0)
   const store = usePreviewStore(props, retries)
   const { access, content, loadFailed, failedAction, ...flags } = useStore(store)
-  const name = entry.file_name || translate('direct.unnamedFile')
+  const name = withoutDirectionMarks(entry.file_name || translate('direct.unnamedFile'))
   const hasAccess = access === 'allowed' || (access === 'checking' && Boolean(preparedImage?.url))
   const actionErrors = { download: 'direct.fileDownloadFailed', save: 'direct.fileSaveFailed' } as const
 

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { withoutDirectionMarks } from '../../../../lib/pure/text/without-direction-marks.ts'
 import { useStore } from '../../../base/index.ts'
 import { Button, Icon } from '../../../ui/index.ts'
 import { ProtectedThumbnail } from '../../content/protected-thumbnail.tsx'
@@ -78,7 +79,7 @@ function Hit({ entry, onLocate, children, actions }: HitProps) {
 export function ConversationFileRow(props: ResultRowProps) {
   const { entry, onPreview } = props
   const file = fileFromToolEntry(entry)
-  const name = file.file_name || '未命名文件'
+  const name = withoutDirectionMarks(file.file_name || '未命名文件')
   const details = [formatConversationFileSize(file.size_bytes), rowTimeOf(entry), entry.author]
   return (
     <article className="collaboration-file-row">
