@@ -8,7 +8,10 @@ interface AttemptState {
 }
 
 class Attempts extends Store<AttemptState> {
-  constructor(private readonly fallback: string) {
+  constructor(
+    private readonly fallback: string,
+    private readonly textOf: typeof failureText,
+  ) {
     super({ pending: false, error: '' })
   }
 
@@ -18,14 +21,19 @@ class Attempts extends Store<AttemptState> {
     try {
       await work()
     } catch (failure) {
-      this.set({ error: failureText(failure, this.fallback) })
+      this.set({ error: this.textOf(failure, this.fallback) })
     }
     this.set({ pending: false })
   }
+
+  readonly clearError = (): void => this.set({ error: '' })
 }
 
 /** Runs one piece of work at a time, so a double click counts once. `fallback` words a failure that has no message. */
-export function useAttempt(fallback: string): AttemptState & Pick<Attempts, 'attempt'> {
-  const store = useOwnedStore(() => new Attempts(fallback))
-  return { ...useStore(store), attempt: store.attempt }
+export function useAttempt(
+  fallback: string,
+  textOf = failureText,
+): AttemptState & Pick<Attempts, 'attempt' | 'clearError'> {
+  const store = useOwnedStore(() => new Attempts(fallback, textOf))
+  return { ...useStore(store), attempt: store.attempt, clearError: store.clearError }
 }

@@ -1,4 +1,5 @@
 import { type SubmitEvent, useState } from 'react'
+import { useAttempt } from '../../base/index.ts'
 import {
   Button,
   Dialog,
@@ -11,8 +12,8 @@ import {
   Input,
   Notice,
 } from '../../ui/index.ts'
-import { useDialogAction } from '../parts/use-dialog-action.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
+import { collaborationErrorText } from '../service/failures.ts'
 import { OperationKeys } from '../service/operation-keys.ts'
 import '../parts/dialogs.css'
 
@@ -27,13 +28,13 @@ export function AddFriendDialog({ onClose, onSent, onViewRequests }: AddFriendDi
   const [text, setText] = useState('')
   const [isSent, setSent] = useState(false)
   const [keys] = useState(() => new OperationKeys('friend'))
-  const { running, error, run, clearError } = useDialogAction('好友申请发送失败，请重试')
+  const { pending, error, attempt, clearError } = useAttempt('好友申请发送失败，请重试', collaborationErrorText)
   const phone = text.trim()
 
   function submit(event: SubmitEvent): void {
     event.preventDefault()
     if (!phone) return
-    void run(async () => {
+    void attempt(async () => {
       await keys.send(phone, key => CollaborationApi.sendFriendRequest(phone, { key }))
       setSent(true)
       onSent()
@@ -42,7 +43,7 @@ export function AddFriendDialog({ onClose, onSent, onViewRequests }: AddFriendDi
 
   const idleLabel = error ? '重试发送' : '发送申请'
   return (
-    <Dialog open onOpenChange={() => running || onClose()}>
+    <Dialog open onOpenChange={() => pending || onClose()}>
       <DialogContent showCloseButton={false}>
         <DialogHeader>
           <DialogTitle>添加好友</DialogTitle>
@@ -63,7 +64,7 @@ export function AddFriendDialog({ onClose, onSent, onViewRequests }: AddFriendDi
                   autoComplete="tel"
                   placeholder="输入对方已注册的手机号"
                   value={text}
-                  disabled={running}
+                  disabled={pending}
                   onChange={event => {
                     setText(event.target.value)
                     clearError()
@@ -72,11 +73,11 @@ export function AddFriendDialog({ onClose, onSent, onViewRequests }: AddFriendDi
               )}
             </Field>
             <DialogFooter>
-              <Button disabled={running} onClick={onClose}>
+              <Button disabled={pending} onClick={onClose}>
                 取消
               </Button>
-              <Button type="submit" variant="primary" disabled={!phone} loading={running}>
-                {running ? '正在发送…' : idleLabel}
+              <Button type="submit" variant="primary" disabled={!phone} loading={pending}>
+                {pending ? '正在发送…' : idleLabel}
               </Button>
             </DialogFooter>
           </form>

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { failureText } from '../../../lib/pure/text/message-of.ts'
+import { useAttempt } from '../../base/index.ts'
 import {
   Button,
   Dialog,
@@ -25,19 +25,17 @@ interface EditProjectDialogProps {
 export function EditProjectDialog({ project, onSave, onClose }: EditProjectDialogProps) {
   const [atOpening] = useState(() => fieldsOfProject(project))
   const [fields, setFields] = useState(atOpening)
-  const [{ saving, error }, setProgress] = useState({ saving: false, error: '' })
+  const { pending: saving, error, attempt } = useAttempt('保存失败，请重试。')
   const isReadOnly = project.archived || !isManageable(project)
   const maySave = !isReadOnly && !saving && isWorthSaving(fields, atOpening)
 
   async function save() {
     if (!maySave) return
-    setProgress({ saving: true, error: '' })
-    try {
-      if (await onSave(project, { ...fields, name: fields.name.trim() })) onClose()
-      else setProgress({ saving: false, error: '保存未完成，请刷新项目列表后重试。' })
-    } catch (failure) {
-      setProgress({ saving: false, error: failureText(failure, '保存失败，请重试。') })
-    }
+    await attempt(async () => {
+      const isSaved = await onSave(project, { ...fields, name: fields.name.trim() })
+      if (!isSaved) throw new Error('保存未完成，请刷新项目列表后重试。')
+      onClose()
+    })
   }
 
   return (

@@ -1,8 +1,9 @@
 import { type SubmitEvent, useState } from 'react'
+import { useAttempt } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
 import { Button, DialogFooter, Field, InlineError, Input } from '../../../ui/index.ts'
-import { useDialogAction } from '../../parts/use-dialog-action.ts'
 import { CollaborationApi } from '../../service/collaboration-api.ts'
+import { collaborationErrorText } from '../../service/failures.ts'
 import { OperationKeys } from '../../service/operation-keys.ts'
 import { CandidateList } from './candidate-list.tsx'
 import { GroupDialog } from './group-dialog.tsx'
@@ -18,13 +19,13 @@ export function CreateResearchGroupDialog({ onCreated, onClose }: CreateResearch
   const [text, setText] = useState('')
   const [chosen, setChosen] = useState<string[]>([])
   const [keys] = useState(() => new OperationKeys('research-group'))
-  const { running, error, run } = useDialogAction(translate('group.createFailed'))
+  const { pending, error, attempt } = useAttempt(translate('group.createFailed'), collaborationErrorText)
   const name = text.trim()
 
   function submit(event: SubmitEvent): void {
     event.preventDefault()
     if (!name) return
-    void run(async () => {
+    void attempt(async () => {
       const group = await keys.send([name, chosen], key => CollaborationApi.createResearchGroup(name, chosen, { key }))
       onCreated(group.group_id)
       onClose()
@@ -59,8 +60,8 @@ export function CreateResearchGroupDialog({ onCreated, onClose }: CreateResearch
         <DialogFooter>
           <small>{translate('group.selectedMembers', { count: chosen.length })}</small>
           <Button onClick={onClose}>{translate('group.cancel')}</Button>
-          <Button type="submit" variant="primary" disabled={!name} loading={running}>
-            {translate(running ? 'group.creating' : 'group.createAction')}
+          <Button type="submit" variant="primary" disabled={!name} loading={pending}>
+            {translate(pending ? 'group.creating' : 'group.createAction')}
           </Button>
         </DialogFooter>
       </form>

@@ -5,12 +5,13 @@ import {
   type GroupMember,
   type ResearchGroupDetail,
 } from '../../../../common/collaboration/index.ts'
+import { useAttempt } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
 import { Button, DialogFooter, InlineError } from '../../../ui/index.ts'
 import { CollaborationAvatar } from '../../parts/collaboration-avatar.tsx'
 import { Confirmation } from '../../parts/confirmation.tsx'
-import { useDialogAction } from '../../parts/use-dialog-action.ts'
 import { CollaborationApi } from '../../service/collaboration-api.ts'
+import { collaborationErrorText } from '../../service/failures.ts'
 import { CandidateList } from './candidate-list.tsx'
 import { GroupDialog } from './group-dialog.tsx'
 
@@ -41,45 +42,45 @@ function send(groupId: string, action: MemberAction): Promise<unknown> {
 export function ResearchGroupMembersDialog(props: ResearchGroupMembersDialogProps) {
   const { detail, isOwner, onChanged, onLeft, onClose } = props
   const { translate } = useMessages('collaboration')
-  const [pending, setPending] = useState<MemberAction>()
+  const [asked, setAsked] = useState<MemberAction>()
   const [addingId, setAddingId] = useState('')
-  const { running, error, run } = useDialogAction(translate('group.memberActionFailed'))
+  const { pending, error, attempt } = useAttempt(translate('group.memberActionFailed'), collaborationErrorText)
 
   const confirm = (action: MemberAction) =>
-    run(async () => {
+    attempt(async () => {
       await send(detail.group_id, action)
       if (action.kind === 'leave') onLeft()
       else await onChanged()
-      setPending(undefined)
+      setAsked(undefined)
       if (action.kind !== 'remove') onClose()
     })
 
   async function add({ friendship_id }: CollaborationFriend): Promise<void> {
     setAddingId(friendship_id)
-    await run(() => CollaborationApi.addResearchGroupMember(detail.group_id, friendship_id).then(onChanged))
+    await attempt(() => CollaborationApi.addResearchGroupMember(detail.group_id, friendship_id).then(onChanged))
     setAddingId('')
   }
 
   const description = translate('group.memberCount', { count: detail.member_count ?? 0 })
   return (
     <GroupDialog wide title={translate('group.members')} description={description} onClose={onClose}>
-      {error && !pending && <InlineError>{error}</InlineError>}
+      {error && !asked && <InlineError>{error}</InlineError>}
       <ul className="collaboration-people" aria-label={translate('group.memberList')}>
         {detail.members.map(member => (
-          <MemberRow key={member.membership_id} member={member} onAction={isOwner ? setPending : undefined} />
+          <MemberRow key={member.membership_id} member={member} onAction={isOwner ? setAsked : undefined} />
         ))}
       </ul>
       {isOwner ? (
         <section className="collaboration-dialog-section">
           <h3>{translate('group.addMember')}</h3>
-          <CandidateList members={detail.members} busy={running}>
+          <CandidateList members={detail.members} busy={pending}>
             {friend => (
               <div key={friend.friendship_id}>
                 <Person
                   name={friend.display_name}
                   avatarPath={friend.avatar_path || friendAvatarPath(friend.principal_id, friend.friendship_id)}
                 />
-                <Button size="sm" disabled={running} onClick={() => add(friend)}>
+                <Button size="sm" disabled={pending} onClick={() => add(friend)}>
                   {translate(addingId === friend.friendship_id ? 'group.adding' : 'group.add')}
                 </Button>
               </div>
@@ -88,21 +89,22 @@ export function ResearchGroupMembersDialog(props: ResearchGroupMembersDialogProp
         </section>
       ) : (
         <DialogFooter>
-          <Button variant="danger" onClick={() => setPending({ kind: 'leave' })}>
+          <Button variant="danger" onClick={() => setAsked({ kind: 'leave' })}>
             {translate('group.leave')}
           </Button>
         </DialogFooter>
       )}
-      {pending && (
+      {asked && (
         <Confirmation
-          {...{ running, error }}
-          question={translate(questions[pending.kind], {
-            name: pending.kind === 'leave' ? '' : pending.member.display_name,
+          running={pending}
+          error={error}
+          question={translate(questions[asked.kind], {
+            name: asked.kind === 'leave' ? '' : asked.member.display_name,
           })}
           cancelLabel={translate('group.cancel')}
-          confirmLabel={translate(running ? 'group.processing' : 'group.confirm')}
-          onConfirm={() => confirm(pending)}
-          onCancel={() => setPending(undefined)}
+          confirmLabel={translate(pending ? 'group.processing' : 'group.confirm')}
+          onConfirm={() => confirm(asked)}
+          onCancel={() => setAsked(undefined)}
         >
           {translate('group.confirmNotice')}
         </Confirmation>
