@@ -1,7 +1,14 @@
 import { Bell, BellOff } from 'lucide-react'
 import { type MouseEvent, memo, useRef, useState } from 'react'
 import type { CollaborationFriend } from '../../../common/collaboration/index.ts'
-import { menuPointOf, type Point, PointMenu, PointMenuItem, useStableCallback } from '../../base/index.ts'
+import {
+  menuPointOf,
+  type Point,
+  PointMenu,
+  PointMenuItem,
+  useMinuteClock,
+  useStableCallback,
+} from '../../base/index.ts'
 import {
   Button,
   DropdownMenu,
@@ -17,7 +24,6 @@ import {
 } from '../../ui/index.ts'
 import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
-import { useMinuteClock } from '../parts/use-minute-clock.ts'
 import { formatUnreadBadge } from '../sync/unread-total.ts'
 import { type InboxEntry, type InboxSources, inboxEntries } from './inbox-entries.ts'
 import { type ListPaging, useListPaging } from './use-list-paging.ts'

@@ -6,12 +6,11 @@ import type {
   ResearchComment,
   ResearchGroupDetail,
 } from '../../../../common/collaboration/index.ts'
-import { useOwnedStore, useStore } from '../../../base/index.ts'
+import { useMinuteClock, useOwnedStore, useStore } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
 import { Button, CloseButton, DialogFooter, Icon, InlineError, isEnter, Textarea } from '../../../ui/index.ts'
 import { stripStickerMarkers } from '../../history/quotes.ts'
 import { ConversationTime } from '../../parts/conversation-time.tsx'
-import { useMinuteClock } from '../../parts/use-minute-clock.ts'
 import { collaborationErrorText } from '../../service/failures.ts'
 import { CommentStore } from './comment-store.ts'
 import { GroupDialog } from './group-dialog.tsx'

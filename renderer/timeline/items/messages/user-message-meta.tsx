@@ -1,9 +1,6 @@
-import { useEffect, useState } from 'react'
-import { useCopy } from '../../../base/index.ts'
+import { useCopy, useMinuteClock } from '../../../base/index.ts'
 import { Button } from '../../../ui/index.ts'
 import { formatMessageTime } from './message-time.ts'
-
-const clockRefreshMs = 60_000
 
 export function UserMessageMeta({ text, sentAt }: { text: string; sentAt?: number }) {
   const { copied, failure, copy } = useCopy({ copiedMs: 2000 })
@@ -28,13 +25,7 @@ export function UserMessageMeta({ text, sentAt }: { text: string; sentAt?: numbe
 
 /** After midnight it gains its date. */
 function SentTime({ time }: { time: number }) {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), clockRefreshMs)
-    return () => clearInterval(timer)
-  }, [])
-
-  const shown = formatMessageTime(time, now)
+  const shown = formatMessageTime(time, useMinuteClock())
   if (!shown) return null
   const date = new Date(time)
   return (
