@@ -1,3 +1,4 @@
+import { clamp } from '../../lib/pure/clamp.ts'
 import { fieldsOf, matches } from '../../lib/pure/records.ts'
 import { cutText } from '../../lib/pure/text/cut-text.ts'
 import {
@@ -127,5 +128,5 @@ function readRunMarkers(stored: Record<string, unknown>, read: Reading) {
 }
 
 function clamped(value: unknown, least: number, most: number): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.min(most, Math.max(least, value)) : undefined
+  return typeof value === 'number' && Number.isFinite(value) ? clamp(value, least, most) : undefined
 }

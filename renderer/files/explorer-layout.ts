@@ -1,4 +1,5 @@
 import type { FileTreeView } from '../../common/workbench/index.ts'
+import { clamp } from '../../lib/pure/clamp.ts'
 import { explorerWidths } from '../base/index.ts'
 
 export type ExplorerLayout = Required<NonNullable<FileTreeView['directory']>>
@@ -9,6 +10,6 @@ export function normalizeExplorerLayout(stored: FileTreeView['directory']): Expl
   return {
     singleCollapsed: stored?.singleCollapsed === true,
     splitCollapsed: stored?.splitCollapsed !== false,
-    width: width !== undefined && Number.isFinite(width) ? Math.min(max, Math.max(min, Math.round(width))) : initial,
+    width: width !== undefined && Number.isFinite(width) ? clamp(Math.round(width), min, max) : initial,
   }
 }

@@ -1,5 +1,6 @@
 import type { DesktopApi } from '../../common/bridge/index.ts'
 import { hasFoundUpdate, isUpdaterBusy, type UpdateState } from '../../common/updates/index.ts'
+import { clamp } from '../../lib/pure/clamp.ts'
 import { askDesktop, Store } from '../base/index.ts'
 
 export interface UpdateButtonState {
@@ -15,7 +16,7 @@ export function describeUpdateButton(update: UpdateState, own: UpdateButtonState
   const { phase } = update
   const isRemembered = own.foundVersion !== undefined && (phase === 'error' || phase === 'checking')
   if (!hasFoundUpdate(update) && phase !== 'installing' && !isRemembered) return undefined
-  const percent = Math.min(100, Math.max(0, Math.round(update.progress ?? 0)))
+  const percent = clamp(Math.round(update.progress ?? 0), 0, 100)
   const label = labelOf(update, own, percent)
   return {
     label,

@@ -1,3 +1,4 @@
+import { clamp } from '../../../lib/pure/clamp.ts'
 export const cropViewEdge = 280
 export const zoomRange = { min: 1, max: 4 }
 
@@ -33,8 +34,4 @@ export function cropGeometry(picture: Size, viewEdge: number, crop: CropState): 
   const y = clamp(crop.y, -spareY * scale, spareY * scale)
   const shown = { width: picture.width * scale, height: picture.height * scale }
   return { zoom, x, y, ...shown, originX: spareX - x / scale, originY: spareY - y / scale, edge }
-}
-
-function clamp(value: number, lowest: number, highest: number): number {
-  return Math.min(highest, Math.max(lowest, value))
 }

@@ -1,13 +1,4 @@
-import { parseUtcTime } from '../../../lib/pure/clock.ts'
-
-const membershipTime = new Intl.DateTimeFormat('zh-CN', {
-  year: 'numeric',
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-})
+import { formatUtcMinute } from '../../base/index.ts'
 
 const orderStatusLabels = new Map([
   ['paid', '已支付'],
@@ -28,9 +19,7 @@ export function orderStatusLabel(status: string): string {
 }
 
 export function formatMembershipTime(time: string | null | undefined): string {
-  if (!time) return '首次使用时开始'
-  const ms = parseUtcTime(time)
-  return Number.isNaN(ms) ? '--' : membershipTime.format(ms)
+  return time ? formatUtcMinute(time, '--') : '首次使用时开始'
 }
 
 /** A time without a zone is local, as the finance staff write it. */

@@ -1,4 +1,5 @@
 import type * as v from 'valibot'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { type CancelTimer, DesktopRequestClient, onWindowEvent, raiseWindowEvent, Store } from '../../base/index.ts'
 import { checkedAnswer } from '../service-answer.ts'
 import {
@@ -53,7 +54,7 @@ export class MembershipStore extends Store<MembershipState> {
     try {
       await action()
     } catch (error) {
-      this.showError(error instanceof Error ? error.message : '操作未完成，请重试。')
+      this.showError(failureText(error, '操作未完成，请重试。'))
     } finally {
       this.set({ busy: false })
     }
@@ -78,7 +79,7 @@ export class MembershipStore extends Store<MembershipState> {
     try {
       await this.loadMembership()
     } catch (error) {
-      this.showError(error instanceof Error ? error.message : '权益更新未完成，请刷新。')
+      this.showError(failureText(error, '权益更新未完成，请刷新。'))
     }
   }
 

@@ -1,8 +1,7 @@
+import { GiB } from '../../../lib/pure/sizes.ts'
 import { Button, Icon } from '../../ui/index.ts'
 import { formatFen, formatMembershipTime } from './labels.ts'
 import type { SubscriptionPlan } from './records.ts'
-
-const gib = 1024 ** 3
 
 interface PlanCardProps {
   plan: SubscriptionPlan
@@ -31,7 +30,7 @@ export function PlanCard({ plan, active, hasPendingOrder, busy, onPurchase }: Pl
       <p>
         <b>{formatFen(price_fen)}</b> / 月
       </p>
-      <small>{cloud_storage_bytes === null ? '权益配置中' : `${Math.round(cloud_storage_bytes / gib)} GB 云盘`}</small>
+      <small>{cloud_storage_bytes === null ? '权益配置中' : `${Math.round(cloud_storage_bytes / GiB)} GB 云盘`}</small>
       {isCurrent && (
         <small className="vrd-plan-card-end">
           <Icon name="Clock" size={14} />

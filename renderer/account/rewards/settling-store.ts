@@ -152,7 +152,7 @@ function readPending<Pending>(key: string, schema: v.GenericSchema<unknown, Pend
 }
 
 function isRefusal(failure: unknown): boolean {
-  const status = refusalStatus(failure) ?? 0
+  const status = refusalStatus(failure)
   return status >= 400 && status < 500 && status !== 429
 }
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import { Icon, type IconSource, moveInMenu } from '../../ui/index.ts'
 import { onWindowEvent, raiseWindowEvent } from '../window-events.ts'
 
@@ -88,7 +89,7 @@ export function menuPointOf(
 }
 
 function placeContextMenu(menu: HTMLElement, { x, y }: Point): void {
-  const within = (wanted: number, room: number) => `${Math.max(marginPx, Math.min(wanted, room - marginPx))}px`
+  const within = (wanted: number, room: number) => `${clamp(wanted, marginPx, room - marginPx)}px`
   menu.style.left = within(x, innerWidth - menu.offsetWidth)
   menu.style.top = within(y, innerHeight - menu.offsetHeight)
   if (!menu.matches(':focus-within')) menu.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true })

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import { classNames } from '../../ui/index.ts'
 
 interface Limits {
@@ -39,7 +40,7 @@ export function ResizablePanel(props: ResizablePanelProps) {
   const gesture = useGesture(props)
   const shown = value ?? measured.width ?? min
   const panel = () => handle.current?.previousElementSibling
-  const clamp = (width: number) => clampWidth(width, panel(), props)
+  const within = (width: number) => clampWidth(width, panel(), props)
 
   useLayoutEffect(() => {
     const element = handle.current?.previousElementSibling
@@ -53,7 +54,7 @@ export function ResizablePanel(props: ResizablePanelProps) {
   }, [])
 
   const fit = useEffectEvent(() => {
-    if (value !== undefined && clamp(value) !== value) onChange(clamp(value))
+    if (value !== undefined && within(value) !== value) onChange(within(value))
   })
   useEffect(() => {
     if (!autoFit) return
@@ -87,7 +88,7 @@ export function ResizablePanel(props: ResizablePanelProps) {
     if (width === undefined) return
     event.preventDefault()
     gesture.start()
-    onChange(clamp(width))
+    onChange(within(width))
   }
 
   return (
@@ -103,7 +104,7 @@ export function ResizablePanel(props: ResizablePanelProps) {
       aria-valuemin={min}
       aria-valuemax={Math.round(Math.max(min, widestIn(measured.room ?? innerWidth, props)))}
       onPointerDown={startDrag}
-      onPointerMove={event => drag && onChange(clamp(drag.width + event.clientX - drag.x))}
+      onPointerMove={event => drag && onChange(within(drag.width + event.clientX - drag.x))}
       // Follows a release and a cancelled pointer too.
       onLostPointerCapture={endDrag}
       onKeyDown={resizeByKey}
@@ -141,7 +142,7 @@ function widthAfterKey({ key, shiftKey }: KeyboardEvent, width: number): number 
 
 function clampWidth(width: number, panel: Element | null | undefined, limits: Limits): number {
   const narrowest = (panel && Number.parseFloat(getComputedStyle(panel).minWidth)) || limits.min
-  return Math.round(Math.max(narrowest, Math.min(width, widestIn(roomAround(panel), limits))))
+  return Math.round(clamp(width, narrowest, widestIn(roomAround(panel), limits)))
 }
 
 function widestIn(room: number, { max, minContent = 320 }: Limits): number {

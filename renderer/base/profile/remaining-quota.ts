@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { clamp } from '../../../lib/pure/clamp.ts'
 
 const figure = v.pipe(v.number(), v.finite())
 const usageWindow = v.nullish(v.object({ limit: v.nullish(figure), used: v.nullish(figure, 0) }))
@@ -17,7 +18,7 @@ interface Usage {
 
 export function quotaRemainingPercent({ limit, used }: Usage): number {
   // Multiplied first: 29 / 100 * 100 is a hair below 29.
-  return limit > 0 ? Math.min(100, Math.max(0, ((limit - used) * 100) / limit)) : 0
+  return limit > 0 ? clamp(((limit - used) * 100) / limit, 0, 100) : 0
 }
 
 /** Without the percent sign. */

@@ -1,3 +1,4 @@
+import { clamp } from '../../../lib/pure/clamp.ts'
 import { captureTextAnchor, isLaidOut, type TextAnchor, textAnchorShift } from './text-anchor.ts'
 
 /** What is being read in a scrolled pane, in three degrees of precision: a character, a block, the scroll offset. */
@@ -41,7 +42,7 @@ function captureBlock(pane: HTMLElement): BlockAnchor | undefined {
   const element = findBlock(pane, box, line)
   if (!element) return undefined
   const { top, height } = element.getBoundingClientRect()
-  const fraction = element.matches(scalingBlocks) ? Math.min(1, Math.max(0, (line - top) / height)) : 0
+  const fraction = element.matches(scalingBlocks) ? clamp((line - top) / height, 0, 1) : 0
   return { element, fraction, offset: top + height * fraction - box.top }
 }
 

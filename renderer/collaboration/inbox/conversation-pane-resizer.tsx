@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import { storeLocally } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 
@@ -8,7 +9,7 @@ const [narrowestPx, widestPx] = [112, 520]
 
 function listWidthBounds(availablePx: number) {
   const min = availablePx >= 630 ? 270 : Math.min(narrowestPx, availablePx / 3)
-  return { min, max: Math.max(min, Math.min(widestPx, availablePx - 360)) }
+  return { min, max: clamp(availablePx - 360, min, widestPx) }
 }
 
 function storedWidth(): number {
@@ -24,7 +25,7 @@ export function ConversationPaneResizer() {
   const [preferred, setPreferred] = useState(storedWidth)
   const [availablePx, setAvailablePx] = useState(880)
   const { min, max } = listWidthBounds(availablePx)
-  const within = (wanted: number) => Math.min(max, Math.max(min, wanted))
+  const within = (wanted: number) => clamp(wanted, min, max)
   const width = within(preferred)
 
   useLayoutEffect(() => {

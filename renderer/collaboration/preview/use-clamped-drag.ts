@@ -1,8 +1,6 @@
 import { type PointerEvent, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import type { Point } from '../../base/index.ts'
 
-export const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value))
-
 /**
  * Moves a place with the pointer. `moveTo` holds it within its bounds, and is also called with the present place when
  * the window or the `measured` element changes its size.

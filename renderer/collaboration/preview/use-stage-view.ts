@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
-import { clamp, useClampedDrag } from './use-clamped-drag.ts'
+import { clamp } from '../../../lib/pure/clamp.ts'
+import { useClampedDrag } from './use-clamped-drag.ts'
 
 export const largestZoom = 8
 

@@ -1,9 +1,10 @@
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import type { Point } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { CloseButton, Dialog, DialogContent, DialogTitle } from '../../ui/index.ts'
 import { isPlainKey } from './preview-props.ts'
-import { clamp, useClampedDrag } from './use-clamped-drag.ts'
+import { useClampedDrag } from './use-clamped-drag.ts'
 import './preview.css'
 
 const edgePx = 16

@@ -1,3 +1,4 @@
+import { clamp } from '../../../lib/pure/clamp.ts'
 /** `directory` is the files mode without an open document. */
 export type SplitMode = 'default' | 'web' | 'files' | 'directory'
 
@@ -15,7 +16,7 @@ export function conversationWidthOf(mode: SplitMode, bodyWidth: number, stored?:
   const { min, max, usual } = limitsOf(mode, room)
   const widest = Math.max(min, max)
   const wanted = stored === undefined ? usual : asStoredWidth(mode, bodyWidth, stored)
-  return { min, max: widest, width: Math.round(Math.min(widest, Math.max(min, wanted))) }
+  return { min, max: widest, width: Math.round(clamp(wanted, min, widest)) }
 }
 
 /**

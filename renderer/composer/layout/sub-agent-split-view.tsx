@@ -1,4 +1,5 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import { ResizablePanel, useMeasuredWidth, useStoredNumber } from '../../base/index.ts'
 import type { ResizeListeners } from './reading-position-keeper.ts'
 import './layout.css'
@@ -32,7 +33,7 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
   const tabbed = open && compact
   const split = open && !compact
   const max = Math.max(narrowestMainPx, viewWidth - narrowestPanelPx)
-  const width = Math.max(narrowestMainPx, Math.min(max, stored ?? Math.round(viewWidth * 0.4)))
+  const width = clamp(stored ?? Math.round(viewWidth * 0.4), narrowestMainPx, max)
 
   const onResize = useEffectEvent(() => props.onResize?.())
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves what is read.

@@ -1,4 +1,5 @@
 import type { TranscriptEntry } from '../../../common/questions/index.ts'
+import { clamp } from '../../../lib/pure/clamp.ts'
 
 const excerptLength = 180
 const readingLinePx = 32
@@ -33,16 +34,14 @@ export function findCurrent(
 
 type Size = { width: number; height: number }
 
-const between = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
-
 export function cardMaxWidth(markerLeft: number, windowWidth: number): number {
-  return between(markerLeft - 2 * marginPx, 120, windowWidth - 3 * marginPx)
+  return clamp(markerLeft - 2 * marginPx, 120, windowWidth - 3 * marginPx)
 }
 
 /** Left of the marker, and inside the window. */
 export function placeCard(marker: { left: number; middle: number }, card: Size, window: Size) {
   return {
-    left: between(marker.left - card.width - marginPx, marginPx, window.width - card.width - marginPx),
-    top: between(marker.middle - card.height / 2, marginPx, window.height - card.height - marginPx),
+    left: clamp(marker.left - card.width - marginPx, marginPx, window.width - card.width - marginPx),
+    top: clamp(marker.middle - card.height / 2, marginPx, window.height - card.height - marginPx),
   }
 }

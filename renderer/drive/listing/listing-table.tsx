@@ -1,10 +1,10 @@
 import { type CSSProperties, memo, type RefObject } from 'react'
 import type { DriveNode } from '../../../common/drive/index.ts'
-import { useScrollView, useStore } from '../../base/index.ts'
+import { formatUtcMinute, useScrollView, useStore } from '../../base/index.ts'
 import { Checkbox } from '../../ui/index.ts'
 import { pathInto } from '../nodes/drive-path.ts'
 import { NodeIcon } from '../nodes/node-icon.tsx'
-import { formatCompactBytes, formatNodeTime } from '../nodes/node-labels.ts'
+import { formatCompactBytes } from '../nodes/node-labels.ts'
 import { mayEdit } from '../nodes/rights.ts'
 import { openContextMenu } from '../page/context-menu.tsx'
 import type { DrivePageStore } from '../page/drive-page-store.ts'
@@ -116,7 +116,7 @@ const Row = memo(function Row({ page, node, index, status, selected, ticked, isF
         )}
       </td>
       <td data-type="number">{isFolder ? '—' : formatCompactBytes(node.size_bytes)}</td>
-      <td className="vrd-drive-time">{formatNodeTime(node.updated_at)}</td>
+      <td className="vrd-drive-time">{formatUtcMinute(node.updated_at, '—')}</td>
       <td data-fit>
         <DriveActionsMenu page={page} name={node.name} actions={rowActions(page, node, status)} isWide={isWide} />
       </td>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { baseNameLength, driveNodeIcon, formatCompactBytes, formatNodeTime } from './node-labels.ts'
+import { baseNameLength, driveNodeIcon, formatCompactBytes } from './node-labels.ts'
 
 test.each([
   [1023, '1023 B'],
@@ -20,10 +20,4 @@ test.each([
   ['folder', 'photos.png', 'Folder', 'photos.png'],
 ] as const)('the %s %s has the icon %s, and renaming selects %s', (kind, name, icon, selected) => {
   expect([driveNodeIcon({ kind, name }), name.slice(0, baseNameLength({ kind, name }))]).toEqual([icon, selected])
-})
-
-test('a time without a zone is UTC', () => {
-  const shown = formatNodeTime('2026-03-01T16:30:00Z')
-  expect(shown).toMatch(/^2026\/03\/0[12] \d\d:\d\d$/)
-  expect(['2026-03-01T16:30:00', '2026-03-02T00:30:00+08:00'].map(formatNodeTime)).toEqual([shown, shown])
 })

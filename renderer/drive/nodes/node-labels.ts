@@ -1,23 +1,8 @@
 import type { DriveNode } from '../../../common/drive/index.ts'
-import { parseUtcTime } from '../../../lib/pure/clock.ts'
 import { formatBytes, MiB } from '../../../lib/pure/sizes.ts'
 
 export function formatCompactBytes(bytes: number): string {
   return formatBytes(bytes, ['B', 'KB', 'MB', 'GB'], bytes < MiB ? 0 : 2)
-}
-
-const timeFormat = new Intl.DateTimeFormat('zh-CN', {
-  year: 'numeric',
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-})
-
-export function formatNodeTime(isoTime: string): string {
-  const time = parseUtcTime(isoTime)
-  return Number.isNaN(time) ? '—' : timeFormat.format(time)
 }
 
 const extensionsByIcon = [

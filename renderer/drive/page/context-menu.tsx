@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import type { DriveContextMenu, DrivePageStore } from './drive-page-store.ts'
 import { type MenuEntry, menuEntries } from './node-actions.ts'
 import { usePageStatus } from './use-page-status.ts'
@@ -14,8 +15,8 @@ export function openContextMenu(
 ): void {
   event.preventDefault()
   event.stopPropagation()
-  const x = Math.max(margin, Math.min(event.clientX, window.innerWidth - menuSize.width - margin))
-  const y = Math.max(margin, Math.min(event.clientY, window.innerHeight - menuSize.height - margin))
+  const x = clamp(event.clientX, margin, window.innerWidth - menuSize.width - margin)
+  const y = clamp(event.clientY, margin, window.innerHeight - menuSize.height - margin)
   page.showMenu({ ...target, x, y })
 }
 

@@ -1,3 +1,4 @@
+import { clamp } from '../../../lib/pure/clamp.ts'
 export interface Size {
   width: number
   height: number
@@ -15,5 +16,5 @@ export function fitScale(image: Size | undefined, viewport: Size | undefined): n
 }
 
 export function zoomedBy(zoom: number, factor: number): number {
-  return Math.min(16, Math.max(0.1, zoom * factor))
+  return clamp(zoom * factor, 0.1, 16)
 }

@@ -7,6 +7,7 @@ import {
   type SequenceSourcePage,
   sequenceWindowLength,
 } from '../../../common/files/index.ts'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import { SequenceRequests } from './sequence-requests.ts'
 import { allowsMapViews, type MapView, type SequencePreviewSelection } from './sequence-window.ts'
@@ -180,7 +181,7 @@ export class SequenceStore extends Store<SequenceState> {
     const { record, query } = this.state
     if (!record || start === undefined) return
     const end = start + query.length
-    const offset = Math.max(0, Math.min(start, record.length - sequenceWindowLength))
+    const offset = clamp(start, 0, record.length - sequenceWindowLength)
     await this.selectInWindow(offset, { start, end: end > record.length ? end - record.length : end })
   }
 

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { clamp } from '../../../lib/pure/clamp.ts'
 import { CloseButton } from '../../ui/index.ts'
 
 interface RunningStatusPopoverProps {
@@ -60,8 +61,8 @@ export function RunningStatusPopover({ anchorSelector, onClose, children }: Runn
 function placeAbove(panel: HTMLElement, anchor: HTMLElement): void {
   const { left, top } = anchor.getBoundingClientRect()
   Object.assign(panel.style, {
-    left: `${Math.max(edgePx, Math.min(left, window.innerWidth - panel.offsetWidth - edgePx))}px`,
+    left: `${clamp(left, edgePx, window.innerWidth - panel.offsetWidth - edgePx)}px`,
     bottom: `${window.innerHeight - top + gapPx}px`,
-    maxHeight: `${Math.max(120, Math.min(560, top - gapPx - edgePx))}px`,
+    maxHeight: `${clamp(top - gapPx - edgePx, 120, 560)}px`,
   })
 }

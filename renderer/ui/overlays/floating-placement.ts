@@ -1,3 +1,4 @@
+import { clamp } from '../../../lib/pure/clamp.ts'
 export type FloatingPlacement = 'auto' | 'above' | 'above-start'
 
 /** `below-start` is what `auto` means for the pickers that hang under their trigger. */
@@ -29,7 +30,7 @@ export function isAbove(placement: PanelPlacement): boolean {
 export function panelMaxHeight(placement: PanelPlacement, trigger: Box, window: Size): number {
   if (!isAbove(placement)) return Math.max(shortestLimitPx, window.height - 2 * windowMarginPx)
   const room = flipsBelow(trigger, window) ? window.height - trigger.bottom : trigger.top
-  return Math.min(tallestAbovePx, Math.max(0, room - gapPx - windowMarginPx))
+  return clamp(room - gapPx - windowMarginPx, 0, tallestAbovePx)
 }
 
 export function panelPosition(placement: PanelPlacement, trigger: Box, panel: Size, window: Size) {
@@ -57,5 +58,5 @@ function wantedTop(placement: PanelPlacement, trigger: Box, panel: Size, window:
 }
 
 function keepInside(wanted: number, freeRoom: number): number {
-  return Math.max(windowMarginPx, Math.min(wanted, freeRoom - windowMarginPx))
+  return clamp(wanted, windowMarginPx, freeRoom - windowMarginPx)
 }

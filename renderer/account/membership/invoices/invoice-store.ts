@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { newId } from '../../../../lib/pure/clock.ts'
+import { failureText } from '../../../../lib/pure/text/message-of.ts'
 import { DesktopRequestClient, offerDownload, Store } from '../../../base/index.ts'
 import { checkedAnswer } from '../../service-answer.ts'
 import type { MembershipStore } from '../membership-store.ts'
@@ -74,14 +75,9 @@ export class InvoiceStore extends Store<InvoiceState> {
     try {
       await work()
     } catch (error) {
-      this.set({ error: invoiceErrorText(error) })
+      this.set({ error: failureText(error, '申请未完成，请稍后重试。') })
     } finally {
       this.set({ busy: false })
     }
   }
-}
-
-/** The request layer has put the service's own words into the message. */
-function invoiceErrorText(error: unknown): string {
-  return (error instanceof Error && error.message) || '申请未完成，请稍后重试。'
 }

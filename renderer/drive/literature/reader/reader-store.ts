@@ -1,3 +1,4 @@
+import { clamp } from '../../../../lib/pure/clamp.ts'
 import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { type CancelTimer, refusalCode, Store } from '../../../base/index.ts'
 import type { LiteratureApi } from '../literature-api.ts'
@@ -65,7 +66,7 @@ export class ReaderStore extends Store<ReaderState> {
 
   turnTo(pageIndex: number): void {
     const { pageCount = Number.POSITIVE_INFINITY } = this.state
-    this.move({ pageIndex: Math.max(0, Math.min(pageIndex, pageCount - 1)) })
+    this.move({ pageIndex: clamp(pageIndex, 0, pageCount - 1) })
   }
 
   setZoom(zoom: number): void {

@@ -11,11 +11,6 @@ export interface Point {
 /** The width of one character of a label. No text of the maps is measured. */
 export const labelCharWidth = 7.2
 
-/** Where the bounds cross, the lower one wins. */
-export function clamp(value: number, least: number, most: number): number {
-  return Math.max(least, Math.min(value, most))
-}
-
 export function cutIntoPieces(text: string, length: number): string[] {
   const count = Math.ceil(text.length / length)
   return Array.from({ length: count }, (_, index) => text.slice(index * length, (index + 1) * length).trim())

@@ -1,4 +1,4 @@
-import { clamp } from '../layout/size.ts'
+import { clamp } from '../../../../lib/pure/clamp.ts'
 import type { SeqType } from '../sequence/alphabets.ts'
 import type { BlockFrame } from './block-frame.ts'
 

@@ -1,4 +1,4 @@
-import { clamp } from '../layout/size.ts'
+import { clamp } from '../../../../lib/pure/clamp.ts'
 import type { BlockFrame } from './block-frame.ts'
 
 export interface PlacedBlock {

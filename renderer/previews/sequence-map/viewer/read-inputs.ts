@@ -1,5 +1,5 @@
+import { clamp } from '../../../../lib/pure/clamp.ts'
 import { colorByIndex } from '../layout/palette.ts'
-import { clamp } from '../layout/size.ts'
 import { type MapElement, parseDirection, type Range, randomId, unwrap } from '../map-element.ts'
 import { complementSeq, guessSeqType, type SeqType } from '../sequence/alphabets.ts'
 import type { ElementInput, SequenceMapInputs } from './inputs.ts'

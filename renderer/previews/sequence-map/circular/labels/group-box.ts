@@ -1,4 +1,5 @@
-import { clamp, cutIntoPieces, labelCharWidth, type Size } from '../../layout/size.ts'
+import { clamp } from '../../../../../lib/pure/clamp.ts'
+import { cutIntoPieces, labelCharWidth, type Size } from '../../layout/size.ts'
 import { lineHeight } from '../circle.ts'
 import type { LabelGroup, OuterLabel } from './label-groups.ts'
 

@@ -1,4 +1,5 @@
-import { clamp, labelCharWidth, type Point, type Size } from '../../layout/size.ts'
+import { clamp } from '../../../../../lib/pure/clamp.ts'
+import { labelCharWidth, type Point, type Size } from '../../layout/size.ts'
 import type { Range } from '../../map-element.ts'
 import type { Circle } from '../circle.ts'
 
