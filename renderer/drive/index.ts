@@ -1,3 +1,7 @@
+export { DriveApi } from './nodes/drive-api.ts'
+export { type DrivePath, folderIdOf, pathInto, scopes } from './nodes/drive-path.ts'
+export { FolderBrowserStore } from './nodes/folder-browser-store.ts'
+export { mayAddTo } from './nodes/rights.ts'
 export { CloudTransferTasksDialog } from './transfers/cloud-transfer-tasks-dialog.tsx'
 
 /** A script of its own: the project files need the transfer dialog, but not the page. */

@@ -16,9 +16,9 @@ import {
 import { Breadcrumb } from '../nodes/breadcrumb.tsx'
 import type { DriveApi } from '../nodes/drive-api.ts'
 import { folderIdOf, pathInto, scopes } from '../nodes/drive-path.ts'
+import { FolderBrowserStore } from '../nodes/folder-browser-store.ts'
 import { NodeIcon } from '../nodes/node-icon.tsx'
-import { mayMoveTo } from '../nodes/rights.ts'
-import { isMovePossible, MoveTargetStore } from './move-target-store.ts'
+import { isMovePossible, mayMoveTo } from '../nodes/rights.ts'
 
 interface DriveMoveDialogProps {
   api: DriveApi
@@ -32,9 +32,10 @@ interface DriveMoveDialogProps {
 }
 
 export function DriveMoveDialog({ api, nodes, busy, error, onClose, onMove, ...start }: DriveMoveDialogProps) {
-  const store = useOwnedStore(() => new MoveTargetStore(api, start.scope))
-  const target = useStore(store)
-  const { scope, path, loading, loadError } = target
+  const store = useOwnedStore(
+    () => new FolderBrowserStore({ api, scope: start.scope, failedText: '目标目录加载失败。' }),
+  )
+  const { scope, path, loading, loadError } = useStore(store)
   const disabled = busy || loading
   return (
     <Dialog open onOpenChange={() => busy || onClose()}>
@@ -77,7 +78,7 @@ export function DriveMoveDialog({ api, nodes, busy, error, onClose, onMove, ...s
           </Button>
           <Button
             variant="primary"
-            disabled={disabled || loadError !== '' || !isMovePossible(target, nodes)}
+            disabled={disabled || loadError !== '' || !isMovePossible(scope, path, nodes)}
             onClick={() => onMove(folderIdOf(path))}
           >
             {busy ? '正在移动…' : '移动到此处'}
@@ -89,7 +90,7 @@ export function DriveMoveDialog({ api, nodes, busy, error, onClose, onMove, ...s
 }
 
 interface TargetFoldersProps {
-  store: MoveTargetStore
+  store: FolderBrowserStore
   moved: readonly DriveNode[]
   disabled: boolean
 }

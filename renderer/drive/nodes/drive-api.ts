@@ -53,9 +53,9 @@ const candidatesSchema = v.object({ items: v.array(v.object({ user_id: v.number(
 const root = '/v1/drive'
 const nodePath = (nodeId: string) => `${root}/nodes/${encodeURIComponent(nodeId)}`
 
-/** The drive's routes, for one account revision. Of an answer, only what would break a view is checked. */
+/** The drive's routes, for one account revision, or for whoever is signed in. Of an answer, only what would break a view is checked. */
 export class DriveApi {
-  constructor(private readonly revision: number) {}
+  constructor(private readonly revision?: number) {}
 
   list(query: NodeQuery, signal: AbortSignal): Promise<DriveNodeList> {
     return this.read(listSchema, `${root}/nodes`, signal, query)

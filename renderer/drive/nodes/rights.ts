@@ -1,5 +1,5 @@
 import { allowsWriting, type DriveNode, type DriveScope } from '../../../common/drive/index.ts'
-import type { DrivePath } from './drive-path.ts'
+import { type DrivePath, folderIdOf } from './drive-path.ts'
 
 // These decide what is offered. The service checks every request itself.
 
@@ -27,4 +27,11 @@ export function mayShareNewFolderIn(scope: DriveScope, path: DrivePath): boolean
 export function mayMoveTo(scope: DriveScope, path: DrivePath, nodes: readonly DriveNode[]): boolean {
   if (path.length > 0) return allowsWriting(path.at(-1)?.permission)
   return scope === 'owned' && nodes.every(node => node.owner !== false)
+}
+
+/** Whether the move would be allowed, would change something, and wouldn't put a folder into itself. */
+export function isMovePossible(scope: DriveScope, path: DrivePath, nodes: readonly DriveNode[]): boolean {
+  const changesPlace = nodes.some(node => node.parent_id !== folderIdOf(path))
+  const leadsThroughItself = path.some(entry => nodes.some(({ id }) => id === entry.id))
+  return mayMoveTo(scope, path, nodes) && changesPlace && !leadsThroughItself
 }

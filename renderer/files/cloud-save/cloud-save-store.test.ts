@@ -1,5 +1,4 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { DriveNode } from '../../../common/drive/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../base/page.fixture.ts'
@@ -52,38 +51,40 @@ test('a name that is taken is retried as a version of that file, or under anothe
 
 function aPicker() {
   const listings: Deferred<unknown>[] = []
-  const get = vi.fn((_path: string, _options?: object) => {
+  const list = vi.fn((_query: object) => {
     const listing = deferred<unknown>()
     listings.push(listing)
     return listing.promise
   })
-  const picker = new FolderPickerStore({ get, post: vi.fn() } as never)
+  const createFolder = vi.fn()
+  const picker = new FolderPickerStore({ list, createFolder } as never)
   onTestFinished(picker.start())
-  return { picker, listings, get }
+  return { picker, listings, list, createFolder }
 }
 
-const aFolder = (id: string, effective_permission = 'read') => ({ id, name: id, effective_permission }) as DriveNode
-
 test('the picker drops a listing that a later one has overtaken, and adds further pages', async () => {
-  const { picker, listings, get } = aPicker()
-  const shared = picker.show('shared', [])
-  listings[1]?.resolve({ items: [aFolder('hers')], next_cursor: 'c1' })
+  const { picker, listings, list } = aPicker()
+  const shared = picker.goTo([], 'shared')
+  listings[1]?.resolve({ items: [{ id: 'hers' }], next_cursor: 'c1' })
   await shared
-  listings[0]?.resolve({ items: [aFolder('mine')] })
-  const more = picker.loadMore()
-  listings[2]?.resolve({ items: [aFolder('his')] })
+  listings[0]?.resolve({ items: [{ id: 'mine' }] })
+  const more = picker.browser.load()
+  listings[2]?.resolve({ items: [{ id: 'his' }] })
   await more
-  expect(get.mock.lastCall?.[1]).toMatchObject({ params: { scope: 'shared', before: 'c1' } })
-  expect(picker.state).toMatchObject({ folders: [{ id: 'hers' }, { id: 'his' }], nextCursor: null, loading: false })
+  expect(list.mock.lastCall?.[0]).toMatchObject({ scope: 'shared', before: 'c1' })
+  const { folders, cursor, loading } = picker.browser.state
+  expect([folders, cursor, loading]).toEqual([[{ id: 'hers' }, { id: 'his' }], undefined, false])
 })
 
-test.each([
-  ['owned', [], false],
-  ['shared', [], true],
-  ['shared', [aFolder('a', 'write'), aFolder('b')], true],
-  ['shared', [aFolder('a'), aFolder('b', 'write')], false],
-] as const)('whether a place in %s is read-only is told by its own folder (%#)', (scope, ancestors, isReadOnly) => {
-  const { picker } = aPicker()
-  void picker.show(scope, [...ancestors])
-  expect(picker.isReadOnly).toBe(isReadOnly)
+test('a new folder is made in the one that is open, and a refusal stands until the user moves on', async () => {
+  const { picker, listings, createFolder } = aPicker()
+  void picker.goTo([{ id: 'lab', name: 'lab' }])
+  listings[1]?.resolve({ items: [] })
+  await pass()
+  createFolder.mockRejectedValueOnce(new Error('已有同名项目。'))
+  picker.typeFolderName(' data ')
+  await picker.createFolder()
+  expect([createFolder.mock.lastCall, picker.state.createError]).toEqual([['data', 'lab'], '已有同名项目。'])
+  void picker.goTo([])
+  expect(picker.state.createError).toBe('')
 })

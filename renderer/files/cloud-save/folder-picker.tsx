@@ -1,7 +1,8 @@
 import { Fragment, useState } from 'react'
 import { allowsWriting } from '../../../common/drive/index.ts'
 import { nameOf } from '../../../lib/pure/text/project-paths.ts'
-import { DesktopRequestClient, useOwnedStore, useStore } from '../../base/index.ts'
+import { useOwnedStore, useStore } from '../../base/index.ts'
+import { DriveApi, folderIdOf, mayAddTo, pathInto, scopes } from '../../drive/index.ts'
 import {
   Button,
   Dialog,
@@ -25,14 +26,10 @@ interface FolderPickerProps {
   onClose: () => void
 }
 
-const scopes = [
-  { value: 'owned', label: '我的文件' },
-  { value: 'shared', label: '共享文件' },
-] as const
-
 export function FolderPicker({ sourcePath, onSave, onClose }: FolderPickerProps) {
-  const store = useOwnedStore(() => new FolderPickerStore(DesktopRequestClient))
-  const { scope, ancestors, loading, creating, error } = useStore(store)
+  const store = useOwnedStore(() => new FolderPickerStore(new DriveApi()))
+  const { scope, path, loading, loadError } = useStore(store.browser)
+  const { creating, createError } = useStore(store)
   const [typedName, setTypedName] = useState(nameOf(sourcePath))
   const destinationName = typedName.trim() || undefined
   const busy = loading || creating
@@ -57,11 +54,11 @@ export function FolderPicker({ sourcePath, onSave, onClose }: FolderPickerProps)
             )}
           </Field>
         )}
-        <Segmented aria-label="云盘范围" value={scope} options={scopes} onChange={chosen => store.show(chosen, [])} />
+        <Segmented aria-label="云盘范围" value={scope} options={scopes} onChange={chosen => store.goTo([], chosen)} />
         <div className="vrd-cloud-save-browser">
           <PathBar store={store} />
-          <strong>{ancestors.at(-1)?.name ?? '云盘根目录'}</strong>
-          {store.isReadOnly && <small>当前目录只有阅读权限，不能保存到这里。</small>}
+          <strong>{path.at(-1)?.name ?? '云盘根目录'}</strong>
+          {!mayAddTo(scope, path) && <small>当前目录只有阅读权限，不能保存到这里。</small>}
           <NewFolder store={store} />
           <Folders store={store} />
         </div>
@@ -71,8 +68,8 @@ export function FolderPicker({ sourcePath, onSave, onClose }: FolderPickerProps)
           </Button>
           <Button
             variant="primary"
-            disabled={busy || error !== '' || store.isReadOnly || lacksName}
-            onClick={() => onSave({ parentId: store.parentId, destinationName })}
+            disabled={busy || loadError !== '' || createError !== '' || !mayAddTo(scope, path) || lacksName}
+            onClick={() => onSave({ parentId: folderIdOf(path), destinationName })}
           >
             保存到此文件夹
           </Button>
@@ -83,22 +80,17 @@ export function FolderPicker({ sourcePath, onSave, onClose }: FolderPickerProps)
 }
 
 function PathBar({ store }: { store: FolderPickerStore }) {
-  const { scope, ancestors, loading, creating } = useStore(store)
-  const busy = loading || creating
+  const { path, loading } = useStore(store.browser)
+  const busy = useStore(store).creating || loading
   return (
     <nav aria-label="云盘路径">
-      <Button variant="ghost" size="sm" disabled={busy || ancestors.length === 0} onClick={() => store.show(scope, [])}>
+      <Button variant="ghost" size="sm" disabled={busy || path.length === 0} onClick={() => store.goTo([])}>
         云盘根目录
       </Button>
-      {ancestors.map(({ id, name }, index) => (
+      {path.map(({ id, name }, index) => (
         <Fragment key={id}>
           <Icon name="ChevronRight" size={14} tone="muted" />
-          <Button
-            variant="ghost"
-            size="sm"
-            disabled={busy}
-            onClick={() => store.show(scope, ancestors.slice(0, index + 1))}
-          >
+          <Button variant="ghost" size="sm" disabled={busy} onClick={() => store.goTo(path.slice(0, index + 1))}>
             {name}
           </Button>
         </Fragment>
@@ -108,8 +100,9 @@ function PathBar({ store }: { store: FolderPickerStore }) {
 }
 
 function NewFolder({ store }: { store: FolderPickerStore }) {
-  const { newFolderName, loading, creating } = useStore(store)
-  const disabled = loading || creating || store.isReadOnly
+  const { scope, path, loading } = useStore(store.browser)
+  const { newFolderName, creating } = useStore(store)
+  const disabled = loading || creating || !mayAddTo(scope, path)
   return (
     <div className="vrd-cloud-save-create">
       <Input
@@ -129,11 +122,13 @@ function NewFolder({ store }: { store: FolderPickerStore }) {
 }
 
 function Folders({ store }: { store: FolderPickerStore }) {
-  const { scope, ancestors, folders, nextCursor, loading, creating, error } = useStore(store)
+  const { scope, path, folders, cursor, loading, loadError } = useStore(store.browser)
+  const { creating, createError } = useStore(store)
+  const error = createError || loadError
   if (error) {
     return (
       <div className="vrd-cloud-save-folders" role="alert">
-        <Button variant="ghost" onClick={() => store.reload()}>
+        <Button variant="ghost" onClick={() => store.goTo(path)}>
           {error}，重试
         </Button>
       </div>
@@ -142,19 +137,15 @@ function Folders({ store }: { store: FolderPickerStore }) {
   return (
     <div className="vrd-cloud-save-folders">
       {folders.map(folder => (
-        <RowButton
-          key={folder.id}
-          mark={<Icon name="Folder" />}
-          onClick={() => store.show(scope, [...ancestors, folder])}
-        >
+        <RowButton key={folder.id} mark={<Icon name="Folder" />} onClick={() => store.goTo(pathInto(path, folder))}>
           {folder.name}
           {scope === 'shared' && !allowsWriting(folder.effective_permission) && '（只读）'}
         </RowButton>
       ))}
       {loading && <p role="status">{folders.length > 0 ? '正在加载更多…' : '加载中…'}</p>}
       {!loading && folders.length === 0 && <p>当前文件夹没有子文件夹。</p>}
-      {nextCursor && (
-        <Button variant="ghost" disabled={loading || creating} onClick={() => store.loadMore()}>
+      {cursor && (
+        <Button variant="ghost" disabled={loading || creating} onClick={() => store.browser.load()}>
           加载更多文件夹
         </Button>
       )}
