@@ -1,4 +1,4 @@
-import { formatUtcMinute } from '../../base/index.ts'
+import { formatUtcMinute } from '../../../lib/pure/format-utc-minute.ts'
 
 const orderStatusLabels = new Map([
   ['paid', '已支付'],

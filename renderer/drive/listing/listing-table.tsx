@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, type RefObject } from 'react'
 import type { DriveNode } from '../../../common/drive/index.ts'
-import { formatUtcMinute, useScrollView, useStore } from '../../base/index.ts'
+import { formatUtcMinute } from '../../../lib/pure/format-utc-minute.ts'
+import { useScrollView, useStore } from '../../base/index.ts'
 import { Checkbox } from '../../ui/index.ts'
 import { pathInto } from '../nodes/drive-path.ts'
 import { NodeIcon } from '../nodes/node-icon.tsx'

@@ -78,9 +78,9 @@ test('the picker drops a listing that a later one has overtaken, and adds furthe
 
 test('a new folder is made in the one that is open, and a refusal stands until the user moves on', async () => {
   const { picker, listings, createFolder } = aPicker()
-  void picker.goTo([{ id: 'lab', name: 'lab' }])
+  const entering = picker.goTo([{ id: 'lab', name: 'lab' }])
   listings[1]?.resolve({ items: [] })
-  await pass()
+  await entering
   createFolder.mockRejectedValueOnce(new Error('已有同名项目。'))
   picker.typeFolderName(' data ')
   await picker.createFolder()

@@ -1,4 +1,4 @@
-import { parseUtcTime } from '../../lib/pure/clock.ts'
+import { parseUtcTime } from './clock.ts'
 
 const fields = {
   year: 'numeric',
