@@ -8,7 +8,7 @@ import {
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
-import { DesktopRequestClient, refusalDetail } from '../../base/index.ts'
+import { DesktopRequestClient, refusalCode, refusalStatus } from '../../base/index.ts'
 
 /** A share, or a record inside one. */
 export interface SharePlace {
@@ -60,8 +60,8 @@ function dataUrlOf(image: Blob): Promise<string> {
 }
 
 export function shareReadFailure(error: unknown): ShareReadFailure {
-  const { status, data } = fieldsOf(fieldsOf(error).response)
-  const code = String(refusalDetail(data).code ?? fieldsOf(error).code)
+  const status = refusalStatus(error)
+  const code = refusalCode(error) ?? String(fieldsOf(error).code)
   if (code.includes('REVOKED')) return shareRevoked
   if (code.includes('EXPIRED')) return shareExpired
   if (status === 403 || status === 404 || status === 410) return { message: '分享已失效或无权查看', retry: false }
