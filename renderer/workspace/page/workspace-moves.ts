@@ -82,6 +82,8 @@ export class WorkspaceMoves {
           await this.openInCloud({ computerId: options.computerId, projectId }, options)
           return true
         }
+        // A message that was being sent has left by now, unlike a large attachment.
+        if (this.workbench.state.busy) return this.refuseWhileBusy()
         const request = selectionOf(projectId, options, page.accountRevision)
         const isOpen = await this.workbench.execute(request, { adoptDraft: true })
         if (!isOpen || !isNewest()) return false
@@ -171,6 +173,10 @@ export class WorkspaceMoves {
   private maySwitchPage(): boolean | Promise<boolean> {
     const { busy, opening } = this.workbench.state
     if (!busy && !opening) return this.saveDraft({ force: false })
+    return this.refuseWhileBusy()
+  }
+
+  private refuseWhileBusy(): false {
     this.workbench.setError('操作正在进行，请完成后再切换页面。')
     return false
   }

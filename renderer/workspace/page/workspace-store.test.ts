@@ -63,12 +63,18 @@ describe('moving', () => {
     expect([workbench.selectedSession, page.state.tab, workbench.state.error]).toEqual(['s1', 'files', '草稿尚未保存'])
   })
 
-  test('another page opens only when no request runs, and after the draft is saved', async () => {
-    const { manager, navigation, workbench } = await aWorkspace()
+  test('another session or page opens only when no request runs, and after the draft is saved', async () => {
+    const { manager, navigation, workbench, open } = await aWorkspace()
     const arrive = manager.delay('historyMore')
     const loading = workbench.execute({ kind: 'historyMore', sessionId: 's1' })
-    expect(await navigation.navigate('/home')).toBe(false)
-    expect(workbench.state.error).toBe('操作正在进行，请完成后再切换页面。')
+    for (const leave of [() => open('s2'), () => navigation.navigate('/home')]) {
+      workbench.setError('')
+      await leave()
+      expect([workbench.state.error, navigation.router.state.location.pathname]).toEqual([
+        '操作正在进行，请完成后再切换页面。',
+        '/workspace',
+      ])
+    }
     arrive()
     await loading
     workbench.edit('草稿')
