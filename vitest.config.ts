@@ -9,7 +9,7 @@ const longJourneys = process.env.VIRELO_TOUR ? ['tests/journeys/**/*.tour.ts'] :
 
 // Each of these files runs a Chromium, most on a display of their own: they come after the plain tests, a few at a time.
 const inBrowser = {
-  maxWorkers: 4,
+  maxWorkers: 5,
   // Loading the services and the driver costs more than many of these files themselves, so a worker does it once.
   isolate: false,
   sequence: { groupOrder: 1 },
