@@ -7,20 +7,20 @@ import { ProjectOrganizationStore } from './project-organization-store.ts'
 import { SessionCatalog } from './session-catalog.ts'
 
 /** So that the sidebar of the next page has something to show before its own read. */
-const memoryOf = perRevision((): { projects: ProjectRecord[] } => ({ projects: [] }))
+const memoryOf = perRevision((): { projects?: ProjectRecord[] } => ({}))
 
 /** The ordered projects of a sidebar, with their sessions. Its owner reads the projects and hands them to `show`. */
-export class ProjectList extends Store<{ entries: SidebarProjectEntry[] }> {
+export class ProjectList extends Store<{ entries: SidebarProjectEntry[]; isRead: boolean }> {
   readonly organization: ProjectOrganizationStore
   readonly catalog: SessionCatalog
   readonly computers: CloudComputersStore
-  private readonly memory: { projects: ProjectRecord[] }
+  private readonly memory: { projects?: ProjectRecord[] }
 
   constructor(
     desktop: DesktopApi,
     readonly revision: number,
   ) {
-    super({ entries: [] })
+    super({ entries: [], isRead: false })
     this.memory = memoryOf(revision)
     this.computers = readCloudComputers(revision)
     this.organization = new ProjectOrganizationStore(desktop, revision)
@@ -44,11 +44,8 @@ export class ProjectList extends Store<{ entries: SidebarProjectEntry[] }> {
   }
 
   private arrange(): void {
-    const entries = buildProjectList(
-      this.memory.projects,
-      this.computers.state.workspaces,
-      this.organization.state.value,
-    )
-    this.set({ entries: keepUnchanged(this.state.entries, entries) })
+    const { projects } = this.memory
+    const entries = buildProjectList(projects ?? [], this.computers.state.workspaces, this.organization.state.value)
+    this.set({ entries: keepUnchanged(this.state.entries, entries), isRead: projects !== undefined })
   }
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useStore } from '../../base/index.ts'
 import { EditProjectDialog } from '../projects/edit-project-dialog.tsx'
 import type { SidebarProjectEntry } from '../projects/project-entries.ts'
 import { useGradualList } from '../projects/use-gradual-list.ts'
@@ -18,10 +19,11 @@ interface ProjectTreeProps {
 
 export function ProjectTree({ sidebar, projects, query, selected, active }: ProjectTreeProps) {
   const [edited, setEdited] = useState<SidebarProjectEntry>()
+  const isRead = useStore(sidebar.projects, state => state.isRead)
   const shown = useGradualList(projects.filter(project => !project.archived))
   return (
     <section aria-label="项目列表">
-      {shown.length === 0 && <p className="vrd-sidebar-note">暂无项目</p>}
+      {shown.length === 0 && <p className="vrd-sidebar-note">{isRead ? '暂无项目' : '正在读取项目…'}</p>}
       {shown.map(project => (
         <ProjectTreeSessions
           key={project.key}

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import type { SidebarPreferences } from '../../../common/projects/index.ts'
-import { emptyTaskOverview, type TaskStatusEntry } from '../../../common/workbench/index.ts'
+import { emptyTaskOverview, newComposerQueue, type TaskStatusEntry } from '../../../common/workbench/index.ts'
+import { aHomeView } from '../../../common/workbench/workbench.fixture.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
 import { headlessWindows } from '../../../tests/support/headless-window.ts'
 import { button } from '../page/workspace-page.fixture.ts'
@@ -26,6 +28,18 @@ test('of 200 projects with 2,000 sessions only those near the view are drawn, an
   await page.keyboard.insertText('P187-8')
   await button(page, '分析 p187-8 · 就绪').waitFor()
   await expect.poll(() => list.getByRole('region', { name: /^项目 / }).count(), { timeout: 15_000 }).toBe(1)
+})
+
+test('nobody is told that there are no projects before they have been read', async () => {
+  const { fake } = manyProjects(0, 0)
+  const read = deferred()
+  const view = { ...aHomeView({ projects: [] }), composer: newComposerQueue() }
+  fake.answerKinds('vrd:workbench', { homeSnapshot: () => read.promise.then(() => view) })
+  const page = await openWindow(fake)
+  await page.getByText('正在读取项目…').waitFor()
+  expect(await page.getByText('暂无项目').count()).toBe(0)
+  read.resolve()
+  await page.getByText('暂无项目').waitFor()
 })
 
 test('the stored position is reached once the list has grown to it, and a search leaves it alone', async () => {
