@@ -1,5 +1,6 @@
 import { imageReferenceLimits } from '../../../common/image-reference-limits.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
 import { KeyedQueue } from '../../../lib/pure/waiting/keyed-queue.ts'
 import {
   type ImageReferenceRequest,
@@ -119,8 +120,7 @@ export class ImageReferenceCache {
 
   private remember(scope: string, reference: ProviderImageReference): void {
     this.entries.set(scope, reference)
-    const [oldest = scope] = this.entries.keys()
-    if (this.entries.size > maxEntries) this.entries.delete(oldest)
+    dropOldest(this.entries, maxEntries)
   }
 
   private dropLeases(isOver: (lease: Lease) => boolean): void {

@@ -1,4 +1,5 @@
 import { invalidInput } from '../../../common/errors/index.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
 
 const rememberedLimit = 1000
 
@@ -14,7 +15,6 @@ export class CreatedTabs {
 
   remember(key: string, url: unknown, tabId: string): void {
     this.created.set(key, { url, tabId })
-    const [oldest] = this.created.keys()
-    if (oldest && this.created.size > rememberedLimit) this.created.delete(oldest)
+    dropOldest(this.created, rememberedLimit)
   }
 }

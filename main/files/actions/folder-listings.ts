@@ -3,6 +3,7 @@ import { opendir, stat } from 'node:fs/promises'
 import { Worker } from 'node:worker_threads'
 import type { ProjectFileEntry, ProjectFileListPage } from '../../../common/files/index.ts'
 import { entryKinds, readSortedFolder } from '../../../lib/files/sorted-folder.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
 import { type GuardedPath, withFolder } from '../guarded-path.ts'
 
 export interface FolderListingsDependencies {
@@ -49,7 +50,7 @@ export class FolderListings {
     const { sortWorkerPath } = this.dependencies
     const sorted = await (sortWorkerPath ? sortInWorker(sortWorkerPath, pinnedPath) : readSortedFolder(pinnedPath))
     if (isSettled) this.kept.set(realPath, { stamp, sorted })
-    for (const oldPath of [...this.kept.keys()].slice(0, -keptFolders)) this.kept.delete(oldPath)
+    dropOldest(this.kept, keptFolders)
     return sorted
   }
 }

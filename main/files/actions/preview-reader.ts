@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { type PreviewFile, type ProjectPreviewFile, sequenceFormatOf } from '../../../common/files/index.ts'
 import { openWithoutFollowing } from '../../../lib/files/read-bounded.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { buildPreviewFile, hasUtf16Mark, strictTextLimitBytes } from '../build-preview-file.ts'
@@ -100,10 +101,9 @@ export class PreviewReader {
   }
 
   private remember(key: string, preview: ProjectPreviewFile): ProjectPreviewFile {
-    const [oldest = ''] = this.previews.keys()
-    if (this.previews.size >= cachedPreviews) this.previews.delete(oldest)
     const { size = 0, dataURL = '' } = preview
     if (size <= previewLimitBytes && dataURL.length <= maxCachedDataUrlLength) this.previews.set(key, preview)
+    dropOldest(this.previews, cachedPreviews)
     return preview
   }
 }

@@ -1,5 +1,6 @@
 import { isActiveStatus } from '../../../common/conversation/index.ts'
 import type { RuntimeThread, RuntimeTurn } from '../../../common/runtime/index.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
 import { reconcileExecutionReceipt } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { setReceipt } from '../state/desktop-state.ts'
@@ -39,7 +40,7 @@ export class SessionActivity {
       const turn = await this.readLastTurn(thread)
       const time = Math.max(turn?.startedAt ?? 0, (turn?.status === 'completed' && turn.completedAt) || 0)
       this.cache.set(key, { stamp, time: time || thread.createdAt })
-      if (this.cache.size > this.maxEntries) this.cache.delete(this.cache.keys().next().value ?? '')
+      dropOldest(this.cache, this.maxEntries)
       return time || thread.createdAt
     } catch {
       // A list in a slightly older order is better than none.

@@ -5,9 +5,9 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { AnswerFeedbackAnswers, AnswerSource } from '../../../common/sharing/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
 import { type AccountClient, type AccountServices, parseJsonBytes } from '../../account/index.ts'
 import { answerByKind } from '../../core/index.ts'
-import { keepLatest } from '../sources/captures.ts'
 import type { CloudSession } from '../sources/cloud-answer-source.ts'
 import type { SessionView } from '../sources/session-view.ts'
 import { answerUnavailable, buildAnswerSource } from './answer-source.ts'
@@ -83,7 +83,7 @@ export class AnswerFeedbackService {
     const deviceId = cloud ? `cloud-${computerId}` : await fence.after(readDeviceId())
     const source = buildAnswerSource(session, sessionId, { turnId, itemIds }, deviceId)
     this.sources.set(source.key, source)
-    keepLatest(this.sources, maxSources)
+    dropOldest(this.sources, maxSources)
     return { source }
   }
 

@@ -1,5 +1,6 @@
 import { checkShareDraft, type ShareDraft, type ShareSource, shareLimits } from '../../../common/sharing/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { dropOldest } from '../../../lib/pure/ring.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import type { ShareCall } from '../share-call.ts'
 
@@ -11,11 +12,6 @@ export const sourceRevision = (value: unknown): string => sha256Hex(JSON.stringi
 /** The window's draft, held against the source that this process built. Returns it in its normal form. */
 export function checkAgainst(source: ShareSource, draft: ShareDraft): ShareDraft {
   return checkShareDraft({ ...draft, source, limits: shareLimits })
-}
-
-/** Drops the oldest entries. */
-export function keepLatest(entries: Map<string, unknown>, count: number): void {
-  for (const key of [...entries.keys()].slice(0, -count)) entries.delete(key)
 }
 
 /** The sources that were shown in a dialog lately, each with what it takes to read it again. */
@@ -31,7 +27,7 @@ export class Captures<Origin extends object> {
     for (const id of this.kept.keys()) if (!this.findAlive(call, id)) this.kept.delete(id)
     const capture = { ...origin, source: structuredClone(source) }
     this.kept.set(source.id, { signIn: call.signIn, expiresAt: this.clock.now() + lifetimeMs, capture })
-    keepLatest(this.kept, maxCaptures)
+    dropOldest(this.kept, maxCaptures)
     return { source }
   }
 

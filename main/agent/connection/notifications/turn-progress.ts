@@ -1,5 +1,6 @@
 import { type FinalStatus, isFinalStatus, turnIdOf } from '../../../../common/conversation/index.ts'
 import type { Notifications, RuntimeTurn, TurnError } from '../../../../common/runtime/index.ts'
+import { dropOldest } from '../../../../lib/pure/ring.ts'
 import { isDeliverablesCall, reconcileDeliverables } from '../../reconciliation/index.ts'
 import type { ConnectionContext } from '../context.ts'
 import type { ItemProjection } from '../item-projection.ts'
@@ -133,7 +134,7 @@ export class TurnProgress {
     context.dependencies.browserAdapter
       ?.endTurn?.(threadId, threadId, turnId, status)
       .catch(cause => context.diagnostic(cause))
-    for (const oldTurn of [...ended.add(turnId)].slice(0, -rememberedTurns)) ended.delete(oldTurn)
+    dropOldest(ended.add(turnId), rememberedTurns)
     reportTurn(context, { conversation_id: threadId, turn_id: turnId }, status, error)
   }
 

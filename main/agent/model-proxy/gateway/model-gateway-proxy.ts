@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { GatewayCancelTarget, ModelActivity } from '../../../../common/conversation/index.ts'
 import type { GatewayFailure } from '../../../../common/turn-failures/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
+import { dropOldest } from '../../../../lib/pure/ring.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { Timers } from '../../../../lib/waiting/timers.ts'
 import { readRequestBody, sendError } from '../http-bodies.ts'
@@ -160,6 +161,6 @@ export class ModelGatewayProxy {
 
   private keepFailure(failure: GatewayFailure): void {
     this.failures.set(failure.requestId, failure)
-    for (const id of [...this.failures.keys()].slice(0, -keptFailures)) this.failures.delete(id)
+    dropOldest(this.failures, keptFailures)
   }
 }

@@ -1,5 +1,6 @@
 import type { ControlReceipt, RequestParams } from '../../../../common/runtime/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
+import { dropOldest } from '../../../../lib/pure/ring.ts'
 import { SingleFlight } from '../../../../lib/pure/waiting/single-flight.ts'
 import { RuntimeRpcError } from '../../runtime-errors.ts'
 import type { RootLink } from '../root-link.ts'
@@ -61,7 +62,7 @@ export class ControlReceipts {
     const receipt = await this.obtainReceipt(request)
     if (!receipt || !isReceiptOf(receipt, request)) throw new Error('AGENT_RECEIPT_INVALID')
     this.kept.set(request.clientActionId, receipt)
-    for (const id of [...this.kept.keys()].slice(0, -maxKept)) this.kept.delete(id)
+    dropOldest(this.kept, maxKept)
     this.dependencies.changed()
     if (receipt.status === 'stopped') await this.refresh(true)
     return receipt

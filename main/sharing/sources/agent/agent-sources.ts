@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../../common/errors/index.ts'
 import type { AnswerSelection, ShareDraft, ShareSource } from '../../../../common/sharing/index.ts'
+import { dropOldest } from '../../../../lib/pure/ring.ts'
 import type { AgentPayload } from '../../outbox/payloads.ts'
 import type { ShareCall } from '../../share-call.ts'
-import { keepLatest } from '../captures.ts'
 import type { CloudSession } from '../cloud-answer-source.ts'
 import type { SessionView } from '../session-view.ts'
 import { buildAgentRecordSnapshot } from './agent-snapshot.ts'
@@ -36,7 +36,7 @@ export class AgentSources {
     // Built again, it counts as the newest.
     this.kept.delete(keyOf(source.id, call))
     this.kept.set(keyOf(source.id, call), source)
-    keepLatest(this.kept, maxKept)
+    dropOldest(this.kept, maxKept)
     return { source }
   }
 
