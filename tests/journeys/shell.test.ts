@@ -44,6 +44,7 @@ test('the language and the collapsed rail outlast a restart, and settings stay C
   await journey.restart()
   await journey.control('button', 'Expand navigation').waitFor()
   await journey.control('button', 'Cloud drive').click()
+  await journey.page.getByText(/^\d+ 个项目/).waitFor()
   expect(await accessibilityProblems(journey.page)).toEqual([])
   await journey.picture('collapsed')
 })
