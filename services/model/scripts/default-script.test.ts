@@ -41,6 +41,11 @@ test('the table that the task names is summed up, drawn and reported; a second r
   expect(await read('演示结果/report.md')).toContain(row)
 })
 
+test('a task that names no table gets the first that has numbers', async () => {
+  const { ask } = await aProject({ 'empty.csv': '', 'names.csv': 'a,b\nx,y 1\n', 'values.csv': 'a,b\r\nx,1.5\r\n' })
+  expect(await ask('分析项目里的表格')).toContain('values.csv 共有 1 行数据')
+})
+
 test('an empty folder gets a sample that is called made up, and the results are handed over', async () => {
   const report_deliverables = {
     type: 'function',

@@ -2,10 +2,15 @@ import { type Step, say, type Task, type Work } from '../language.ts'
 import { addFiles, linesOf, quoted, run } from '../tools.ts'
 import { samplePath, sampleTable } from './sample-table.ts'
 
-const findTables = `find . -maxdepth 3 -name '.?*' -prune -o -type f -iname '*.[ct]sv' -print | sort | head -n 40`
+const tables = `find . -maxdepth 3 -name '.?*' -prune -o -type f -iname '*.[ct]sv'`
+const inOrder = 'sort | head -n 40'
+/** A whole cell, before or behind a comma, a tab or the end of a line from Windows. */
+const numberCell = '(^|[,[:cntrl:]])-?[0-9.]+([,[:cntrl:]]|$)'
+/** Tables with a number come first, and once more among all. */
+const findTables = `${tables} -exec grep -lE '${numberCell}' {} + | ${inOrder}; ${tables} -print | ${inOrder}`
 const resultsFolder = '演示结果'
 
-/** The table that the task names, else the first one, else a sample. */
+/** The table that the task names, else the first one, if possible with numbers, else a sample. */
 export function* findTable(task: Task, before: Step[]): Work<string> {
   const paths = linesOf(yield* run(findTables, before)).map(path => path.replace(/^\.\//, ''))
   const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
