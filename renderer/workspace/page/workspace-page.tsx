@@ -11,7 +11,7 @@ import { CloudViews } from './cloud-views.tsx'
 import { FilesHost } from './files-host.tsx'
 import { SeenStatusTracker } from './seen-status-tracker.ts'
 import { SessionShareDialog } from './session-share-dialog.tsx'
-import { useReferenceFocus } from './use-reference-focus.ts'
+import { useComposerFocus } from './use-composer-focus.ts'
 import { useWorkspaceShow } from './use-workspace-show.ts'
 import { ViewingReport } from './viewing-report.tsx'
 import { WebHost } from './web-host.tsx'
@@ -32,7 +32,7 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
     () => new WorkspaceStore({ desktop: window.desktop, navigation: windowNavigation, accountRevision }),
   )
   useWorkspaceShow(page)
-  useReferenceFocus(page)
+  useComposerFocus(page)
   return (
     <>
       {sidebarHost && <ProjectSessionColumn page={page} host={sidebarHost} />}

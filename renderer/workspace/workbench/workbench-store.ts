@@ -55,7 +55,7 @@ const changeDelayMs = 80
 /** The window's model of the open session. The README says in which order its requests may meet. */
 export class WorkbenchStore extends Store<WorkbenchState> {
   /** `historyMore` comes just before the older items are shown. */
-  readonly notices = new Emitter<{ historyMore: []; referenceAccepted: [] }>()
+  readonly notices = new Emitter<{ historyMore: []; composerWanted: [] }>()
   readonly connection: WorkbenchConnection
   private readonly drafts: ComposerDrafts
   private readonly stopsUnderWay = new Set<string>()
@@ -106,6 +106,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   async typeAhead(open: () => Promise<boolean>): Promise<void> {
     this.early = { text: '', isSent: false }
     this.set({ text: '', opening: true })
+    this.notices.emit('composerWanted')
     let hasOpened = false
     let isSent = false
     try {
@@ -277,7 +278,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
     }
     if (isNewest || view.sessionId !== this.selectedSession) this.accept(view)
     else this.set({ text: this.early?.text ?? draft?.text })
-    if (request.kind === 'agentReference' && !this.ended) this.notices.emit('referenceAccepted')
+    if (request.kind === 'agentReference' && !this.ended) this.notices.emit('composerWanted')
   }
 
   private takeResult(view: WorkbenchView, { request, adoptDraft, mark }: Operation): void {

@@ -9,13 +9,13 @@ import {
 import { selectSessionId } from '../workbench/selectors.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
-/** Once a file's reference is in the draft, the user goes on typing after it. */
-export function useReferenceFocus(page: WorkspaceStore): void {
+/** The user goes on typing once a new session was asked for, or a file's reference is in the draft. */
+export function useComposerFocus(page: WorkspaceStore): void {
   const { workbench, accountRevision } = page
   const sessionId = useStore(workbench, selectSessionId)
 
   useEffect(
-    () => workbench.notices.on('referenceAccepted', () => void requestAnimationFrame(focusComposer)),
+    () => workbench.notices.on('composerWanted', () => void requestAnimationFrame(focusComposer)),
     [workbench],
   )
 
