@@ -60,7 +60,7 @@ test('data that the system cannot read offers to reopen the application, which t
   const journey = await prepareJourney()
   const { installation } = journey
   const credential = join(installation.userData, 'account.encrypted')
-  await mkdir(installation.userData)
+  await mkdir(installation.userData, { recursive: true })
   await writeFile(credential, 'sealed by an earlier version')
   await journey.launch()
 
