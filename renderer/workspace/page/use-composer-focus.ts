@@ -14,10 +14,7 @@ export function useComposerFocus(page: WorkspaceStore): void {
   const { workbench, accountRevision } = page
   const sessionId = useStore(workbench, selectSessionId)
 
-  useEffect(
-    () => workbench.notices.on('composerWanted', () => void requestAnimationFrame(focusComposer)),
-    [workbench],
-  )
+  useEffect(() => workbench.notices.on('composerWanted', () => void requestAnimationFrame(focusComposer)), [workbench])
 
   useEffect(() => {
     if (!sessionId) return
