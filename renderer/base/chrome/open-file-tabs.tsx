@@ -1,4 +1,5 @@
 import type { MouseEvent, Ref, UIEventHandler } from 'react'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { CloseButton, IconButton } from '../../ui/index.ts'
 import { FileTypeIcon } from './file-icons.tsx'
 import './chrome.css'
@@ -53,7 +54,7 @@ function Tab({ tab, current, onSelect, onClose, onContextMenu }: TabActions & { 
         onClick={() => onSelect(path)}
       >
         <FileTypeIcon kind="file" name={name} />
-        <span className="vrd-file-tab-name">{name}</span>
+        <span className="vrd-file-tab-name">{withoutDirectionMarks(name)}</span>
         {tab.dirty && <span className="vrd-dot" role="img" aria-label="未保存" title="未保存" />}
         {current && <span className="vrd-visually-hidden">（当前文件）</span>}
       </button>

@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, type RefObject } from 'react'
 import type { DriveNode } from '../../../common/drive/index.ts'
 import { formatUtcMinute } from '../../../lib/pure/format-utc-minute.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useScrollView, useStore } from '../../base/index.ts'
 import { Checkbox } from '../../ui/index.ts'
 import { pathInto } from '../nodes/drive-path.ts'
@@ -83,7 +84,7 @@ const Row = memo(function Row({ page, node, index, status, selected, ticked, isF
   const name = (
     <>
       <NodeIcon node={node} />
-      <span>{node.name}</span>
+      <span>{withoutDirectionMarks(node.name)}</span>
     </>
   )
   return (

@@ -1,5 +1,6 @@
 import { type CSSProperties, type MouseEvent, memo, type RefObject, useEffect, useRef } from 'react'
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import {
   ExternalFileDragSource,
   FileTreeIcon,
@@ -111,7 +112,7 @@ const Entry = memo(function Entry({ entry, ...level }: LevelProps & { entry: Pro
             onDoubleClick={() => kind === 'file' && documents.openFile(path, { fixed: true })}
           >
             <FileTreeIcon kind={kind} name={name} expanded={expanded} />
-            <span className={fileWorkspaceClasses.label}>{name}</span>
+            <span className={fileWorkspaceClasses.label}>{withoutDirectionMarks(name)}</span>
           </button>
         </ExternalFileDragSource>
       )}
