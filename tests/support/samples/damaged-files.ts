@@ -86,7 +86,11 @@ async function openInPage({ name, opened }: Record<'name' | 'opened', string>) {
     if (!area?.querySelector(`.vrd-file-tabs [aria-current][title="${name}"]`)) return undefined
     if (area.querySelector('[data-render-error]')) return 'the viewer threw'
     const sentence = area.querySelector('[role=alert] .vrd-notice-body, p[role=alert], .vrd-unsupported-file')
-    if (sentence) return sentence.textContent.replace('复制报错记录', '')
+    if (sentence) {
+      const words = sentence.cloneNode(true) as Element
+      for (const button of words.querySelectorAll('button')) button.remove()
+      return words.textContent
+    }
     const image = area.querySelector<HTMLImageElement>('.vrd-local-image img')
     if (image?.complete && image.naturalWidth > 0) return opened
     return area.querySelector('.vrd-seq-map text, [data-pdf-ready], .vrd-data-table, .vrd-text-preview') && opened
