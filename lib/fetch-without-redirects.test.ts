@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { collectGarbage } from '../tests/support/collect-garbage.ts'
-import { refusing, startModelEndpoint } from '../tests/support/model-endpoint.ts'
+import { collectGarbage } from '../tests/support/machine/collect-garbage.ts'
+import { refusing, startModelEndpoint } from '../tests/support/services/model-endpoint.ts'
 import { fetchWithoutRedirects } from './fetch-without-redirects.ts'
 
 const post = { method: 'POST', body: '{}' }

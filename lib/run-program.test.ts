@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { processesNaming } from '../tests/support/processes.ts'
+import { processesNaming } from '../tests/support/machine/processes.ts'
 import { newId } from './pure/clock.ts'
 import { runProgram } from './run-program.ts'
 

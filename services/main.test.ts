@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
-import { bundleProgram } from '../tests/support/programs.ts'
+import { bundleProgram } from '../tests/support/machine/programs.ts'
 import { traceHeaders } from '../tests/support/services.ts'
 import { temporaryFolder } from '../tests/support/temporary-folder.ts'
 

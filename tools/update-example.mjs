@@ -17,7 +17,7 @@ const broken = process.argv.includes('--broken')
 const newVersion = presentVersion.replace(/\.(\d+)\..*/, (_, minor) => `.${Number(minor) + 1}.0`)
 
 await prepare({ targets: ['services', 'cloud-host'], virtualDesktop: lacksDisplay })
-const { processesNaming } = await importTypeScript('tests/support/processes.ts')
+const { processesNaming } = await importTypeScript('tests/support/machine/processes.ts')
 // The application that this tool starts is not the one that ends it: the helper and the next version come between.
 const findProcesses = () => processesNaming(folder)
 if ((await findProcesses()).length > 0) fail('The example is running already.')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { collectGarbage } from '../../tests/support/collect-garbage.ts'
+import { collectGarbage } from '../../tests/support/machine/collect-garbage.ts'
 import { unlessAborted } from './unless-aborted.ts'
 import { withDeadline } from './with-deadline.ts'
 

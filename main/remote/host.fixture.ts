@@ -9,7 +9,7 @@ import {
   resourceCursorPrefix,
 } from '../../common/remote/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
-import type { PhoneOperation } from '../../tests/support/phone.ts'
+import type { PhoneOperation } from '../../tests/support/services/phone.ts'
 import { aManager } from '../sessions/session-manager.fixture.ts'
 import type { ClaimedRead } from './bridge/answer-read.ts'
 import { RemoteWorkspaceBridge } from './bridge/workspace-bridge.ts'

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { ShareDraft, ShareSource } from '../../common/sharing/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
-import { sampleFiles } from '../../tests/support/messenger.ts'
+import { sampleFiles } from '../../tests/support/services/messenger.ts'
 import { aFigure, anItem, aSharer, aView, connectionLost, MemoryShareStore, type Sharer } from './sharing.fixture.ts'
 
 interface Kind {

@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { defaultAppSettings } from '../../common/settings/index.ts'
-import { FakeDesktop } from '../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../tests/support/window/fake-desktop.ts'
 import { LiveSettings } from './live-settings.ts'
 
 const result = (accountRevision: number, revision: number, showContextUsage: boolean) => ({

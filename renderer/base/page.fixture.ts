@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest'
 import type { BusinessReply } from '../../common/account/index.ts'
-import type { FakeDesktop } from '../../tests/support/fake-desktop.ts'
+import type { FakeDesktop } from '../../tests/support/window/fake-desktop.ts'
 
 /** What a page has around it, for stores that are tested without a browser. */
 export function aPageOn({ desktop }: FakeDesktop) {

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest'
 import { DesktopError } from '../../common/errors/index.ts'
-import { FakeDesktop } from '../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../base/page.fixture.ts'
 import { FileWorkbenchStore } from './file-workbench-store.ts'
 import { FakeProjectFolder } from './project-folder.fixture.ts'

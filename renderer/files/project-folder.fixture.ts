@@ -2,7 +2,7 @@ import { DesktopError } from '../../common/errors/index.ts'
 import type { EditRecoveryDocuments, ProjectFileListPage, ProjectPreviewFile } from '../../common/files/index.ts'
 import type { FileTreeView } from '../../common/workbench/index.ts'
 import { directoryOf, isAtOrBelow, nameOf, stepsTo } from '../../lib/pure/text/project-paths.ts'
-import type { FakeDesktop } from '../../tests/support/fake-desktop.ts'
+import type { FakeDesktop } from '../../tests/support/window/fake-desktop.ts'
 
 const pageSize = 200
 

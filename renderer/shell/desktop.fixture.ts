@@ -3,7 +3,7 @@ import type { AppSnapshot } from '../../common/app-snapshot.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import { type AppSettingsPatch, type AppSettingsResult, defaultAppSettings } from '../../common/settings/index.ts'
 import { initialNoticeState, initialUpdateState } from '../../common/updates/index.ts'
-import { FakeDesktop } from '../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../tests/support/window/fake-desktop.ts'
 
 const environment = 'test'
 

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import type { AccountState } from '../../common/account/index.ts'
-import { accessibilityProblems } from '../../tests/support/accessibility.ts'
-import { headlessWindows } from '../../tests/support/headless-window.ts'
+import { accessibilityProblems } from '../../tests/support/window/accessibility.ts'
+import { headlessWindows } from '../../tests/support/window/headless-window.ts'
 import { aReply } from '../base/page.fixture.ts'
 import { aSettingsResult, restoring, StandingDesktop, signedIn, signedOut } from './desktop.fixture.ts'
 

@@ -5,7 +5,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
 import { join, resolve } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
-import { bundleProgram } from '../../tests/support/programs.ts'
+import { bundleProgram } from '../../tests/support/machine/programs.ts'
 import {
   aSession,
   aWorkplace,

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { folderContents } from '../../tests/support/folder-contents.ts'
+import { swapScript } from '../../tests/support/machine/swapping.ts'
 import { aSession, aWorkplace, call, resultsOf, TestThread } from '../../tests/support/runtime/index.ts'
-import { swapScript } from '../../tests/support/swapping.ts'
 import { callTool, fullAccess, patchOf, projectOnly, readOnly, runCommand } from '../tools/tool-calls.fixture.ts'
 
 const neverAsking = { ...projectOnly, approvalPolicy: 'never' as const }

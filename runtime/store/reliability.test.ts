@@ -1,9 +1,9 @@
 import { appendFileSync, rmSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { smallDisk } from '../../tests/support/machine/small-disk.ts'
 import { aSession, aWorkplace, hang, readRollout, TestThread, textDelta } from '../../tests/support/runtime/index.ts'
 import { runKillTrial } from '../../tests/support/runtime/kill-trial.ts'
 import { runSharedHomeTrial } from '../../tests/support/runtime/shared-home-trial.ts'
-import { smallDisk } from '../../tests/support/small-disk.ts'
 import { isAlive, ownerOf } from './owner.ts'
 
 // `npm run bench runtime` runs both trials at full length: 300 kills, and a minute on one home.

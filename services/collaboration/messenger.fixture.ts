@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Conversation, TestMessenger } from '../../tests/support/messenger.ts'
+import { type Conversation, TestMessenger } from '../../tests/support/services/messenger.ts'
 import { type ServiceOptions, startServices } from '../../tests/support/services.ts'
 import { answerOf, outcomeOf } from '../answers.fixture.ts'
 import type { UploadedFile } from '../http/body.ts'

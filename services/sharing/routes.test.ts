@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sampleFiles } from '../../tests/support/messenger.ts'
+import { sampleFiles } from '../../tests/support/services/messenger.ts'
 import { outcomeOf } from '../answers.fixture.ts'
 import { aMessenger, pathOf } from '../collaboration/messenger.fixture.ts'
 import { dayMs, isoTime } from '../store/durations.ts'

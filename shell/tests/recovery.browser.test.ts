@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { readdir, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { processesNaming } from '../../tests/support/processes.ts'
+import { processesNaming } from '../../tests/support/machine/processes.ts'
 import { sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 

@@ -7,9 +7,13 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect } from 'vitest'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { PageLink } from '../../lib/pure/wire/page-link.ts'
-import { attachToChromium, rethrowUnlessClosed, writeChromiumWithPort } from '../../tests/support/driven-chromium.ts'
-import { processesNaming } from '../../tests/support/processes.ts'
-import { startVirtualDesktop, type VirtualDesktop } from '../../tests/support/virtual-desktop.ts'
+import { processesNaming } from '../../tests/support/machine/processes.ts'
+import { startVirtualDesktop, type VirtualDesktop } from '../../tests/support/machine/virtual-desktop.ts'
+import {
+  attachToChromium,
+  rethrowUnlessClosed,
+  writeChromiumWithPort,
+} from '../../tests/support/window/driven-chromium.ts'
 import { type MainWindow, type PageHandler, type Shell, type ShellOptions, startShell } from '../index.ts'
 import type { Ending } from '../life/application-life.ts'
 import { eventually } from './waiting.fixture.ts'

@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
 import { quoteForShell } from '../../lib/pure/text/quote-for-shell.ts'
-import { CloudCaller, TestComputer } from '../support/cloud-computer.ts'
-import { processesNaming } from '../support/processes.ts'
+import { processesNaming } from '../support/machine/processes.ts'
+import { CloudCaller, TestComputer } from '../support/services/cloud-computer.ts'
 import { startServices, steps, type TestServices } from '../support/services.ts'
 
 /** Outside the runtime's own sandbox, as the user may allow. */

@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { KillableProgram } from '../queue-kills/killable-program.ts'
-import { type Answer, eventually } from '../support/cloud-computer.ts'
-import { processesNaming } from '../support/processes.ts'
-import { bundleProgram } from '../support/programs.ts'
+import { processesNaming } from '../support/machine/processes.ts'
+import { bundleProgram } from '../support/machine/programs.ts'
 import { seededRandom } from '../support/random.ts'
+import { type Answer, eventually } from '../support/services/cloud-computer.ts'
 import { traceHeaders } from '../support/services.ts'
 
 const killsPerTrial = 10

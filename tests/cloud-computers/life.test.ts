@@ -5,7 +5,7 @@ import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { Step } from '../../services/model/scripts/language.ts'
 import { hourMs } from '../../services/store/durations.ts'
 import { sha256 } from '../../services/store/tokens.ts'
-import { TestComputer } from '../support/cloud-computer.ts'
+import { TestComputer } from '../support/services/cloud-computer.ts'
 import { faults, startServices, steps } from '../support/services.ts'
 
 test('a computer analyses an attached table, and shows the answer and keeps the files while it is stopped', async () => {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { aPlanConfig } from '../../common/plans/plans.fixture.ts'
 import type { PlanConfig } from '../../services/plans/config/plan-config.ts'
-import { TestComputer } from '../support/cloud-computer.ts'
+import { TestComputer } from '../support/services/cloud-computer.ts'
 import { startServices } from '../support/services.ts'
 
 test('a plan starts a stopped computer only with current consent, and stops only what it has started', async () => {

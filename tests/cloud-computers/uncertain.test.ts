@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { TestComputer } from '../support/cloud-computer.ts'
+import { TestComputer } from '../support/services/cloud-computer.ts'
 import { startServices, steps, type TestServices } from '../support/services.ts'
 
 /** The computer carries the next operation out, but the relay is told that nobody knows. */

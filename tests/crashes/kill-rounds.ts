@@ -8,7 +8,7 @@ import { createInterface } from 'node:readline'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { legacyBytes } from '../../main/core/storage/legacy/legacy-secrets.fixture.ts'
-import { bundleProgram } from '../support/programs.ts'
+import { bundleProgram } from '../support/machine/programs.ts'
 import { seededRandom } from '../support/random.ts'
 import { draftKey, draftNumber, openProfile, padded } from './profile-services.ts'
 

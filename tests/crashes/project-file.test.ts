@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bundleProgram } from '../support/programs.ts'
+import { bundleProgram } from '../support/machine/programs.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { killWhileSaving } from './save-kills.ts'
 

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { McpConfigUpdate, McpConfigView } from '../../common/agent/index.ts'
 import { LocalMcpDialog } from '../../renderer/components/mcp/local-mcp-dialog.tsx'
 import { Button } from '../../renderer/ui/index.ts'
-import type { FakeDesktop } from '../support/fake-desktop.ts'
+import type { FakeDesktop } from '../support/window/fake-desktop.ts'
 
 function viewOf({ enabled, python = null, repository = null }: McpConfigUpdate): McpConfigView {
   return { enabled, configured: enabled, python, repository, cloudEnabled: true }

@@ -3,7 +3,7 @@ import type { CollaborationBootstrap, ResearchGroup } from '../../common/collabo
 import { aMessage } from '../../common/collaboration/records.fixture.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
-import type { FakeDesktop } from '../support/fake-desktop.ts'
+import type { FakeDesktop } from '../support/window/fake-desktop.ts'
 
 export const sampleBootstrap: CollaborationBootstrap = {
   principal: { id: 'me', display_name: '林知远' },

@@ -1,6 +1,6 @@
 import { EmbeddedWebPreview } from '../../renderer/previews/index.ts'
 import { Section } from '../../renderer/ui/index.ts'
-import type { FakeDesktop } from '../support/fake-desktop.ts'
+import type { FakeDesktop } from '../support/window/fake-desktop.ts'
 
 /** Here no page is laid over the window, so each one is loading for ever. */
 export function serveWebsitePreview(fake: FakeDesktop): FakeDesktop {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { lookAt } from '../support/journeys/journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { sampleFiles } from '../support/messenger.ts'
 import { pastePicture } from '../support/person.ts'
+import { sampleFiles } from '../support/services/messenger.ts'
 import { faults } from '../support/services.ts'
 
 test('a disliked answer is reported with a screenshot, and a lost receipt and a restart make one ticket', async () => {

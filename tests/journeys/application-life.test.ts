@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Journey, prepareJourney, startJourney } from '../support/journeys/journey.ts'
-import { findTrayIcon, playPanel } from '../support/panel.ts'
+import { findTrayIcon, playPanel } from '../support/machine/panel.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 
 async function presence({ page }: Journey) {

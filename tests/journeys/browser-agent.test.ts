@@ -9,10 +9,16 @@ import { browse, browserCall, download, elementIn, hasSucceeded } from '../../se
 import { archive, journal } from '../../services/sites/site.ts'
 import { searchStudies, tableFile } from '../../services/sites/studies.ts'
 import { playService } from '../../shell/systems/linux/desktop-service.fixture.ts'
-import { allowUntilTurnsEnded, chooseUpload, filesBelow, letAgent, minimise } from '../support/agent-browsing.ts'
+import {
+  allowUntilTurnsEnded,
+  chooseUpload,
+  filesBelow,
+  letAgent,
+  minimise,
+} from '../support/journeys/agent-browsing.ts'
 import { picturePath, prepareJourney } from '../support/journeys/journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { findTrayIcon, playPanel } from '../support/panel.ts'
+import { findTrayIcon, playPanel } from '../support/machine/panel.ts'
 import { signIn } from '../support/person.ts'
 import { addressOn, ShownPage, saveAs, screenPicture } from '../support/samples/web-pages.ts'
 import { steps } from '../support/services.ts'

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { archive, journal } from '../../services/sites/site.ts'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import type { Journey } from '../support/journeys/journey.ts'
 import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { addressOn, pressKeys, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/samples/web-pages.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 async function aBrowsingScientist() {
   const { journey, folder } = await aScientist()

@@ -1,10 +1,10 @@
 import { readdir } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { hourMs, minuteMs } from '../../services/store/durations.ts'
-import { TestComputer } from '../support/cloud-computer.ts'
 import { type Journey, lookAt, prepareJourney, startJourney } from '../support/journeys/journey.ts'
 import { enterNewProject, sendMessage } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
+import { TestComputer } from '../support/services/cloud-computer.ts'
 import { steps } from '../support/services.ts'
 
 const press = (journey: Journey, name: string | RegExp) => journey.control('button', name).click()

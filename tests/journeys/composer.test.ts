@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { UpstreamModel } from '../../services/model/upstream/upstream-model.ts'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { chunk, refusing, startModelEndpoint, streaming } from '../support/model-endpoint.ts'
 import { dropFiles, pastePicture, pressByKeyboard, tabTo, typeChinese } from '../support/person.ts'
+import { chunk, refusing, startModelEndpoint, streaming } from '../support/services/model-endpoint.ts'
 import { steps } from '../support/services.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 const aPicture = () =>
   sharp({ create: { width: 64, height: 48, channels: 3, background: 'teal' } })

@@ -6,7 +6,7 @@ import { MiB } from '../../lib/pure/sizes.ts'
 import { aDriveUser, driveOf, openDrive, openRow, press, rowOf } from '../support/journeys/drive-journey.ts'
 import { aProjectWith } from '../support/journeys/files-journey.ts'
 import { type Journey, lookAt } from '../support/journeys/journey.ts'
-import { anotherProgram, dragUntil, screenPointOf } from '../support/other-program.ts'
+import { anotherProgram, dragUntil, screenPointOf } from '../support/machine/other-program.ts'
 import { publishedFile } from '../support/samples/published-files.ts'
 
 type Files = Record<string, string | Buffer>

@@ -2,11 +2,11 @@ import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import type { Journey } from '../support/journeys/journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { pressByKeyboard, tabTo, typeChinese } from '../support/person.ts'
 import { makePdf } from '../support/samples/make-pdf.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 const row = ({ page }: Journey, path: string) => page.locator(`[data-file-path="${path}"]`)
 const previewOf = ({ page }: Journey, path: string) => page.locator(`[data-previewed-path="${path}"]`)

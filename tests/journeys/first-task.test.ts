@@ -4,10 +4,10 @@ import { expect, test } from 'vitest'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { workflowTemplates } from '../../renderer/workspace/home/starting-points.ts'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, tabTo } from '../support/person.ts'
 import { steps } from '../support/services.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 test('a table becomes a report, and after a restart the conversation goes on as it was left', async () => {
   const { journey, folder } = await aScientist()

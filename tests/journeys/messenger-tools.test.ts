@@ -13,7 +13,7 @@ import {
   streamOf,
   write,
 } from '../support/journeys/messenger-journey.ts'
-import { sampleFiles } from '../support/messenger.ts'
+import { sampleFiles } from '../support/services/messenger.ts'
 import { faults } from '../support/services.ts'
 
 const patience = { timeout: 20_000 }

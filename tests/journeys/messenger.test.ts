@@ -1,7 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import { type Journey, narrowWindow } from '../support/journeys/journey.ts'
 import {
   aSecondWindow,
@@ -15,8 +14,7 @@ import {
   streamOf,
   write,
 } from '../support/journeys/messenger-journey.ts'
-import { sampleFiles } from '../support/messenger.ts'
-import { anotherProgram, dragUntil, screenPointOf } from '../support/other-program.ts'
+import { anotherProgram, dragUntil, screenPointOf } from '../support/machine/other-program.ts'
 import {
   chooseFromAccountMenu,
   dropFiles,
@@ -27,6 +25,8 @@ import {
   typeChinese,
 } from '../support/person.ts'
 import { saveAs } from '../support/samples/web-pages.ts'
+import { sampleFiles } from '../support/services/messenger.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 const patiently = { timeout: 30_000 }
 

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { lookAt } from '../support/journeys/journey.ts'
 import { aScientist, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFolder, chooseFromAccountMenu } from '../support/person.ts'
-import { Phone } from '../support/phone.ts'
+import { Phone } from '../support/services/phone.ts'
 import { steps } from '../support/services.ts'
 
 const options = [

@@ -4,7 +4,6 @@ import { expect, test } from 'vitest'
 import { planDayKey } from '../../common/plans/index.ts'
 import { aLocalPlan } from '../../common/plans/plans.fixture.ts'
 import { planningAnswer } from '../../main/startup/tests/chat-completions-task.fixture.ts'
-import { TestComputer } from '../support/cloud-computer.ts'
 import { type Journey, lookAt, startJourney } from '../support/journeys/journey.ts'
 import { PlansDesk } from '../support/journeys/plans-journey.ts'
 import {
@@ -14,8 +13,9 @@ import {
   startTask,
   untilTurnsEnded,
 } from '../support/journeys/task-journey.ts'
-import { startModelEndpoint } from '../support/model-endpoint.ts'
 import { chooseFromAccountMenu, pressByKeyboard } from '../support/person.ts'
+import { TestComputer } from '../support/services/cloud-computer.ts'
+import { startModelEndpoint } from '../support/services/model-endpoint.ts'
 import { faults, steps } from '../support/services.ts'
 
 const minuteMs = 60_000

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import { aProjectWith, openFile } from '../support/journeys/files-journey.ts'
 import type { Journey } from '../support/journeys/journey.ts'
 import { sendMessage } from '../support/journeys/task-journey.ts'
 import { publishedFile } from '../support/samples/published-files.ts'
 import { dnaPacket, featuresPacket, makeSnapgene, randomBases } from '../support/samples/sequence-files.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 async function show(journey: Journey, path: string): Promise<void> {
   await openFile(journey, path)

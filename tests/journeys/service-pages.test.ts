@@ -1,7 +1,7 @@
 import { chromium } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { headlessChromium } from '../support/driven-chromium.ts'
 import { startServices } from '../support/services.ts'
+import { headlessChromium } from '../support/window/driven-chromium.ts'
 
 test("in a browser, the services' own pages take a payment, pair a QA build, publish an announcement and set the policy", async () => {
   const { origin, office, trial } = await startServices({ samples: ['rewards'] })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import { type Journey, startJourney } from '../support/journeys/journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 async function aConfiguration(): Promise<Journey> {
   const journey = await startJourney()

@@ -15,9 +15,9 @@ import {
 } from '../support/journeys/messenger-journey.ts'
 import { closeShare, openShare, pickerOf, sendShare, tickRecipients } from '../support/journeys/share-journey.ts'
 import { sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { sampleFiles } from '../support/messenger.ts'
 import { openApp, pastePicture, pressByKeyboard, signIn, tabTo } from '../support/person.ts'
 import { resizeWindow, saveAs } from '../support/samples/web-pages.ts'
+import { sampleFiles } from '../support/services/messenger.ts'
 import { faults, steps } from '../support/services.ts'
 
 const gel = sampleFiles.gelPicture()

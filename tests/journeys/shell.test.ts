@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import { startJourney } from '../support/journeys/journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 test('the rail leads from page to page without the address ever changing', async () => {
   const journey = await startJourney()

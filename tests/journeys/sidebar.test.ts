@@ -1,12 +1,12 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { accessibilityProblems } from '../support/accessibility.ts'
 import { type Journey, startJourney } from '../support/journeys/journey.ts'
 import { sendMessage } from '../support/journeys/task-journey.ts'
 import { signIn } from '../support/person.ts'
 import { steps } from '../support/services.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
+import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 async function aPerson(): Promise<Journey> {
   const journey = await startJourney()

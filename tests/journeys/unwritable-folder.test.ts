@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { prepareJourney } from '../support/journeys/journey.ts'
-import { smallDisk } from '../support/small-disk.ts'
+import { smallDisk } from '../support/machine/small-disk.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 
 test.for([

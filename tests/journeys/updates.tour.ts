@@ -4,10 +4,10 @@ import { expect, test } from 'vitest'
 import { type Journey, lookAt } from '../support/journeys/journey.ts'
 import { aPackagedVersion, openUpdatesPage, untilVersionRuns } from '../support/journeys/package-journey.ts'
 import { enterNewProject, sendMessage } from '../support/journeys/task-journey.ts'
+import { whileReadOnly } from '../support/machine/small-disk.ts'
 import { signIn } from '../support/person.ts'
 import { plansIn } from '../support/samples/update-plans.ts'
 import { steps } from '../support/services.ts'
-import { whileReadOnly } from '../support/small-disk.ts'
 
 const timeout = 600_000
 const notes = '图表导出更快。\n修复了云盘上传偶尔停住的问题。'

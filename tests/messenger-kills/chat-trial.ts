@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { type Conversation, TestMessenger } from '../support/messenger.ts'
 import { seededRandom } from '../support/random.ts'
+import { type Conversation, TestMessenger } from '../support/services/messenger.ts'
 import { faults, TestServices } from '../support/services.ts'
 import { Colleague, until } from './colleague.ts'
 

@@ -2,10 +2,10 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
-import { attachToChromium, rethrowUnlessClosed } from '../support/driven-chromium.ts'
 import { type ApplicationProcess, Installation } from '../support/installation.ts'
 import { dropFiles, signIn } from '../support/person.ts'
 import type { TestAccount, TestServices } from '../support/services.ts'
+import { attachToChromium, rethrowUnlessClosed } from '../support/window/driven-chromium.ts'
 
 const patienceMs = 90_000
 

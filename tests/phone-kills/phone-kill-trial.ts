@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { KillableProgram } from '../queue-kills/killable-program.ts'
-import { Phone, type PhoneOperation } from '../support/phone.ts'
-import { processesNaming } from '../support/processes.ts'
-import { bundleProgram } from '../support/programs.ts'
+import { processesNaming } from '../support/machine/processes.ts'
+import { bundleProgram } from '../support/machine/programs.ts'
 import { seededRandom } from '../support/random.ts'
+import { Phone, type PhoneOperation } from '../support/services/phone.ts'
 import { steps, TestServices } from '../support/services.ts'
 
 const victims = ['main', 'main', 'runtime', 'services'] as const

@@ -7,8 +7,8 @@ import { aPlanConfig } from '../../common/plans/plans.fixture.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { KillableProgram } from '../queue-kills/killable-program.ts'
 import { PatientUser } from '../queue-kills/patient-user.ts'
-import { processesNaming } from '../support/processes.ts'
-import { bundleProgram } from '../support/programs.ts'
+import { processesNaming } from '../support/machine/processes.ts'
+import { bundleProgram } from '../support/machine/programs.ts'
 import { traceHeaders } from '../support/services.ts'
 
 export type Programs = Awaited<ReturnType<typeof bundlePrograms>>

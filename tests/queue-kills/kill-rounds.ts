@@ -1,4 +1,4 @@
-import { bundleProgram } from '../support/programs.ts'
+import { bundleProgram } from '../support/machine/programs.ts'
 import { KillTrial, type Victim } from './kill-trial.ts'
 
 const killsPerTrial = 6

@@ -2,9 +2,9 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ShareAction, ShareAnswers, ShareDraft, ShareSource } from '../../common/sharing/index.ts'
 import { Colleague, until } from '../messenger-kills/colleague.ts'
-import { sampleFiles } from '../support/messenger.ts'
 import { chooseFolder } from '../support/person.ts'
 import { aShareDraft } from '../support/samples/share-draft.ts'
+import { sampleFiles } from '../support/services/messenger.ts'
 import { steps, type TestAccount, type TestServices } from '../support/services.ts'
 
 /** Somebody whose real application has a project and a finished task, and who shares through its bridge. */

@@ -4,9 +4,9 @@ import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Edition } from '../../common/build.ts'
-import { writeChromiumWithPort } from './driven-chromium.ts'
-import { processesNaming } from './processes.ts'
-import { startVirtualDesktop, type VirtualDesktop } from './virtual-desktop.ts'
+import { processesNaming } from './machine/processes.ts'
+import { startVirtualDesktop, type VirtualDesktop } from './machine/virtual-desktop.ts'
+import { writeChromiumWithPort } from './window/driven-chromium.ts'
 
 export interface InstallationOptions {
   edition?: Edition | 'qa'

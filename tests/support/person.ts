@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core'
-import { rethrowUnlessClosed } from './driven-chromium.ts'
+import { rethrowUnlessClosed } from './window/driven-chromium.ts'
 
 const mostTabStops = 120
 

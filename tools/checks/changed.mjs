@@ -7,8 +7,8 @@ const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge']
 /** Each file that runs or loads something built, with the folders that it is built from. */
 export const loaders = {
   'tests/support/installation.ts': [...mainProcess, 'workers', 'renderer', 'runtime', 'services', 'resources'],
-  'tests/support/headless-window.ts': ['lib/pure', 'common', 'bridge', 'renderer', 'tests/gallery'],
-  'tests/support/programs.ts': [
+  'tests/support/window/headless-window.ts': ['lib/pure', 'common', 'bridge', 'renderer', 'tests/gallery'],
+  'tests/support/machine/programs.ts': [
     ...mainProcess,
     'tests/crashes',
     'tests/exactly-once',

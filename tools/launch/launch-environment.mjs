@@ -38,7 +38,7 @@ export async function startLaunchEnvironment() {
 }
 
 async function startInvisibleDesktop() {
-  const { startVirtualDesktop } = await importTypeScript('tests/support/virtual-desktop.ts')
+  const { startVirtualDesktop } = await importTypeScript('tests/support/machine/virtual-desktop.ts')
   const desktop = await startVirtualDesktop()
   console.log(`There is no screen, so the window opens on the virtual display ${desktop.env.DISPLAY}.`)
   return desktop

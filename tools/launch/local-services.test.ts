@@ -4,7 +4,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
-import { bundleProgram } from '../../tests/support/programs.ts'
+import { bundleProgram } from '../../tests/support/machine/programs.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { ensureServices } from './local-services.mjs'
 

@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newId } from '../../../lib/pure/clock.ts'
-import { type EndpointAnswer, refusing, startModelEndpoint } from '../../../tests/support/model-endpoint.ts'
+import { type EndpointAnswer, refusing, startModelEndpoint } from '../../../tests/support/services/model-endpoint.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { EnterpriseModelStore } from './enterprise-model-store.ts'
 

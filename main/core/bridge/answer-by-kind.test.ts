@@ -1,6 +1,6 @@
 import { expect, expectTypeOf, test } from 'vitest'
 import type { AttachmentReference } from '../../../common/drafts/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { answerByKind, type KindHandlers } from './answer-by-kind.ts'
 import type { Handler } from './channel-types.ts'
 

@@ -4,7 +4,7 @@ import { mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { folderContents } from '../../../tests/support/folder-contents.ts'
-import { swapScript } from '../../../tests/support/swapping.ts'
+import { swapScript } from '../../../tests/support/machine/swapping.ts'
 import { ProjectFiles } from '../project-files.ts'
 import type { ProjectFileRequest } from './file-actions.ts'
 

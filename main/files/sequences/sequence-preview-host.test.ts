@@ -1,7 +1,7 @@
 import { mkdir, rename, symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { bundleProgram } from '../../../tests/support/programs.ts'
+import { bundleProgram } from '../../../tests/support/machine/programs.ts'
 import { dnaPacket, featuresPacket, makeFasta, makeSnapgene } from '../../../tests/support/samples/sequence-files.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { withEntry } from '../guarded-path.ts'

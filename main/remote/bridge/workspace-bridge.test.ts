@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { aQuestion } from '../../../common/questions/questions.fixture.ts'
 import type { RemoteScope } from '../../../common/remote/index.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
-import type { PhoneOperation } from '../../../tests/support/phone.ts'
+import type { PhoneOperation } from '../../../tests/support/services/phone.ts'
 import { aHost, cloud } from '../host.fixture.ts'
 
 /** Its `thrice` loses an operation's receipt, and delivers the operation again before and after a restart. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { PhoneOperation } from '../../../tests/support/phone.ts'
+import type { PhoneOperation } from '../../../tests/support/services/phone.ts'
 import { aHost } from '../host.fixture.ts'
 import { cloudPlanResultAdapter } from './result-adapter.ts'
 

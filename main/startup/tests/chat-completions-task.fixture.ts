@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect } from 'vitest'
 import { aQuestion } from '../../../common/questions/questions.fixture.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { callPiece, chunk, type EndpointAnswer, streaming } from '../../../tests/support/model-endpoint.ts'
+import { callPiece, chunk, type EndpointAnswer, streaming } from '../../../tests/support/services/model-endpoint.ts'
 import { hasEnded, type workbenchOf } from './workbench/workbench.fixture.ts'
 
 const question = aQuestion()

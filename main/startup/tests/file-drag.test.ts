@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { DragSource } from '../../../common/drive/index.ts'
-import { TestMessenger } from '../../../tests/support/messenger.ts'
+import { TestMessenger } from '../../../tests/support/services/messenger.ts'
 import { aWorkbench } from './workbench/workbench.fixture.ts'
 
 async function aDraggingWindow() {

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { expect, test } from 'vitest'
-import { Phone } from '../../../tests/support/phone.ts'
+import { Phone } from '../../../tests/support/services/phone.ts'
 import { faults } from '../../../tests/support/services.ts'
 import { aWorkbench } from './workbench/workbench.fixture.ts'
 

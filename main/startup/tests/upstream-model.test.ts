@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { settingsFor, upstreamKey } from '../../../services/model/upstream/upstream.fixture.ts'
 import { UpstreamModel } from '../../../services/model/upstream/upstream-model.ts'
-import { startModelEndpoint } from '../../../tests/support/model-endpoint.ts'
+import { startModelEndpoint } from '../../../tests/support/services/model-endpoint.ts'
 import { walkWholeTask, wholeTaskAnswer } from './chat-completions-task.fixture.ts'
 import { aWorkbench } from './workbench/workbench.fixture.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { headlessWindows } from '../../../tests/support/headless-window.ts'
 import { chooseFromAccountMenu } from '../../../tests/support/person.ts'
+import { headlessWindows } from '../../../tests/support/window/headless-window.ts'
 import { StandingDesktop, signedIn } from '../../shell/desktop.fixture.ts'
 
 const show = headlessWindows()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
-import { headlessWindows } from '../../../tests/support/headless-window.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
+import { headlessWindows } from '../../../tests/support/window/headless-window.ts'
 
 const openWindow = headlessWindows()
 

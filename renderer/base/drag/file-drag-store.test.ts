@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../page.fixture.ts'
 import { raiseWindowEvent } from '../window-events.ts'
 import { FileDragStore } from './file-drag-store.ts'

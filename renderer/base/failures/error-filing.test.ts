@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { ErrorFiling } from './error-filing.ts'
 
 beforeEach(() => void vi.useFakeTimers())

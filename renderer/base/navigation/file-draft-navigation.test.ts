@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FileDraftNavigation } from '../../../common/workbench/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn } from '../page.fixture.ts'
 import {
   announceFileDraftNavigation,

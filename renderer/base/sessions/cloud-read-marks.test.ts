@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../page.fixture.ts'
 import {
   type CloudSession,

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { ForkStatus } from '../../../common/workbench/index.ts'
 import { aSessionRow, aWorkbenchView } from '../../../common/workbench/workbench.fixture.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { createNavigation } from '../navigation/navigation.ts'
 import { aPageOn, pass } from '../page.fixture.ts'
 import { SessionOperations } from './session-operations.ts'

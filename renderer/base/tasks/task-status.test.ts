@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { asErrorCode } from '../../../common/errors/index.ts'
 import { emptyTaskOverview } from '../../../common/workbench/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../page.fixture.ts'
 import { buildControlLease, controlErrorApplies } from './browser-control.ts'
 import { TaskStatusStore } from './task-status-store.ts'

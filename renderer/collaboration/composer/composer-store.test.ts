@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { MemoryDrafts } from '../../../tests/support/memory-drafts.ts'
+import { MemoryDrafts } from '../../../tests/support/window/memory-drafts.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aMessengerPage } from '../messenger-page.fixture.ts'
 import { type ComposerHost, ComposerStore } from './composer-store.ts'

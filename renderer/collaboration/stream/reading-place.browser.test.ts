@@ -4,9 +4,9 @@ import type { AppSnapshot } from '../../../common/app-snapshot.ts'
 import type { CollaborationMessage } from '../../../common/collaboration/index.ts'
 import { aMessage } from '../../../common/collaboration/records.fixture.ts'
 import { serveResearchGroups } from '../../../tests/gallery/research-groups-service.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
-import { headlessWindows } from '../../../tests/support/headless-window.ts'
-import { MemoryDrafts } from '../../../tests/support/memory-drafts.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
+import { headlessWindows } from '../../../tests/support/window/headless-window.ts'
+import { MemoryDrafts } from '../../../tests/support/window/memory-drafts.ts'
 
 const openWindow = headlessWindows()
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { AppsLayout } from '../../../common/workbench/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import type { AppDefinition } from './app-catalog.ts'
 import { AppTabsStore } from './app-tabs-store.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
-import { headlessWindows } from '../../../tests/support/headless-window.ts'
+import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
+import { headlessWindows } from '../../../tests/support/window/headless-window.ts'
 
 const openWindow = headlessWindows()
 const off = { enabled: false, configured: false, python: null, repository: null, cloudEnabled: true }

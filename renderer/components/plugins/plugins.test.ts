@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ComponentStatus } from '../../../common/components/index.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { listPlugins } from './plugin-catalog.ts'
 import { offerFor } from './plugin-offers.ts'
 import { type PluginId, type PluginState, PluginStore } from './plugin-store.ts'

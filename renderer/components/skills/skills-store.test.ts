@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SkillsSnapshot } from '../../../common/agent/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { SkillsStore } from './skills-store.ts'
 
 const aListing = (cwd: string): SkillsSnapshot => ({ generation: cwd, cwd, userContext: false, skills: [], errors: [] })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { describeModelChoice, ModelCatalogStore } from './model-choice.ts'
 
 const catalog = { models: [{ id: 'quick', label: '快速' }], defaultModel: 'quick' }

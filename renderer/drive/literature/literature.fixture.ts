@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { BusinessReply, BusinessRequest } from '../../../common/account/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, aReply } from '../../base/page.fixture.ts'
 import { LiteratureApi } from './literature-api.ts'
 import { type LiteratureRecord, recordSchema } from './records.ts'

@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest'
 import type { DriveNode } from '../../../common/drive/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { DesktopRequestError } from '../../base/index.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { DriveApi } from '../nodes/drive-api.ts'

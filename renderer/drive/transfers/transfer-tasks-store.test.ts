@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { CloudTransferItem, CloudTransferSummary } from '../../../common/drive/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { formatBinaryBytes } from './transfer-labels.ts'
 import { itemControls, percentOf, taskControls } from './transfer-rules.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn } from '../../base/page.fixture.ts'
 import { readDriveView } from './drive-view.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { started } from '../../account/scripted-service.fixture.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { findPlanProposal, type PlanProposal, planScheduleText } from './plan-proposal.ts'

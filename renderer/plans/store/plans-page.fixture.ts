@@ -1,7 +1,7 @@
 import { type CloudPlan, plansContract } from '../../../common/plans/index.ts'
 import { aCloudPlan, aPlanTarget } from '../../../common/plans/plans.fixture.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { MemoryDrafts } from '../../../tests/support/memory-drafts.ts'
+import { MemoryDrafts } from '../../../tests/support/window/memory-drafts.ts'
 import { aPageWithService, started } from '../../account/scripted-service.fixture.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { connectPlans } from '../client/connect-plans.ts'

@@ -1,8 +1,8 @@
 import type { Locator } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
-import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
-import { headlessWindows } from '../../../tests/support/headless-window.ts'
+import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
+import { headlessWindows } from '../../../tests/support/window/headless-window.ts'
 
 const openWindow = headlessWindows()
 

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { LocalPreviewState, LocalPreviewTarget } from '../../../common/files/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { WebPreviewStore } from './web-preview-store.ts'
 
 vi.mock('./preview-bounds.ts', () => ({ previewBoundsOf: () => ({}), followPreviewBounds: () => {} }))

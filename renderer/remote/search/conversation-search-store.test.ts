@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { ConversationSearchPage } from '../../../common/conversation/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { ConversationSearchStore, searchLocalPage, searchStatusOf } from './conversation-search-store.ts'
 

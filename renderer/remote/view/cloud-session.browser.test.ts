@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { aReply } from '../../base/page.fixture.ts'
 import { button, workspacePages } from '../../workspace/page/workspace-page.fixture.ts'
 import type { CloudComputer } from '../client/index.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { aLongConversation } from '../../workspace/conversation/long-conversation.fixture.ts'
 import { button, workspacePages } from '../../workspace/page/workspace-page.fixture.ts'
 import { aCandidate, aJob, aSource } from '../sharing.fixture.ts'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { DesktopNotice } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { DesktopNoticeStore } from './desktop-notice-store.ts'
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { AnswerFeedbackState, AnswerSource } from '../../../common/sharing/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { raiseWindowEvent } from '../../base/index.ts'
 import { aPageOn } from '../../base/page.fixture.ts'
 import { AnswerStore } from './answer-store.ts'

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { TimelineViewState } from './timeline-view-state.ts'
 
 function aViewState(failures = 0) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { aConversation, anItem, aUserMessage } from '../../../common/conversation/conversation.fixture.ts'
-import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { button, workspacePages } from '../page/workspace-page.fixture.ts'
 
 const aWorkspace = workspacePages()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { aProject } from '../../../common/workbench/workbench.fixture.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aComputer, aWorkspace, computerId } from '../../remote/cloud.fixture.ts'
 import { ProjectList } from '../projects/project-list.ts'
 import { ManagerListStore } from './manager-list-store.ts'

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { aConversation, anItem } from '../../../common/conversation/conversation.fixture.ts'
-import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { button, workspacePages } from './workspace-page.fixture.ts'
 
 const aWorkspace = workspacePages()

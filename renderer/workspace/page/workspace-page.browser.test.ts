@@ -5,7 +5,7 @@ import { aConversation, anItem } from '../../../common/conversation/conversation
 import { DesktopError } from '../../../common/errors/index.ts'
 import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
 import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { accessibilityProblems } from '../../../tests/support/accessibility.ts'
+import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { button, workspacePages } from './workspace-page.fixture.ts'
 
 const aWorkspace = workspacePages()

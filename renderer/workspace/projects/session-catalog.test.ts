@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { aHomeView, aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { SessionCatalog } from './session-catalog.ts'
 

@@ -6,7 +6,7 @@ import {
   validateSidebarPreferences,
 } from '../../../common/projects/index.ts'
 import { aHomeView } from '../../../common/workbench/workbench.fixture.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { SidebarPreferencesStore } from './sidebar-preferences-store.ts'
 

@@ -9,7 +9,7 @@ import {
 } from '../../../common/workbench/index.ts'
 import { aSessionRow, aWorkbenchView } from '../../../common/workbench/workbench.fixture.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { FakeDesktop } from '../../../tests/support/fake-desktop.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 
 export const conflictText = '另一输入框已更新草稿，请核对后再发送。'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sampleFiles } from '../../../tests/support/messenger.ts'
+import { sampleFiles } from '../../../tests/support/services/messenger.ts'
 import { aMessenger, featuresOf, fieldOf, formWith, pathOf, textFor } from '../messenger.fixture.ts'
 
 test.each([

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { sampleFiles } from '../../../tests/support/messenger.ts'
+import { sampleFiles } from '../../../tests/support/services/messenger.ts'
 import { aMessenger, fieldOf, formWith, pathOf } from '../messenger.fixture.ts'
 
 test('a file comes back as it was sent, under a name that is no path, and can be saved to the reader’s drive', async () => {

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
-import { sampleFiles } from '../../../tests/support/messenger.ts'
+import { sampleFiles } from '../../../tests/support/services/messenger.ts'
 import { faults } from '../../../tests/support/services.ts'
 import { minuteMs } from '../../store/durations.ts'
 import { aMessenger, featuresOf, fieldOf, formWith, pathOf, textFor } from '../messenger.fixture.ts'

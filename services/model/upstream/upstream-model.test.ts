@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { collectGarbage } from '../../../tests/support/collect-garbage.ts'
+import { collectGarbage } from '../../../tests/support/machine/collect-garbage.ts'
 import {
   callPiece,
   chunk,
@@ -7,7 +7,7 @@ import {
   refusing,
   sending,
   streaming,
-} from '../../../tests/support/model-endpoint.ts'
+} from '../../../tests/support/services/model-endpoint.ts'
 import { answerOf } from '../../answers.fixture.ts'
 import { idOf, message, readStream } from '../gateway.fixture.ts'
 import { aGatewayBefore, settingsFor, upstreamKey } from './upstream.fixture.ts'

@@ -1,4 +1,4 @@
-import { type EndpointAnswer, startModelEndpoint } from '../../../tests/support/model-endpoint.ts'
+import { type EndpointAnswer, startModelEndpoint } from '../../../tests/support/services/model-endpoint.ts'
 import { aGatewayClient } from '../gateway.fixture.ts'
 import { UpstreamModel } from './upstream-model.ts'
 import { readUpstreamSettings } from './upstream-settings.ts'

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
-import { callPiece, chunk, type EndpointAnswer, refusing, streaming } from '../../../tests/support/model-endpoint.ts'
 import { aSession } from '../../../tests/support/runtime/index.ts'
+import {
+  callPiece,
+  chunk,
+  type EndpointAnswer,
+  refusing,
+  streaming,
+} from '../../../tests/support/services/model-endpoint.ts'
 import { defaultModelId } from '../model-entry.ts'
 import { aGatewayBefore } from './upstream.fixture.ts'
 

@@ -1,7 +1,7 @@
 import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { processesNaming } from '../../../tests/support/processes.ts'
+import { processesNaming } from '../../../tests/support/machine/processes.ts'
 import type { DialogAnswer, Guest, GuestDownload } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'

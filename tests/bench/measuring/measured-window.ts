@@ -2,7 +2,7 @@ import type { Browser, CDPSession, Page } from 'playwright-core'
 import type { ConversationState } from '../../../common/conversation/index.ts'
 import { StandingDesktop } from '../../../renderer/shell/desktop.fixture.ts'
 import { FakeSessionManager } from '../../../renderer/workspace/workbench/session-manager.fixture.ts'
-import { showWithFakeDesktop } from '../../support/fake-desktop-page.ts'
+import { showWithFakeDesktop } from '../../support/window/fake-desktop-page.ts'
 
 /** The built page in headless Chromium, with a fake in place of the main process: its costs are the window's alone. */
 export class MeasuredWindow {

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BrowserContext, Page } from 'playwright-core'
-import { attachToChromium } from '../../support/driven-chromium.ts'
 import type { ApplicationProcess, Installation } from '../../support/installation.ts'
+import { attachToChromium } from '../../support/window/driven-chromium.ts'
 
 interface WindowOptions extends NonNullable<Parameters<typeof attachToChromium>[1]> {
   /** On a busy machine a start takes longer than `untilUndisturbed` allows for. */

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { sampleFiles } from '../../support/messenger.ts'
+import { sampleFiles } from '../../support/services/messenger.ts'
 import { type Figure, median } from '../measuring/figure.ts'
 import type { Scene } from './scene.ts'
 

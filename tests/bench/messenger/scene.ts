@@ -1,5 +1,5 @@
 import { Colleague } from '../../messenger-kills/colleague.ts'
-import { TestMessenger } from '../../support/messenger.ts'
+import { TestMessenger } from '../../support/services/messenger.ts'
 import { type TestAccount, TestServices } from '../../support/services.ts'
 import type { Figure } from '../measuring/figure.ts'
 import { inspectable } from '../measuring/main-thread.ts'

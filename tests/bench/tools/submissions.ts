@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { newMarker } from '../../../main/components/sandbox/ledger.ts'
 import { seededRandom } from '../../support/random.ts'
-import { aClustering, aSandboxDesktop } from '../../support/sandbox-desktop.ts'
+import { aClustering, aSandboxDesktop } from '../../support/services/sandbox-desktop.ts'
 import { faults, TestServices } from '../../support/services.ts'
 import type { Figure } from '../measuring/figure.ts'
 

@@ -1,11 +1,11 @@
 import { basename, join } from 'node:path'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { expect, inject, onTestFinished, vi } from 'vitest'
-import { accessibilityProblems } from '../accessibility.ts'
-import { attachToChromium, rethrowUnlessClosed } from '../driven-chromium.ts'
 import { type ApplicationProcess, Installation, type InstallationOptions } from '../installation.ts'
 import { chooseFolder } from '../person.ts'
 import { type ServiceOptions, startServices, type TestServices } from '../services.ts'
+import { accessibilityProblems } from '../window/accessibility.ts'
+import { attachToChromium, rethrowUnlessClosed } from '../window/driven-chromium.ts'
 
 const patience = { timeout: 40_000, interval: 50 }
 export const narrowWindow = { width: 640, height: 650 }

@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { onTestFinished } from 'vitest'
-import { TestMessenger } from '../messenger.ts'
 import { signIn } from '../person.ts'
+import { TestMessenger } from '../services/messenger.ts'
 import type { ServiceOptions, TestAccount } from '../services.ts'
 import { installFor, Journey, prepareJourney } from './journey.ts'
 

@@ -6,8 +6,8 @@ import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { appHost, appScheme } from '../../../main/core/window/app-address.ts'
 import { startShell } from '../../../shell/index.ts'
 import { unlessDone } from '../../../tools/setup/stamp.mjs'
-import { installedChromium } from '../driven-chromium.ts'
-import { startVirtualDesktop } from '../virtual-desktop.ts'
+import { startVirtualDesktop } from '../machine/virtual-desktop.ts'
+import { installedChromium } from '../window/driven-chromium.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {

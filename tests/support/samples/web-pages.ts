@@ -11,8 +11,8 @@ import { vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { type Site, siteOrigin } from '../../../services/sites/site.ts'
 import type { Size } from '../../../shell/index.ts'
-import { rethrowUnlessClosed } from '../driven-chromium.ts'
 import { type Journey, narrowWindow, picturePath } from '../journeys/journey.ts'
+import { rethrowUnlessClosed } from '../window/driven-chromium.ts'
 
 const patience = { timeout: 20_000, interval: 50 }
 

@@ -6,7 +6,7 @@ import {
   refusing,
   startModelEndpoint,
   streaming,
-} from '../../../../tests/support/model-endpoint.ts'
+} from '../../../../tests/support/services/model-endpoint.ts'
 import { DirectModelProxy } from './direct-model-proxy.ts'
 
 const tools = [{ type: 'namespace', name: 'vrd', tools: [{ type: 'function', name: 'search', parameters: {} }] }]

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { AppSnapshot } from '../../../../common/app-snapshot.ts'
 import { serveResearchGroups } from '../../../../tests/gallery/research-groups-service.ts'
-import { accessibilityProblems } from '../../../../tests/support/accessibility.ts'
-import { FakeDesktop } from '../../../../tests/support/fake-desktop.ts'
-import { headlessWindows } from '../../../../tests/support/headless-window.ts'
-import { MemoryDrafts } from '../../../../tests/support/memory-drafts.ts'
+import { accessibilityProblems } from '../../../../tests/support/window/accessibility.ts'
+import { FakeDesktop } from '../../../../tests/support/window/fake-desktop.ts'
+import { headlessWindows } from '../../../../tests/support/window/headless-window.ts'
+import { MemoryDrafts } from '../../../../tests/support/window/memory-drafts.ts'
 
 const openWindow = headlessWindows()
 

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { bundleForNode } from '../../tools/build/bundle.mjs'
+import { bundleForNode } from '../../../tools/build/bundle.mjs'
 
 /** Makes a TypeScript file runnable by `node`, for tests that start a process in order to kill it. */
 export function bundleProgram(entry: string): Promise<string> {

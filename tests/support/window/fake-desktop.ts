@@ -1,4 +1,4 @@
-import { createDesktop } from '../../bridge/desktop.ts'
+import { createDesktop } from '../../../bridge/desktop.ts'
 import {
   type AnswerOf,
   type AskOf,
@@ -11,12 +11,12 @@ import {
   type RequestChannel,
   type Sends,
   ungatedRequests,
-} from '../../common/bridge/index.ts'
-import { DesktopError } from '../../common/errors/index.ts'
-import { Emitter } from '../../lib/pure/emitter.ts'
-import { fieldsOf } from '../../lib/pure/records.ts'
-import { type Deferred, deferred } from '../../lib/pure/waiting/deferred.ts'
-import type { PageLink } from '../../lib/pure/wire/page-link.ts'
+} from '../../../common/bridge/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { Emitter } from '../../../lib/pure/emitter.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
+import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
+import type { PageLink } from '../../../lib/pure/wire/page-link.ts'
 
 type Handler<Channel extends RequestChannel> = (ask: AskOf<Channel>) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>
 

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
-import type { SandboxSubmission } from '../../common/components/index.ts'
-import { systemClock } from '../../lib/pure/clock.ts'
-import { createAccountServices } from '../../main/account/account-services.ts'
-import { SandboxTool } from '../../main/components/sandbox/agent/sandbox-tool.ts'
-import { SandboxJobClient } from '../../main/components/sandbox/job-client.ts'
-import { createDevelopmentSealer } from '../../main/core/storage/development-sealer.ts'
-import { sampleProteins } from '../../services/sandbox/samples.ts'
-import type { TestAccount, TestServices } from './services.ts'
+import type { SandboxSubmission } from '../../../common/components/index.ts'
+import { systemClock } from '../../../lib/pure/clock.ts'
+import { createAccountServices } from '../../../main/account/account-services.ts'
+import { SandboxTool } from '../../../main/components/sandbox/agent/sandbox-tool.ts'
+import { SandboxJobClient } from '../../../main/components/sandbox/job-client.ts'
+import { createDevelopmentSealer } from '../../../main/core/storage/development-sealer.ts'
+import { sampleProteins } from '../../../services/sandbox/samples.ts'
+import type { TestAccount, TestServices } from '../services.ts'
 
 /** The sandbox's part of the main process, signed in. A second one in the same folder plays a restart. */
 export async function aSandboxDesktop(services: TestServices, folder: string, user: TestAccount, send = fetch) {

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
-import type { Bus } from '../../shell/systems/linux/dbus/bus.ts'
-import { Variant } from '../../shell/systems/linux/dbus/types.ts'
-import { playService } from '../../shell/systems/linux/desktop-service.fixture.ts'
+import type { Bus } from '../../../shell/systems/linux/dbus/bus.ts'
+import { Variant } from '../../../shell/systems/linux/dbus/types.ts'
+import { playService } from '../../../shell/systems/linux/desktop-service.fixture.ts'
 
 type MenuNode = [id: number, properties: { label?: string }, children: MenuNode[]]
 

@@ -5,7 +5,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import type { Locator } from 'playwright-core'
 import { onTestFinished, vi } from 'vitest'
-import type { Journey } from './journeys/journey.ts'
+import type { Journey } from '../journeys/journey.ts'
 
 interface ScreenPoint {
   x: number
@@ -19,7 +19,7 @@ interface ScreenPoint {
 export async function anotherProgram({ installation }: Journey, offeredPaths: string[] = []) {
   const addresses = offeredPaths.map(path => pathToFileURL(path).href)
   const { env } = installation.desktop
-  const script = 'tests/support/other-program.py'
+  const script = 'tests/support/machine/other-program.py'
   const program = spawn('python3', [script, ...addresses], { env, stdio: ['ignore', 'pipe', 'inherit'] })
   onTestFinished(async () => {
     if (program.kill()) await once(program, 'exit')

@@ -5,8 +5,8 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type BrowserContext, type ConnectOverCDPTransport, chromium } from 'playwright-core'
 import { WebSocket } from 'ws'
-import { findChromium } from '../../shell/chromium/find-chromium.ts'
-import { thisSystem } from '../../shell/systems/this-system.ts'
+import { findChromium } from '../../../shell/chromium/find-chromium.ts'
+import { thisSystem } from '../../../shell/systems/this-system.ts'
 
 export function installedChromium(): string {
   return process.env.VIRELO_CHROMIUM ?? findChromium(thisSystem({}).chromiumPlaces, process.env.PATH)

@@ -1,6 +1,6 @@
-import type { DraftFile } from '../../common/drafts/index.ts'
-import { DesktopError } from '../../common/errors/index.ts'
-import { newId } from '../../lib/pure/clock.ts'
+import type { DraftFile } from '../../../common/drafts/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { newId } from '../../../lib/pure/clock.ts'
 import type { FakeDesktop } from './fake-desktop.ts'
 
 /** The drafts store for a fake desktop. As in the real one, values pass through JSON and files belong to a key. */

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { RemoteSessionSnapshot } from '../../common/remote/index.ts'
-import type { OfferId } from '../../services/computers/offers.ts'
-import type { TestServices } from './services.ts'
+import type { RemoteSessionSnapshot } from '../../../common/remote/index.ts'
+import type { OfferId } from '../../../services/computers/offers.ts'
+import type { TestServices } from '../services.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: tests read the service's answers as they come
 export type Answer = Record<string, any>

@@ -3,9 +3,9 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { vi } from 'vitest'
-import { say, type Work } from '../../services/model/scripts/language.ts'
-import type { Journey } from './journeys/journey.ts'
-import { sendMessage } from './journeys/task-journey.ts'
+import { say, type Work } from '../../../services/model/scripts/language.ts'
+import type { Journey } from './journey.ts'
+import { sendMessage } from './task-journey.ts'
 
 const patience = { timeout: 60_000, interval: 100 }
 

@@ -7,11 +7,11 @@ import {
   type RemoteSessionSnapshot,
   type RemoteWorkspaceOperation,
   resourceCursorPrefix,
-} from '../../common/remote/index.ts'
-import type { CatalogKind } from '../../services/relay/catalogs.ts'
-import type { Host } from '../../services/relay/hosts.ts'
-import type { Command } from '../../services/relay/phone-tasks.ts'
-import type { TestServices } from './services.ts'
+} from '../../../common/remote/index.ts'
+import type { CatalogKind } from '../../../services/relay/catalogs.ts'
+import type { Host } from '../../../services/relay/hosts.ts'
+import type { Command } from '../../../services/relay/phone-tasks.ts'
+import type { TestServices } from '../services.ts'
 
 export type PhoneOperation = Omit<RemoteWorkspaceOperation, 'operation_id'> & { operation_id?: string }
 

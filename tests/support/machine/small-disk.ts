@@ -2,8 +2,8 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { chmod, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { onTestFinished, type TestContext } from 'vitest'
-import { hasErrorCode } from '../../lib/system-error.ts'
-import { temporaryFolder } from './temporary-folder.ts'
+import { hasErrorCode } from '../../../lib/system-error.ts'
+import { temporaryFolder } from '../temporary-folder.ts'
 
 /** A file system of its own, since permissions mean nothing to root. Skips the test where mounting isn't allowed. */
 export async function smallDisk({ skip }: Pick<TestContext, 'skip'>, sizeBytes = 256 * 1024) {

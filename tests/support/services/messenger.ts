@@ -1,12 +1,12 @@
-import type { Capability } from '../../services/collaboration/capabilities.ts'
-import type { Conversation, Member } from '../../services/collaboration/conversations/conversations.ts'
-import type { Part } from '../../services/collaboration/messages/content.ts'
-import type { NewMessage } from '../../services/collaboration/messages/messages.ts'
-import type { StickerName } from '../../services/collaboration/stickers/sticker-pack.ts'
-import type { UploadedFile } from '../../services/http/body.ts'
-import type { TestServices } from './services.ts'
+import type { Capability } from '../../../services/collaboration/capabilities.ts'
+import type { Conversation, Member } from '../../../services/collaboration/conversations/conversations.ts'
+import type { Part } from '../../../services/collaboration/messages/content.ts'
+import type { NewMessage } from '../../../services/collaboration/messages/messages.ts'
+import type { StickerName } from '../../../services/collaboration/stickers/sticker-pack.ts'
+import type { UploadedFile } from '../../../services/http/body.ts'
+import type { TestServices } from '../services.ts'
 
-export * as sampleFiles from '../../services/collaboration/samples/sample-files.ts'
+export * as sampleFiles from '../../../services/collaboration/samples/sample-files.ts'
 export type { Conversation }
 
 interface Person {

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { type PushChannel, pushes } from '../../common/bridge/index.ts'
-import type { PageLink } from '../../lib/pure/wire/page-link.ts'
+import { type PushChannel, pushes } from '../../../common/bridge/index.ts'
+import type { PageLink } from '../../../lib/pure/wire/page-link.ts'
 import type { FakeDesktop } from './fake-desktop.ts'
 
 // Nothing listens there: the name only makes the page a secure context.
