@@ -38,6 +38,11 @@ export class AccountScoped<Cache extends { close(): Promise<void> }> {
     return this.held.cache
   }
 
+  /** Nothing before the first use, and after a close. */
+  find(): Cache | undefined {
+    return this.held?.cache
+  }
+
   close(): Promise<void> {
     this.closes++
     if (this.held) this.closed = this.held.cache.close()

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import type { BusinessReply, BusinessRequest } from '../../../common/account/index.ts'
 import { type AvatarReply, ownAvatarPath } from '../../../common/collaboration/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { Fence } from '../../../common/fence.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
+import type { AccountScope, CacheAccount } from '../account-scoped.ts'
 import { ImageCache } from '../images/image-cache.ts'
 import type { AvatarChange } from './avatar-changes.ts'
 import type { AvatarDownloadLimiter } from './avatar-download-limiter.ts'
@@ -22,7 +22,7 @@ export interface AvatarSyncDependencies {
   folder: string
   /** Tells the same account on two services apart. */
   namespace: string
-  account: { readonly generation: number; accountKey(): string; findAccountKey(): string | undefined }
+  account: CacheAccount
   requests: { businessRequest(request: BusinessRequest): Promise<BusinessReply> }
   feed: AvatarFeed
   sealer: Sealer
@@ -31,43 +31,40 @@ export interface AvatarSyncDependencies {
 
 interface AccountAvatarsDependencies extends AvatarSyncDependencies {
   downloads: AvatarDownloadLimiter
-  /** The close of the one before, which may still be writing to the same folder. */
-  predecessorClosed: Promise<void>
   onChange(paths: string[]): void
 }
 
-/** The avatars as the account that is signed in now sees them. Another account or revision gets a new one. */
+/** The avatars as one account revision sees them. */
 export class AccountAvatars {
-  readonly fence: Fence
   readonly watch: AvatarWatch
-  private readonly revision: number
   private readonly closing = new AbortController()
   private readonly versions: AvatarVersions
   private readonly opened: Promise<ImageCache>
 
-  constructor(private readonly dependencies: AccountAvatarsDependencies) {
-    const { account, sealer, clock } = dependencies
+  constructor(
+    private readonly dependencies: AccountAvatarsDependencies,
+    private readonly scope: AccountScope,
+  ) {
+    const { sealer, clock } = dependencies
     const { signal } = this.closing
-    const owner = `${dependencies.namespace}\n${account.accountKey()}`
+    const owner = `${dependencies.namespace}\n${scope.owner}`
     const folder = join(dependencies.folder, sha256Hex(owner))
     // Every waiting download listens to it.
     setMaxListeners(0, signal)
-    this.revision = account.generation
-    this.fence = new Fence(() => [signal.aborted, account.generation, account.findAccountKey()])
     this.versions = new AvatarVersions({ file: join(folder, 'versions.encrypted'), owner, sealer, clock })
     this.opened = this.open(join(folder, 'images', sha256Hex(owner)), owner)
     this.watch = new AvatarWatch({
       ...dependencies,
       versions: this.versions,
       ready: this.opened,
-      fence: this.fence,
+      fence: scope.fence,
       signal,
     })
   }
 
   async read(path: string): Promise<AvatarReply> {
-    const images = await this.fence.after(this.opened)
-    await this.fence.after(this.watch.confirm(path))
+    const images = await this.scope.fence.after(this.opened)
+    await this.scope.fence.after(this.watch.confirm(path))
     if (this.watch.isWithoutFeed) return this.download(path)
 
     const version = this.versions.find(path)
@@ -92,8 +89,8 @@ export class AccountAvatars {
   }
 
   private async open(imageFolder: string, owner: string): Promise<ImageCache> {
-    const { predecessorClosed, sealer, clock } = this.dependencies
-    await predecessorClosed
+    const { sealer, clock } = this.dependencies
+    await this.scope.predecessorClosed
     await this.versions.load()
     return ImageCache.open({ folder: imageFolder, owner, sealer, clock, ...budgets })
   }
@@ -101,7 +98,9 @@ export class AccountAvatars {
   private async readVersion(images: ImageCache, version: AvatarChange): Promise<AvatarReply> {
     const { path, owner, revision } = version
     const { cacheKey, downloadPath } = pictureAddresses(path, owner, revision)
-    const { contentType, bytes } = await this.fence.after(images.read(cacheKey, () => this.download(downloadPath)))
+    const { contentType, bytes } = await this.scope.fence.after(
+      images.read(cacheKey, () => this.download(downloadPath)),
+    )
     if (!isSameVersion(this.versions.find(path), version) || !this.versions.isFresh(path)) {
       throw new DesktopError('AVATAR_VERSION_CHANGED', '头像正在更新。')
     }
@@ -110,8 +109,8 @@ export class AccountAvatars {
 
   private download(path: string): Promise<BusinessReply> {
     const { downloads, requests } = this.dependencies
-    const request = { method: 'GET', path, revision: this.revision, timeoutMs: downloadTimeoutMs } as const
-    return this.fence.after(downloads.run(() => requests.businessRequest(request), this.closing.signal))
+    const request = { method: 'GET', path, revision: this.scope.revision, timeoutMs: downloadTimeoutMs } as const
+    return this.scope.fence.after(downloads.run(() => requests.businessRequest(request), this.closing.signal))
   }
 
   /** The next read asks the service about this avatar first. */

@@ -2,6 +2,7 @@ import type { AvatarReply, AvatarsChangedEvent } from '../../../common/collabora
 import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { AccountScoped } from '../account-scoped.ts'
 import { AccountAvatars, type AvatarSyncDependencies } from './account-avatars.ts'
 import { AvatarDownloadLimiter } from './avatar-download-limiter.ts'
 import { normalizeAvatarPath } from './avatar-path.ts'
@@ -9,11 +10,15 @@ import { normalizeAvatarPath } from './avatar-path.ts'
 /** Gives the window avatar pictures from a sealed cache, and tells it when one that is on screen has changed. */
 export class AvatarSync {
   readonly events = new Emitter<{ change: [AvatarsChangedEvent] }>()
-  private readonly downloads = new AvatarDownloadLimiter()
-  private current: AccountAvatars | undefined
-  private closed: Promise<void> = Promise.resolve()
+  private readonly avatars: AccountScoped<AccountAvatars>
 
-  constructor(private readonly dependencies: AvatarSyncDependencies) {}
+  constructor(private readonly dependencies: AvatarSyncDependencies) {
+    const downloads = new AvatarDownloadLimiter()
+    this.avatars = new AccountScoped(dependencies.account, scope => {
+      const onChange = (paths: string[]) => this.events.emit('change', { revision: scope.revision, paths })
+      return new AccountAvatars({ ...dependencies, downloads, onChange }, scope)
+    })
+  }
 
   async read(request: unknown): Promise<AvatarReply> {
     const { path, revision } = fieldsOf(request)
@@ -33,35 +38,24 @@ export class AvatarSync {
   }
 
   releaseOwner(pageId: number): void {
-    this.current?.watch.unsubscribe(key => key.startsWith(`${pageId}:`))
+    this.avatars.find()?.watch.unsubscribe(key => key.startsWith(`${pageId}:`))
   }
 
   invalidateSelf(): void {
-    this.current?.invalidateSelf()
+    this.avatars.find()?.invalidateSelf()
   }
 
   wake(): void {
-    this.current?.watch.wake()
+    this.avatars.find()?.watch.wake()
   }
 
   /** Ends all that belongs to the present account. The next read or subscription begins anew. */
   close(): Promise<void> {
-    if (this.current) this.closed = this.current.close()
-    this.current = undefined
-    return this.closed
+    return this.avatars.close()
   }
 
-  private avatarsOf(askedRevision: unknown): AccountAvatars {
-    const revision = this.dependencies.account.generation
-    if (askedRevision !== revision) throw standardError('SESSION_CHANGED')
-    if (this.current?.fence.holds) return this.current
-    const predecessorClosed = this.close()
-    this.current = new AccountAvatars({
-      ...this.dependencies,
-      downloads: this.downloads,
-      predecessorClosed,
-      onChange: paths => this.events.emit('change', { revision, paths }),
-    })
-    return this.current
+  private avatarsOf(revision: unknown): AccountAvatars {
+    if (revision !== this.dependencies.account.generation) throw standardError('SESSION_CHANGED')
+    return this.avatars.current()
   }
 }

@@ -86,6 +86,7 @@ export class AvatarWatch {
   /** To be called once the signal has fired. */
   async close(): Promise<void> {
     this.cancelTimer()
+    this.poll?.abort.abort()
     await Promise.allSettled([this.poll?.ended, this.refresh])
     this.timers.close()
   }
@@ -114,7 +115,7 @@ export class AvatarWatch {
       return
     }
     const abort = new AbortController()
-    this.poll = { abort, ended: this.runPoll(AbortSignal.any([abort.signal, this.dependencies.signal])) }
+    this.poll = { abort, ended: this.runPoll(abort.signal) }
   }
 
   private async runPoll(signal: AbortSignal): Promise<void> {
