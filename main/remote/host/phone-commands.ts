@@ -1,7 +1,7 @@
 import { isActiveStatus } from '../../../common/conversation/index.ts'
 import type { RemoteScope } from '../../../common/remote/index.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
-import { sha256Hex } from '../../../lib/sha256.ts'
+import { uuidOf } from '../../../lib/sha256.ts'
 import { isReceiptId, ReceiptOutbox, type RelayRequest } from '../bridge/receipt-outbox.ts'
 import type { FolderSession, FolderSessions } from './folder-sessions.ts'
 import type { CommandReceipt, PhoneTask, TaskJournal } from './task-journal.ts'
@@ -74,7 +74,7 @@ export class PhoneCommands {
 
   private async start({ command_id, task_id, text = '' }: MobileControlCommand): Promise<string> {
     const { journal, sessions, check } = this.host
-    const task: PhoneTask = { key: mobileTaskKey(command_id), sequence: 0 }
+    const task: PhoneTask = { key: uuidOf(command_id), sequence: 0 }
     journal.tasks.set(task_id, task)
     await journal.save()
     check()
@@ -105,11 +105,6 @@ export async function findTaskSession(host: HostParts, task: PhoneTask): Promise
     await host.journal.save()
   }
   return session
-}
-
-/** In the form of a submission's key. */
-function mobileTaskKey(commandId: string): string {
-  return sha256Hex(commandId).replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '$1-$2-$3-$4-$5')
 }
 
 const accepted = (session_id: string): CommandReceipt => ({ status: 'accepted', session_id })
