@@ -21,7 +21,7 @@ const refusalTexts: Record<number, string> = {
 export const shareKey = (id: string) => `vrd-share-${id}`
 
 /** A failure without a code is a check's own, and its text is no sentence for the user. */
-export const failureText = (failure: unknown, fallback: string) =>
+export const sentenceOf = (failure: unknown, fallback: string) =>
   failure instanceof DesktopError ? failure.message : fallback
 
 /** One request of the window: whose it is, whether it still counts, and its way to the collaboration service. */

@@ -1,7 +1,7 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { ForwardPayload } from '../outbox/payloads.ts'
 import { hasExpired, type ShareTarget } from '../outbox/share-record.ts'
-import { failureText, type ServiceRecord } from '../share-call.ts'
+import { type ServiceRecord, sentenceOf } from '../share-call.ts'
 import { conversationPath } from '../sources/direct-forward-sources.ts'
 import { checkForwardBatch, type ForwardBatch } from './receipts.ts'
 import { type RecordRun, statusAtEnd, type WayOfDelivery } from './record-run.ts'
@@ -34,7 +34,7 @@ async function forEachOpenTarget(
       await work(new TargetBatch(run, payload, target))
     } catch (error) {
       target.status = 'unknown'
-      target.error = failureText(error, '转发进度未确认，继续前会先查询已发送消息。')
+      target.error = sentenceOf(error, '转发进度未确认，继续前会先查询已发送消息。')
       await run.save()
     }
   }

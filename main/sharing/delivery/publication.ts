@@ -8,7 +8,7 @@ import {
   type ShareOutboxRecord,
   type ShareTarget,
 } from '../outbox/share-record.ts'
-import { failureText, type ServiceRecord, shareKey } from '../share-call.ts'
+import { type ServiceRecord, sentenceOf, shareKey } from '../share-call.ts'
 import { checkAttachmentPublication, checkSharePublication } from './receipts.ts'
 import { type RecordRun, statusAtEnd, type WayOfDelivery } from './record-run.ts'
 import { uploadAgentSnapshot } from './upload-agent-snapshot.ts'
@@ -67,7 +67,7 @@ async function serve(run: RecordRun, target: ShareTarget): Promise<void> {
     if (!isPublished && !run.isCancelled()) await publish(run, target)
   } catch (error) {
     target.status = target.publishAttempted ? 'unknown' : 'failed'
-    target.error = failureText(error, '投递结果未确认，继续前会先查询状态。')
+    target.error = sentenceOf(error, '投递结果未确认，继续前会先查询状态。')
   }
   await run.save()
 }

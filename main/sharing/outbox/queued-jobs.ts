@@ -9,7 +9,7 @@ import {
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, isIntegerBetween } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
-import { failureText, type ShareCall } from '../share-call.ts'
+import { type ShareCall, sentenceOf } from '../share-call.ts'
 import type { AgentSources } from '../sources/agent/agent-sources.ts'
 import { hasAgedOut, isSettled, type ShareDrafts, StoredList } from '../stored-list.ts'
 import { asDraft, invalidDraft, requireSameDraft } from './draft-rules.ts'
@@ -151,7 +151,7 @@ export class QueuedJobs {
         : { kind: 'send', draft, revision }
       const run = this.dependencies.run(request).then(
         () => this.finish(job.id, call),
-        failure => this.finish(job.id, call, failureText(failure, '发送未完成，请重试；已发送的内容不会重复投递。')),
+        failure => this.finish(job.id, call, sentenceOf(failure, '发送未完成，请重试；已发送的内容不会重复投递。')),
       )
       this.live.set(key, run)
     }

@@ -8,7 +8,7 @@ import {
 } from '../../../common/sharing/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
-import { failureText, type ServiceRecord, type ShareCall, shareKey } from '../share-call.ts'
+import { type ServiceRecord, type ShareCall, sentenceOf, shareKey } from '../share-call.ts'
 import { isSettled, makeRoom, type ShareDrafts, StoredList } from '../stored-list.ts'
 import { checkLibraryCopy, copyUnconfirmed } from './library-copy.ts'
 
@@ -69,7 +69,7 @@ export class CopyOutbox {
         throw copyUnconfirmed('保存进度没有前进，请刷新后继续。')
       }
     } catch (error) {
-      copy = { ...copy, status: 'paused', error: failureText(error, '保存结果未确认，继续前会先查询状态。') }
+      copy = { ...copy, status: 'paused', error: sentenceOf(error, '保存结果未确认，继续前会先查询状态。') }
     }
     await save()
     return { copy }
