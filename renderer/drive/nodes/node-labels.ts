@@ -1,5 +1,6 @@
 import type { DriveNode } from '../../../common/drive/index.ts'
 import { formatBytes, MiB } from '../../../lib/pure/sizes.ts'
+import { stemLength } from '../../../lib/pure/text/stem-length.ts'
 
 export function formatCompactBytes(bytes: number): string {
   return formatBytes(bytes, ['B', 'KB', 'MB', 'GB'], bytes < MiB ? 0 : 2)
@@ -17,8 +18,7 @@ export function driveNodeIcon({ kind, name }: Pick<DriveNode, 'kind' | 'name'>) 
   return extensionsByIcon.find(([, extensions]) => extensions.test(name))?.[0] ?? 'FileText'
 }
 
-/** How much of a name stands before its extension. A folder has none, and neither has `.env`. */
+/** How much of a name stands before its extension, which a folder hasn't. */
 export function baseNameLength({ kind, name }: Pick<DriveNode, 'kind' | 'name'>): number {
-  const dot = name.lastIndexOf('.')
-  return kind === 'file' && dot > 0 && dot < name.length - 1 ? dot : name.length
+  return kind === 'file' ? stemLength(name) : name.length
 }

@@ -1,5 +1,6 @@
 import { type CSSProperties, type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
 import { nameOf } from '../../../lib/pure/text/project-paths.ts'
+import { stemLength } from '../../../lib/pure/text/stem-length.ts'
 import { FileTreeIcon, fileWorkspaceClasses } from '../../base/index.ts'
 import { Input, isComposing, isEnter } from '../../ui/index.ts'
 import type { CommandStore, InlineEditor } from './command-store.ts'
@@ -17,9 +18,8 @@ export function InlineNameEditor({ commands, editor, depth }: InlineNameEditorPr
   const createLabel = isDirectory ? '新建文件夹名称' : '新建文件名称'
 
   useEffect(() => {
-    const dot = name.lastIndexOf('.')
     field.current?.focus()
-    field.current?.setSelectionRange(0, dot > 0 ? dot : name.length)
+    field.current?.setSelectionRange(0, stemLength(name))
   }, [name])
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {

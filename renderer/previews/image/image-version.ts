@@ -1,4 +1,5 @@
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
+import { stemLength } from '../../../lib/pure/text/stem-length.ts'
 
 interface VersionedImage {
   name: string
@@ -19,6 +20,6 @@ export function imageVersionFileName(image: VersionedImage): string {
   const { name } = image
   const suffix = imageVersionSuffix(image)
   if (!suffix) return name
-  const dot = name.lastIndexOf('.')
-  return dot > 0 ? `${name.slice(0, dot)}_${suffix}${name.slice(dot)}` : `${name}_${suffix}`
+  const end = stemLength(name)
+  return `${name.slice(0, end)}_${suffix}${name.slice(end)}`
 }

@@ -9,6 +9,7 @@ import {
 import { DesktopError, invalidInput } from '../../../../common/errors/index.ts'
 import { newId } from '../../../../lib/pure/clock.ts'
 import { unreachable } from '../../../../lib/pure/records.ts'
+import { cutText } from '../../../../lib/pure/text/cut-text.ts'
 import type { DriveSession } from '../drive-session.ts'
 import {
   type CloudTransferEntry,
@@ -139,6 +140,6 @@ export function nameOfCopy(name: string, mark: string): string {
   const suffix = ` (${mark})`
   const extension = extname(name).length + suffix.length < longestName ? extname(name) : ''
   const room = Math.min(longestKeptStem, longestName - suffix.length - extension.length)
-  const stem = name.slice(0, Math.min(room, name.length - extension.length)).replace(/[\ud800-\udbff]$/, '')
+  const stem = cutText(name, Math.min(room, name.length - extension.length))
   return stem + suffix + extension
 }
