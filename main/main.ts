@@ -6,10 +6,11 @@ import { appDisplayName, builtVariant } from './core/app-identity.ts'
 import { locateAppPaths } from './core/app-paths.ts'
 import { guardConsolePipes } from './core/lifecycle/console-guard.ts'
 import { requireWritableFolder } from './core/lifecycle/writable-folder.ts'
-import { reportStartupFailure } from './core/log.ts'
+import { reportStartupFailure, reportUnhandledFailure } from './core/log.ts'
 import { appHost, appScheme } from './core/window/app-address.ts'
 
 guardConsolePipes(console, process.stdout, process.stderr)
+process.on('unhandledRejection', reportUnhandledFailure)
 
 const paths = locateAppPaths(builtVariant, {
   codeFolder: import.meta.dirname,

@@ -40,7 +40,7 @@ interface ShellDependencies {
 export function assembleShell(dependencies: ShellDependencies): Shell {
   const { options, host, system, lock, profile, addresses, server, chromium, ready } = dependencies
 
-  const app = new ApplicationLife({ platform: process.platform, ready, end: ending => void end(ending) })
+  const app = new ApplicationLife({ platform: process.platform, ready, end })
   lock.events.on('knocked', () => app.events.emit('second-instance'))
 
   const power = new Power(() => app.exit(0))
@@ -55,14 +55,20 @@ export function assembleShell(dependencies: ShellDependencies): Shell {
   const downloadFolder = join(profile.folder, 'taken')
   chromium.forEachRun(browser => savePageDownloads(browser, { folder: downloadFolder, dialogs, holder }))
 
-  async function end(ending: Ending): Promise<void> {
+  async function close(): Promise<void> {
     holder.window?.destroy()
     await chromium.close()
     for (const part of [power, road, server]) part.close()
     system.close?.()
     stopHearingSignals()
     lock.release()
-    host.end(ending)
+  }
+
+  function end(ending: Ending): void {
+    // A part that fails to close must not keep the process alive without its window.
+    close()
+      .catch(error => console.error('The shell could not close in order:', error))
+      .finally(() => host.end(ending))
   }
 
   return {

@@ -60,7 +60,8 @@ export async function lookAt(journey: Journey, name: string): Promise<void> {
 
 /**
  * A person in front of the built application. At its end the journey fails for every error on a page's console, every
- * uncaught one, a main process that ended badly, every process that was left behind, and every report that was refused.
+ * uncaught one there or in the main process, which must also end well, every process that was left behind, and every
+ * report that was refused.
  */
 export class Journey {
   /** A test that provokes a problem takes it out of here. */
@@ -212,6 +213,7 @@ export class Journey {
     const problems = [...this.problems]
     try {
       expect((await this.kill('SIGTERM')) ?? 0, this.installation.output).toBe(0)
+      expect(this.installation.output).not.toContain('Unhandled failure')
       expect(problems).toEqual([])
       expect(this.services.refusedReports(), 'reports that the services refused').toEqual([])
     } finally {
