@@ -56,7 +56,7 @@ export class StateEncoder {
     if (!isRecord(entry) || this.lent.has(entry)) return member(key, entry)
     const cached = this.cache.get(entry)
     if (cached && cached.key === key) return cached.bytes
-    const bytes = member(key, entry)
+    const bytes = unpooled(member(key, entry))
     this.cache.set(entry, { key, bytes })
     return bytes
   }
@@ -64,4 +64,11 @@ export class StateEncoder {
 
 function member(key: string | undefined, value: unknown): Buffer {
   return Buffer.from(`${key === undefined ? '' : `${JSON.stringify(key)}:`}${JSON.stringify(value)}`)
+}
+
+/** Short texts are encoded into blocks of 8 KB, and the last entry that is left of a block would keep all of it. */
+function unpooled(bytes: Buffer): Buffer {
+  const copy = Buffer.allocUnsafeSlow(bytes.length)
+  copy.set(bytes)
+  return copy
 }
