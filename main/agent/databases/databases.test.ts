@@ -1,4 +1,4 @@
-import { copyFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { expect, onTestFinished, test } from 'vitest'
@@ -49,6 +49,16 @@ test('a read leaves no lock behind, for which the runtime would wait when it del
   const database = new DatabaseSync(join(home, 'state_5.sqlite'))
   onTestFinished(() => database.close())
   expect(database.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()).toMatchObject({ busy: 0 })
+})
+
+test('many reads keep one connection open', async () => {
+  const { home, aThread } = await aHome()
+  const { id } = await aThread()
+  for (let read = 0; read < 20; read++) expect((await readThreadArchiveStates(home, [id])).size).toBe(1)
+  const files = await Promise.all(
+    (await readdir('/proc/self/fd')).map(fd => readlink(`/proc/self/fd/${fd}`).catch(() => '')),
+  )
+  expect(files.filter(file => file === join(home, 'state_5.sqlite'))).toHaveLength(1)
 })
 
 test('a thread may be resumed unless it has a retired tool or its tools are unknown', async () => {

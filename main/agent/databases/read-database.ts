@@ -1,3 +1,6 @@
+import { stat } from 'node:fs/promises'
+import type { DatabaseSyncInstance, StatementSyncInstance } from '@photostructure/sqlite'
+
 export const stateDatabase = 'state_5.sqlite'
 export const historyDatabase = 'thread_history_1.sqlite'
 
@@ -9,15 +12,74 @@ const busyTimeoutMs = 1000
 
 /** Reads one consistent state of a database that belongs to the runtime. */
 export async function readDatabase<T>(path: string, read: (query: Query) => T | Promise<T>): Promise<T> {
-  // The native library isn't needed for the first page.
-  const { DatabaseSync } = await import('@photostructure/sqlite')
-  const database = new DatabaseSync(path, { readOnly: true, timeout: busyTimeoutMs })
+  const connection = (await takeIdle(path)) ?? (await Connection.open(path))
   try {
-    database.exec('BEGIN')
-    return await read((sql, ...values) => database.prepare(sql).all(...values))
+    const result = await connection.readOnce(read)
+    if (!idle.has(path)) idle.set(path, connection)
+    return result
   } finally {
-    // A close only takes effect once the statements are garbage-collected, and until then the read lock would stay.
-    if (database.isTransaction) database.exec('ROLLBACK')
-    database.close()
+    if (idle.get(path) !== connection) connection.close()
+  }
+}
+
+/**
+ * One for each database that was read. Opening takes a hundred times as long as a read, and a closed connection keeps
+ * its memory and its files until its statements are garbage-collected.
+ */
+const idle = new Map<string, Connection>()
+
+async function takeIdle(path: string): Promise<Connection | undefined> {
+  const files = await identityOf(path)
+  const connection = idle.get(path)
+  idle.delete(path)
+  if (connection?.files === files) return connection
+  connection?.close()
+  return undefined
+}
+
+/** Changes when the database was deleted, or another put in its place, which an open connection wouldn't notice. */
+async function identityOf(path: string): Promise<string> {
+  const inodes = [path, `${path}-wal`].map(file =>
+    stat(file).then(
+      ({ ino }) => ino,
+      () => 0,
+    ),
+  )
+  return (await Promise.all(inodes)).join()
+}
+
+class Connection {
+  private readonly statements = new Map<string, StatementSyncInstance>()
+
+  private constructor(
+    private readonly database: DatabaseSyncInstance,
+    readonly files: string,
+  ) {}
+
+  static async open(path: string): Promise<Connection> {
+    // The native library isn't needed for the first page.
+    const { DatabaseSync } = await import('@photostructure/sqlite')
+    const database = new DatabaseSync(path, { readOnly: true, timeout: busyTimeoutMs })
+    return new Connection(database, await identityOf(path))
+  }
+
+  async readOnce<T>(read: (query: Query) => T | Promise<T>): Promise<T> {
+    this.database.exec('BEGIN')
+    try {
+      return await read((sql, ...values) => this.prepare(sql).all(...values))
+    } finally {
+      if (this.database.isTransaction) this.database.exec('ROLLBACK')
+    }
+  }
+
+  close(): void {
+    this.statements.clear()
+    this.database.close()
+  }
+
+  private prepare(sql: string): StatementSyncInstance {
+    const statement = this.statements.get(sql) ?? this.database.prepare(sql)
+    this.statements.set(sql, statement)
+    return statement
   }
 }
