@@ -4,12 +4,19 @@ import './outcome.css'
 
 const stepStates = {
   completed: { icon: 'CircleCheck', tone: 'success', label: '已完成' },
-  in_progress: { icon: 'LoaderCircle', tone: 'brand', label: '进行中' },
+  in_progress: { icon: 'LoaderCircle', tone: 'muted', label: '进行中' },
   pending: { icon: 'Circle', tone: 'muted', label: '待开始' },
   unknown: { icon: 'CircleHelp', tone: 'muted', label: '未确认' },
 } as const
 
-export function PlanSteps({ value: { plan, explanation, invalid } }: { value: PlanUpdateRecord }) {
+interface PlanStepsProps {
+  value: PlanUpdateRecord
+  /** In a turn that has ended, no step is under way any more, whatever the agent said last. */
+  live?: boolean
+}
+
+export function PlanSteps({ value: { plan, explanation, invalid }, live = false }: PlanStepsProps) {
+  const isCurrent = (status: string) => live && status === 'in_progress'
   return (
     <div className="vrd-native-plan">
       {invalid && <p role="status">计划数据不完整</p>}
@@ -17,8 +24,12 @@ export function PlanSteps({ value: { plan, explanation, invalid } }: { value: Pl
       <ol>
         {plan.map(({ step, status }, position) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: Steps have nothing but their place.
-          <li key={position} data-status={status}>
-            <Icon name={stepStates[status].icon} tone={stepStates[status].tone} />
+          <li key={position} data-status={status} aria-current={isCurrent(status) ? 'step' : undefined}>
+            <Icon
+              name={stepStates[status].icon}
+              tone={isCurrent(status) ? 'brand' : stepStates[status].tone}
+              spin={isCurrent(status)}
+            />
             <span>{step || '未提供步骤'}</span>
             <small className="vrd-plan-step-state">{stepStates[status].label}</small>
           </li>
@@ -47,7 +58,7 @@ export function CurrentPlanPopover({ value }: { value: PlanUpdateRecord }) {
       triggerClass="vrd-plan-trigger"
       trigger={trigger}
     >
-      <PlanSteps value={value} />
+      <PlanSteps value={value} live />
     </FloatingMenu>
   )
 }
