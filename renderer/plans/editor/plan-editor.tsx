@@ -22,7 +22,7 @@ function EditorPanel({ page, edit }: { page: PlansStore; edit: PlanEditState }) 
   // A plan that is incomplete may still have its results corrected.
   const validatePlan = isConfigEdited(edit)
   const cannotSave = selectLocked(state) || (validatePlan && !edit.config.title.trim())
-  const close = () => saving || page.editor.close()
+  const close = () => saving || page.closeEditor()
   useEscape(panel, close)
 
   function save(event: SyntheticEvent) {

@@ -35,6 +35,17 @@ describe('following the service', () => {
     expect(page.state.message).toBe('')
   })
 
+  test('what was refused in the editor is forgotten when it is closed', async () => {
+    const { open } = aPlansService({ [`PATCH /${plan.id}`]: refusal(409, 'PLAN_PAUSE_BEFORE_REBIND') })
+    const page = await open()
+    page.editor.open(plan, [])
+    page.editor.changeConfig({ permission: 'read_only' })
+    await page.saveEdit()
+    expect(page.state.message).toContain('请先暂停计划')
+    page.closeEditor()
+    expect([page.editor.state.edit, page.state.message]).toEqual([null, ''])
+  })
+
   test('a page that began offline shows the stored plans and runs, and is unlocked by its poll', async () => {
     const { open, answers } = aPlansService({ 'GET /runs': { items: [aPlanRun()] } })
     const earlier = await open()
@@ -48,7 +59,7 @@ describe('following the service', () => {
     expect([page.selected.state.runs, selectLocked(page.state)]).toEqual([[aPlanRun()], true])
     Object.assign(answers, online)
     await pass(5000)
-    expect(selectLocked(page.state)).toBe(false)
+    expect([selectLocked(page.state), page.state.message]).toEqual([false, ''])
   })
 
   test.each([

@@ -45,6 +45,8 @@ export class PlansStore extends Store<PlansState> {
   readonly selected: SelectedPlanStore
   readonly editor: PlanEditorStore
   private active = false
+  /** The message is about a read, so after an outage it is no longer true. */
+  private tellsOfRead = false
   private refreshing?: Promise<void>
 
   constructor(readonly client: CloudPlansClient) {
@@ -59,7 +61,7 @@ export class PlansStore extends Store<PlansState> {
       view: 'week',
       day: planDayKey(Date.now()),
     })
-    this.selected = new SelectedPlanStore({ client, onFailure: error => this.tell(error) })
+    this.selected = new SelectedPlanStore({ client, onFailure: error => this.tellOfRead(error) })
     this.editor = new PlanEditorStore(client)
   }
 
@@ -140,6 +142,12 @@ export class PlansStore extends Store<PlansState> {
     return this.submit(`/proposals/${proposalId}/decision`, { decision })
   }
 
+  /** What the service has refused of the edit is given up with it. */
+  closeEditor(): void {
+    this.editor.close()
+    this.dismissMessage()
+  }
+
   saveEdit(): Promise<void> {
     return this.runPlanAction(() => this.editor.save())
   }
@@ -162,7 +170,7 @@ export class PlansStore extends Store<PlansState> {
       const { code } = fieldsOf(error)
       const isResultConflict = code === 'PLAN_RESULT_CONFLICT'
       if (isResultConflict || code === 'PLAN_REVISION_CONFLICT') await this.refreshAfterChange()
-      if (isResultConflict) this.set({ message: '执行结果已在其他设备更新，当前输入已保留，请核对下方最新结果。' })
+      if (isResultConflict) this.say('执行结果已在其他设备更新，当前输入已保留，请核对下方最新结果。')
       else this.tell(error)
     }
     await this.readJournal()
@@ -203,12 +211,13 @@ export class PlansStore extends Store<PlansState> {
     try {
       const { capabilities, cache } = await this.client.refresh()
       const { snapshot, connected } = this.state
-      this.set({ capabilities, snapshot: keepUnchanged(snapshot, cache), connected: true })
+      this.set({ capabilities, snapshot: keepUnchanged(snapshot, cache) })
+      this.noteConnection()
       if (!connected || cache.revision !== snapshot.revision) void this.selected.readQuietly()
       this.selectEditedPlan()
     } catch (error) {
       this.set({ connected: false })
-      this.tell(error)
+      this.tellOfRead(error)
     }
   }
 
@@ -220,6 +229,11 @@ export class PlansStore extends Store<PlansState> {
     // A page that began offline has never been told that it may write.
     if (changes.items.length > 0 || !this.state.capabilities) return this.refresh()
     if (!this.state.connected) void this.selected.readQuietly()
+    this.noteConnection()
+  }
+
+  private noteConnection(): void {
+    if (this.tellsOfRead && !this.state.connected) this.say('')
     this.set({ connected: true })
   }
 
@@ -234,6 +248,16 @@ export class PlansStore extends Store<PlansState> {
   }
 
   private tell(error: unknown): void {
-    this.set({ message: planErrorMessage(error) })
+    this.say(planErrorMessage(error))
+  }
+
+  private tellOfRead(error: unknown): void {
+    this.tell(error)
+    this.tellsOfRead = true
+  }
+
+  private say(message: string): void {
+    this.tellsOfRead = false
+    this.set({ message })
   }
 }
