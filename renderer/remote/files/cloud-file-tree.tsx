@@ -1,5 +1,6 @@
 import { type CSSProperties, memo, type RefObject, useRef } from 'react'
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { FileTreeIcon, fileWorkspaceClasses, PagedListSentinel, TreeDepthGuide, useStore } from '../../base/index.ts'
 import { classNames } from '../../ui/index.ts'
 import type { CloudFilesStore } from './cloud-files-store.ts'
@@ -85,7 +86,7 @@ export function FileRow({ entry: { path, name, kind }, depth = 0, selected, expa
       onClick={onChoose}
     >
       <FileTreeIcon kind={kind} name={name} expanded={expanded} />
-      <span className={fileWorkspaceClasses.label}>{name}</span>
+      <span className={fileWorkspaceClasses.label}>{withoutDirectionMarks(name)}</span>
     </button>
   )
 }

@@ -1,4 +1,5 @@
 import { formatBytes } from '../../../../lib/pure/sizes.ts'
+import { withoutDirectionMarks } from '../../../../lib/pure/text/without-direction-marks.ts'
 import { CloseButton, classNames, Icon, type IconName } from '../../../ui/index.ts'
 import './attachment-card.css'
 
@@ -27,7 +28,7 @@ export function AttachmentCard({ attachment, onOpen, onRemove, disabled }: Attac
     <>
       <Icon name={icon} size={20} className="vrd-attachment-icon" />
       <span className="vrd-attachment-info">
-        <span className="vrd-attachment-name">{name}</span>
+        <span className="vrd-attachment-name">{withoutDirectionMarks(name)}</span>
         <span className="vrd-attachment-meta">{unavailable ? '附件不可用' : meta}</span>
       </span>
     </>
