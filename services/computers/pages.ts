@@ -86,12 +86,14 @@ export class Pages {
   /** Nothing runs on a computer that is off, and nobody there waits for an answer. */
   private atRest(computerId: string, snapshot: Snapshot): Snapshot {
     if (!isAtWork(snapshot.status) && !isAtWork(snapshot.treeStatus)) return snapshot
-    const { sessions } = catalogueOf(this.dependencies.relay, computerId)
-    const listed = sessions.find(({ id }) => id === snapshot.session_id)?.status
-    const status = listed === 'completed' || listed === 'failed' ? listed : 'interrupted'
+    const { relay } = this.dependencies
+    const listed = catalogueOf(relay, computerId).sessions.find(({ id }) => id === snapshot.session_id)
+    const hasEnded = listed?.status === 'completed' || listed?.status === 'failed'
+    const status = hasEnded ? listed.status : 'interrupted'
+    const endedAt = hasEnded ? listed.updated_at * secondMs : relay.hosts.find(computerId)?.claimedAt
     const timings = Object.entries(snapshot.turnTimings ?? {}).map(([turnId, timing]) => [
       turnId,
-      turnId === snapshot.turn_id ? { ...timing, status } : timing,
+      turnId === snapshot.turn_id ? { ...timing, status, ...endOf(timing, endedAt) } : timing,
     ])
     const nobodyWaits = { approvals: [], approval_count: 0, questions: [], waiting_input: false }
     const ended = { status, treeStatus: undefined, turn_id: null, turnTimings: Object.fromEntries(timings) }
@@ -101,4 +103,10 @@ export class Pages {
   private nowSeconds(): number {
     return Math.floor(this.dependencies.now() / secondMs)
   }
+}
+
+/** Until a computer that starts again has made its first claim, nobody knows when it was last alive. */
+function endOf({ startedAt }: { startedAt?: number }, completedAt = 0) {
+  if (!startedAt || completedAt < startedAt) return undefined
+  return { completedAt, durationMs: completedAt - startedAt }
 }

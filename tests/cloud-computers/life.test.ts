@@ -57,7 +57,9 @@ test('a message waits for the turn ahead, unless that asks the user or the compu
     status: 'cancelled',
     result: { code: 'CLOUD_COMPUTER_STOP_REQUESTED' },
   })
-  expect(await computer.page()).toMatchObject({ status: 'interrupted', turn_id: null })
+  const { turnTimings, ...page } = await computer.page()
+  expect(page).toMatchObject({ status: 'interrupted', turn_id: null })
+  expect(Object.values(turnTimings).map(({ completedAt }) => typeof completedAt)).not.toContain('undefined')
 })
 
 test('an operation that is repeated, or whose receipt is lost, late or doubled, has one effect', async () => {
