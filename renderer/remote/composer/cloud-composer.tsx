@@ -24,15 +24,19 @@ const submitModes = {
 export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
   const draft = useStore(view.drafts, () => view.drafts.of(view.drafts.keyInComposer(open.key)))
   const { editing } = useStore(open)
-  const { archived, busy } = useStore(view, ({ conditions: { archived, busy } }) => ({ archived, busy }))
+  const { archived, busy, typesAhead } = useStore(view, ({ conditions }) => ({
+    archived: conditions.archived,
+    busy: conditions.busy,
+    typesAhead: conditions.typesAhead,
+  }))
   const defaultEffort = useDefaultEffort()
   const settings = draft.settings ?? { effort: defaultEffort, permission: 'workspace' }
   const input = useRef<HTMLTextAreaElement>(null)
 
   const editedId = editing?.id
   useEffect(() => {
-    if (editedId) input.current?.focus({ preventScroll: true })
-  }, [editedId])
+    if (editedId || typesAhead) input.current?.focus({ preventScroll: true })
+  }, [editedId, typesAhead])
 
   return (
     <div>

@@ -24,7 +24,10 @@ import { CloudMessages } from './cloud-messages.tsx'
 /** The conversation's column, with the panel of its sub-agents once the user has chosen one. */
 export function CloudConversation({ view, open, scroll }: OfSession & { scroll: TimelineScroll }) {
   const { agents, key } = open
-  const visible = useStore(view, ({ conditions }) => conditions.conversationVisible)
+  const { visible, hasComposer } = useStore(view, ({ conditions }) => ({
+    visible: conditions.conversationVisible,
+    hasComposer: conditions.hasSession || conditions.typesAhead,
+  }))
   const isAlone = useStore(view.tabs, () => view.tabs.of(key).tab === 'messages')
   const known = useStore(agents, ({ tree }) => knownAgentsOf(tree))
   const isChosen = useStore(agents, state => state.open && hasSubAgents(state.tree))
@@ -37,7 +40,7 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
       <MessageScroll scroll={scroll} label="云端消息">
         <CloudMessages key={key} {...{ view, open, scroll }} />
       </MessageScroll>
-      {open.target.sessionId && (
+      {hasComposer && (
         <ComposerDock scroll={scroll} visible={visible}>
           <CloudComposer {...{ view, open }} onFollow={scroll.jumpToLatest} />
         </ComposerDock>

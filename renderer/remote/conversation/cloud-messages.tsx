@@ -22,7 +22,8 @@ export function CloudMessages({ view, open, scroll }: OfSession & { scroll: Time
   const { history, refresh } = open
   const { cursor } = useStore(history)
   const isLoaded = useStore(refresh, ({ snapshot }) => snapshot !== undefined)
-  const { visible, progressText, waits } = useStore(view, ({ conditions }) => ({
+  const { visible, progressText, waits, typesAhead } = useStore(view, ({ conditions }) => ({
+    typesAhead: conditions.typesAhead,
     visible: conditions.conversationVisible,
     progressText: conditions.progressText,
     waits: conditions.waitingForUser,
@@ -38,7 +39,9 @@ export function CloudMessages({ view, open, scroll }: OfSession & { scroll: Time
         enabled={visible && isLoaded}
         load={(from, signal) => history.load(from, signal)}
       />
-      {turns.length + echoes.length === 0 && <p className="vrd-conversation-hint">{emptyTextOf(open, isLoaded)}</p>}
+      {turns.length + echoes.length === 0 && (
+        <p className="vrd-conversation-hint">{emptyTextOf(open, isLoaded, typesAhead)}</p>
+      )}
       <Turns {...{ view, open, turns }} />
       {echoes.map(echo => (
         <EchoItem key={echo.operationId} {...{ view, open, echo }} />
@@ -49,9 +52,9 @@ export function CloudMessages({ view, open, scroll }: OfSession & { scroll: Time
   )
 }
 
-function emptyTextOf({ target }: OpenSession, isLoaded: boolean): string {
-  if (!target.sessionId) return '选择会话，或新建一个会话。'
-  return isLoaded ? '描述希望在当前项目完成的任务。' : '正在读取会话…'
+function emptyTextOf({ target }: OpenSession, isLoaded: boolean, typesAhead: boolean): string {
+  if (isLoaded || typesAhead) return '描述希望在当前项目完成的任务。'
+  return target.sessionId ? '正在读取会话…' : '选择会话，或新建一个会话。'
 }
 
 /** A turn that is as it was stays the same object, and so isn't drawn again. */

@@ -7,6 +7,7 @@ import {
   type ComposerSettings,
   emptyDraft,
   filledUp,
+  hasInput,
   joinedBy,
 } from './draft-rules.ts'
 import { type CloudDrafts, StoredDrafts } from './stored-drafts.ts'
@@ -68,10 +69,16 @@ export class CloudDraftsStore extends Store<DraftsState> {
   placeEarlyDraft(createdKey?: string): void {
     const { early } = this.state
     if (early?.key !== earlyKey) return
-    const typed = this.of(earlyKey)
-    this.change(earlyKey, () => emptyDraft)
-    this.change(createdKey ?? early.shownKey, draft => joinedBy(draft, typed))
+    this.append(earlyKey, createdKey ?? early.shownKey)
     this.set({ early: createdKey ? { ...early, key: createdKey } : undefined })
+  }
+
+  /** Moves a draft behind another one. */
+  append(from: string, to: string): void {
+    const moved = this.of(from)
+    if (!hasInput(moved)) return
+    this.change(from, () => emptyDraft)
+    this.change(to, draft => joinedBy(draft, moved))
   }
 
   /** Once the new session shows. Returns the settings of a message that waits for it. */

@@ -224,12 +224,15 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     const { target } = this.state.open
     this.update({ workspace })
     this.dependencies.onCatalog(workspace)
-    if (target.sessionId) return
+    if (target.sessionId || this.state.conditions.typesAhead) return
     const sessions = workspace.sessions.filter(
       ({ project_id, archived }) => project_id === target.projectId && !archived,
     )
     const [newest] = sessions.sort((a, b) => b.updated_at - a.updated_at)
-    if (newest) this.moveTo({ ...target, sessionId: newest.id })
+    if (!newest) return
+    const shown = { ...target, sessionId: newest.id }
+    this.drafts.append(cloudTargetKey(target), cloudTargetKey(shown))
+    this.moveTo(shown)
   }
 
   private onSnapshot({ effort, permission, composer }: CloudSessionSnapshot): void {

@@ -10,7 +10,7 @@ import { aRead, messages } from '../session/session.fixture.ts'
 const aWorkspacePage = workspacePages()
 
 /** `answer` may answer any request, by its path. Returning nothing leaves it to a computer with one session. */
-async function aCloudSession(computer: Partial<CloudComputer>, snapshot: object, answer: (path: string) => unknown) {
+async function aCloudProject(computer: Partial<CloudComputer>, snapshot: object, answer: (path: string) => unknown) {
   const { fake, page } = await aWorkspacePage()
   const workspace = aWorkspace({ computer: aComputer(computer) })
   const standing = {
@@ -25,8 +25,14 @@ async function aCloudSession(computer: Partial<CloudComputer>, snapshot: object,
   })
   await page.getByRole('complementary', { name: '项目与会话' }).getByRole('button', { name: /^刷新/ }).click()
   await page.getByRole('region', { name: '项目 低氧' }).getByRole('button', { name: /^展开/ }).click()
-  await page.getByText('作图').click()
+  await page.getByText('作图').waitFor()
   return { fake, page, log: page.getByRole('log', { name: '云端消息' }) }
+}
+
+async function aCloudSession(...given: Parameters<typeof aCloudProject>) {
+  const project = await aCloudProject(...given)
+  await project.page.getByText('作图').click()
+  return project
 }
 
 test('older history waits for the reader, and a page that failed for another movement', async () => {
@@ -101,9 +107,9 @@ test('an edit that isn’t saved is left only after a question', async () => {
   expect(await editor.inputValue()).toBe('一二')
 })
 
-test('a message that is written and sent while a new session is made goes to that one', async () => {
+test.each(['cloud', 'local'])('from a %s session, a message for a new one can be typed at once', async from => {
   const creation = { status: 'pending', result: {} }
-  const { fake, page } = await aCloudSession({ capabilities: { chat_controls: true } }, {}, path => {
+  const { fake, page } = await aCloudProject({ capabilities: { chat_controls: true } }, {}, path => {
     if (path.includes('/operations')) return { operation_id: 'o1', ...creation }
     if (path.endsWith('/sessions/s2')) return aRead({ session_id: 's2', status: 'idle', items: [] })
     const sessions = [aSessionOf(), aSessionOf({ id: 's2', title: '新会话' })]
@@ -111,14 +117,15 @@ test('a message that is written and sent while a new session is made goes to tha
   })
   const sent = () => fake.asked('vrd:business-request').flatMap(({ body }) => fieldsOf(body).text ?? [])
   const input = page.getByRole('textbox', { name: '会话输入' })
+  if (from === 'cloud') await page.getByText('作图').click()
   await input.fill('写给旧会话')
   await page.getByRole('region', { name: '项目 低氧' }).hover()
   await button(page, '在「低氧」中新建会话').click()
-  await expect.poll(() => input.inputValue()).toBe('')
-  await input.fill('比较两组')
-  await input.press('Enter')
+  await expect.poll(() => input.evaluate(element => element === document.activeElement)).toBe(true)
+  await page.keyboard.type('比较两组')
+  await page.keyboard.press('Enter')
   Object.assign(creation, { status: 'applied', result: { session_id: 's2' } })
   await expect.poll(sent, { timeout: 15_000 }).toEqual(['比较两组'])
   await page.getByText('作图').click()
-  await expect.poll(() => input.inputValue()).toBe('写给旧会话')
+  await expect.poll(() => input.inputValue()).toBe(from === 'cloud' ? '写给旧会话' : '')
 })

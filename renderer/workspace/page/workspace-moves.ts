@@ -122,7 +122,9 @@ export class WorkspaceMoves {
   private async openInCloud(project: CloudSessionTarget, { newTopic, session, files }: OpenOptions): Promise<void> {
     const { cloudOperations, cloudDrafts, state } = this.dependencies.page
     if (newTopic) {
-      if (state.cloudTarget) cloudDrafts.typeAhead(cloudTargetKey(state.cloudTarget))
+      // The composer of a local session can't take words for a cloud session, so the project itself shows until then.
+      if (!state.cloudTarget) this.showInCloud(project)
+      cloudDrafts.typeAhead(cloudTargetKey(state.cloudTarget ?? project))
       if (!(await cloudOperations.run(project, 'session.create'))) cloudDrafts.placeEarlyDraft()
     } else this.showInCloud({ ...project, sessionId: session?.id }, files)
   }
