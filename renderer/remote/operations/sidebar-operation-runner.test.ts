@@ -49,6 +49,9 @@ test.for([
   const { runner, drafts, sent } = await aRunner(answer, { [key]: { id, target, kind: 'project.update', ...rename } })
   await pass(5000)
   expect([runner.state, drafts.has(key), sent(post).length]).toEqual([{ busy: isKept, error }, isKept, posts])
+  runner.retry()
+  await pass()
+  expect(runner.state.error).toBe(isKept ? error : '')
 })
 
 test.for([false, true])('a new session is opened unless the user has gone elsewhere (%s)', async hasLeft => {

@@ -58,6 +58,8 @@ export class CloudSidebarOperationRunner extends Store<{ busy: boolean; error: s
   readonly retry = (): void => {
     if (!this.isReady) void this.restore()
     else if (this.operation) this.follow(this.operation)
+    // What was refused isn't tried again, but its notice has been read.
+    else this.set({ error: '' })
   }
 
   /** A session that is still being made won't be opened. */
