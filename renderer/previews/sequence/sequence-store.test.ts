@@ -31,6 +31,7 @@ async function aScreen(length = 25_000) {
       record: aRecord(length, ('offset' in request && request.offset) || 0),
       search: { matches: [12_345, length - 2], truncated: false },
       selection: 'ACGT',
+      source: { text: 'LOCUS', offset: 0, total: 5 },
     }
     return { ok: true, value: { ...request, ...answers, version: host.version } } as const
   }
@@ -90,8 +91,14 @@ test('what is cancelled stays so until it is retried, and closing releases the w
   expect(store.state).toMatchObject({ record: undefined, loading: false, error: '读取已取消。' })
   await store.retry()
   expect(store.state).toMatchObject({ record: { offset: 0 }, error: '' })
+
+  const source = store.showSource()
+  store.cancel()
+  await source
+  await store.retry()
+  expect(store.state).toMatchObject({ mode: 'source', sourcePage: { offset: 0 }, error: '' })
   close()
-  expect(host.asked).toEqual(['record', 'cancel', 'record', 'release'])
+  expect(host.asked).toEqual(['record', 'cancel', 'record', 'source', 'cancel', 'source', 'release'])
 })
 
 test('an answer for a text or a selection that has changed since is not used', async () => {

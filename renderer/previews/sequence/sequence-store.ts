@@ -166,6 +166,7 @@ export class SequenceStore extends Store<SequenceState> {
   }
 
   async retry(): Promise<void> {
+    if (this.state.mode === 'source') return this.showSource()
     await (this.state.recordId ? this.loadWindow(0) : this.loadIndex())
   }
 
