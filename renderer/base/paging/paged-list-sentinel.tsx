@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import './paging.css'
 
 interface PagedListSentinelProps {
@@ -9,7 +9,10 @@ interface PagedListSentinelProps {
   offset: number
   enabled: boolean
   busy: boolean
+  /** Its rejection means that the page is still missing. */
   load: () => Promise<unknown>
+  /** For a page that shows the progress and the failure of its loads itself. */
+  children?: ReactNode
 }
 
 const lookAheadPx = 96
@@ -21,7 +24,7 @@ export function PagedListSentinel(props: PagedListSentinelProps) {
   return <PageTrigger key={JSON.stringify([props.resource, props.offset])} {...props} />
 }
 
-function PageTrigger({ viewport, enabled, busy, load }: PagedListSentinelProps) {
+function PageTrigger({ viewport, enabled, busy, load, children }: PagedListSentinelProps) {
   const line = useRef<HTMLDivElement>(null)
   const run = useRef({ running: false, attempted: false })
   const [status, setStatus] = useState<keyof typeof statusTexts>('none')
@@ -64,7 +67,7 @@ function PageTrigger({ viewport, enabled, busy, load }: PagedListSentinelProps) 
 
   return (
     <div ref={line} className="vrd-tree-page-status" role="status">
-      {statusTexts[status]}
+      {children ?? statusTexts[status]}
     </div>
   )
 }

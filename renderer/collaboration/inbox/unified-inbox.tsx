@@ -3,6 +3,7 @@ import { type MouseEvent, memo, useRef, useState } from 'react'
 import type { CollaborationFriend } from '../../../common/collaboration/index.ts'
 import {
   menuPointOf,
+  PagedListSentinel,
   type Point,
   PointMenu,
   PointMenuItem,
@@ -26,13 +27,17 @@ import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
 import { formatUnreadBadge } from '../sync/unread-total.ts'
 import { type InboxEntry, type InboxSources, inboxEntries } from './inbox-entries.ts'
-import { type ListPaging, useListPaging } from './use-list-paging.ts'
 import './inbox.css'
 
-interface UnifiedInboxProps extends InboxSources, ListPaging {
+interface UnifiedInboxProps extends InboxSources {
   /** The key of an entry. */
   selected: string
+  hasMore: boolean
+  loading: boolean
   error: string
+  /** Changes with the cursors and the search. */
+  pageKey: string
+  onMore: () => Promise<unknown>
   onSearch: (text: string) => void
   onSelect: (kind: InboxEntry['kind'], id: string) => void
   onPin: (kind: 'direct' | 'group', pinId: string) => void
@@ -52,7 +57,6 @@ interface RowMenu {
 export function UnifiedInbox(props: UnifiedInboxProps) {
   const { search, direct, friends, error, hasMore, loading } = props
   const list = useRef<HTMLElement>(null)
-  const paging = useListPaging(list, props)
   const now = useMinuteClock()
   const [menu, setMenu] = useState<RowMenu>()
   const [showsAllContacts, setShowsAllContacts] = useState(false)
@@ -80,7 +84,7 @@ export function UnifiedInbox(props: UnifiedInboxProps) {
           </DropdownMenuContent>
         </DropdownMenu>
       </header>
-      <nav ref={list} className="collaboration-list-rows" aria-label="全部会话" tabIndex={-1} {...paging.handlers}>
+      <nav ref={list} className="collaboration-list-rows" aria-label="全部会话" tabIndex={-1}>
         {inboxEntries(props).map(entry => (
           <EntryRow
             key={entry.key}
@@ -109,9 +113,16 @@ export function UnifiedInbox(props: UnifiedInboxProps) {
         )}
         {error && <InlineError>{error}</InlineError>}
         {hasMore && (
-          <p ref={paging.sentinel} role="status">
+          <PagedListSentinel
+            viewport={list}
+            resource={props.pageKey}
+            offset={0}
+            enabled
+            busy={loading}
+            load={props.onMore}
+          >
             {loading ? '正在加载…' : error && '继续向下滚动重试'}
-          </p>
+          </PagedListSentinel>
         )}
       </nav>
       {menu && <EntryMenu {...props} menu={menu} onClose={() => setMenu(undefined)} />}
