@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { clamp } from '../../../lib/pure/clamp.ts'
+import { moveInMenu } from '../../ui/index.ts'
 import type { DriveContextMenu, DrivePageStore } from './drive-page-store.ts'
 import { type MenuEntry, menuEntries } from './node-actions.ts'
 import { usePageStatus } from './use-page-status.ts'
@@ -38,7 +39,7 @@ export function ContextMenu({ page, menu }: { page: DrivePageStore; menu: DriveC
   useLayoutEffect(() => element.current?.showPopover(), [])
   // A refresh disables every entry, and the one that had the focus loses it. The menu itself holds it meanwhile.
   useLayoutEffect(() => {
-    const first = blocked ? undefined : enabledEntries(element.current)[0]
+    const first = blocked ? undefined : element.current?.querySelector<HTMLElement>('button:enabled')
     ;(first ?? element.current)?.focus()
   }, [blocked])
 
@@ -62,10 +63,9 @@ export function ContextMenu({ page, menu }: { page: DrivePageStore; menu: DriveC
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    const next = entryAfterKey(enabledEntries(element.current), event.key)
-    if (next || event.key === 'Escape') event.preventDefault()
+    if (event.key === 'Escape') event.preventDefault()
     if (event.key === 'Escape' || event.key === 'Tab') close()
-    next?.focus()
+    else moveInMenu(event, event.currentTarget)
   }
 
   return (
@@ -94,14 +94,4 @@ export function ContextMenu({ page, menu }: { page: DrivePageStore; menu: DriveC
       ))}
     </div>
   )
-}
-
-function enabledEntries(menu: HTMLElement | null): HTMLElement[] {
-  return [...(menu?.querySelectorAll<HTMLElement>('button:enabled') ?? [])]
-}
-
-function entryAfterKey(entries: HTMLElement[], key: string): HTMLElement | undefined {
-  const current = document.activeElement instanceof HTMLElement ? entries.indexOf(document.activeElement) : -1
-  const index = { ArrowDown: (current + 1) % entries.length, ArrowUp: Math.max(current, 0) - 1, Home: 0, End: -1 }[key]
-  return index === undefined ? undefined : entries.at(index)
 }
