@@ -20,7 +20,7 @@ import { tables } from './tables.ts'
 import { ensureTrialAccount, type SampleName } from './trial-account.ts'
 import type { Watcher } from './watcher.ts'
 
-interface ServerDependencies {
+export interface ServerDependencies {
   /** 0 takes a free one. */
   port: number
   dataFolder: string

@@ -2,22 +2,11 @@
 
 import { randomUUID } from 'node:crypto'
 import { enrol } from '../../services/account/enrolment.ts'
-import { ScriptedModel } from '../../services/model/scripted-model.ts'
 import type { Reward } from '../../services/rewards/rewards.ts'
-import { startServer } from '../../services/server.ts'
-import { readSettings } from '../../services/settings.ts'
-import { Clock } from '../../services/store/clock.ts'
+import { startServicesInChild } from '../support/services/services-in-child.ts'
 import { type Market, marketRules } from './market.ts'
 
-const clock = new Clock()
-const { origin, office } = await startServer({
-  ...readSettings(process.argv.slice(2), {}),
-  passwordCost: 16,
-  samples: [],
-  clock,
-  model: new ScriptedModel({ clock }),
-  watcher: { textMessage: () => {}, failed: error => console.error(error) },
-})
+const { origin, office } = await startServicesInChild()
 
 function openMarket(): Market {
   const { startingPoints, price, stock } = marketRules
@@ -37,5 +26,4 @@ function openMarket(): Market {
 }
 
 process.on('message', () => process.send?.(openMarket()))
-process.once('disconnect', () => process.exit())
 process.send?.({ origin })

@@ -4,12 +4,14 @@ import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { KillableProgram } from '../queue-kills/killable-program.ts'
+import { eventually } from '../support/eventually.ts'
+import { KillableProgram } from '../support/machine/killable-program.ts'
 import { processesNaming } from '../support/machine/processes.ts'
 import { bundleProgram } from '../support/machine/programs.ts'
 import { seededRandom } from '../support/random.ts'
-import { type Answer, eventually } from '../support/services/cloud-computer.ts'
+import type { Answer } from '../support/services/cloud-computer.ts'
 import { traceHeaders } from '../support/services.ts'
+import { runTrials } from '../support/trials.ts'
 
 const killsPerTrial = 10
 const ends = ['applied', 'accepted_by_runtime', 'rejected', 'cancelled']
@@ -17,16 +19,9 @@ const projectName = '试验'
 const fileName = '记录.txt'
 
 /** Returns how each operation ended. Throws unless each had the one effect that its receipt says, or none. */
-export async function killDuringOperations({ kills, sideBySide }: { kills: number; sideBySide: number }) {
+export async function killDuringOperations(scale: { kills: number; sideBySide: number }) {
   const program = await bundleProgram('tests/cloud-computers/doomed-services.ts')
-  const outcomes: string[] = []
-  for (let seed = 0; outcomes.length < kills; ) {
-    const round = Array.from({ length: sideBySide }, () => new KillTrial(program, ++seed).run())
-    // A failure is reported only when the other trials have ended their processes too.
-    await Promise.allSettled(round)
-    outcomes.push(...(await Promise.all(round)).flat())
-  }
-  return outcomes
+  return runTrials(scale, seed => new KillTrial(program, seed).run())
 }
 
 /** A window that sends operations to one computer, and kills it or the services at some moment of each. */

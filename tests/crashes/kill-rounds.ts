@@ -10,6 +10,7 @@ import { sha256Hex } from '../../lib/sha256.ts'
 import { legacyBytes } from '../../main/core/storage/legacy/legacy-secrets.fixture.ts'
 import { bundleProgram } from '../support/machine/programs.ts'
 import { seededRandom } from '../support/random.ts'
+import { untilAllEnd } from '../support/trials.ts'
 import { draftKey, draftNumber, openProfile, padded } from './profile-services.ts'
 
 const lanes = 4
@@ -36,9 +37,7 @@ export async function killWhileWriting(folder: string, kills: number): Promise<s
   const runs = Array.from({ length: lanes }, (_, lane) =>
     runLane(program, join(folder, String(lane)), kills / lanes, seededRandom(lane)),
   )
-  // No lane may still be writing when the caller removes the folder.
-  await Promise.allSettled(runs)
-  return (await Promise.all(runs)).flat()
+  return (await untilAllEnd(runs)).flat()
 }
 
 async function runLane(program: string, root: string, rounds: number, random: () => number): Promise<string[]> {

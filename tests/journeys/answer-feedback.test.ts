@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { lookAt } from '../support/journeys/journey.ts'
-import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { aScientist, openSession, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { pastePicture } from '../support/person.ts'
 import { sampleFiles } from '../support/services/messenger.ts'
 import { faults } from '../support/services.ts'
@@ -31,8 +31,7 @@ test('a disliked answer is reported with a screenshot, and a lost receipt and a 
   await lookAt(journey, 'unconfirmed')
 
   await journey.restart()
-  await press('展开「小鼠体重」的会话')
-  await journey.page.getByText('这个文件夹里有什么？').click()
+  await openSession(journey, '这个文件夹里有什么？')
   await journey.page.getByTitle('取消点踩').waitFor()
   await press('更多回答操作')
   await lookAt(journey, 'bar')

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Journey, lookAt } from '../support/journeys/journey.ts'
-import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { aScientist, openSession, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { openApp } from '../support/person.ts'
 
 const tabTitles = ({ page }: Journey) => page.locator('.vrd-app-tabs').getByRole('tab').allInnerTexts()
@@ -41,8 +41,7 @@ test('a project’s skills appear, and the tabs keep their order over a restart'
   await lookAt(journey, 'beside-conversation')
 
   await journey.restart()
-  await journey.control('button', '展开「小鼠体重」的会话').click()
-  await journey.page.getByText('这个文件夹里有什么？').click()
+  await openSession(journey, '这个文件夹里有什么？')
   await untilTurnsEnded(journey, 1)
   await journey.control('button', '应用').click()
   await expect.poll(() => tabTitles(journey)).toEqual(['导航', '文献库', '技能', '插件'])

@@ -8,9 +8,9 @@ import type { Work } from '../../services/model/scripts/language.ts'
 import { archive } from '../../services/sites/site.ts'
 import { filesBelow, letAgent } from '../support/journeys/agent-browsing.ts'
 import type { Journey } from '../support/journeys/journey.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { chooseFromAccountMenu } from '../support/person.ts'
-import { addressOn } from '../support/samples/web-pages.ts'
+import { aScientist, openSession, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { addressOn } from '../support/journeys/web-pages.ts'
+import { signOut } from '../support/person.ts'
 import { steps } from '../support/services.ts'
 
 /** A task whose agent can be brought into the middle of a call, by a site that never answers. */
@@ -96,18 +96,14 @@ test('a call ends with its server, its turn, the setting or the account, and lea
   await browseAgain()
 
   const signedOut = await beginCall()
-  await chooseFromAccountMenu(journey.page, '我的账户')
-  await journey.control('button', '退出登录').click()
+  await signOut(journey.page)
   await signedOut.untilNothingStays()
 })
 
 test('the next turn can browse after a reload of the window, and after a kill of Chromium or the application', async () => {
   const { journey, beginCall, browseAgain } = await aTask()
   async function reopenTask(turns: number): Promise<void> {
-    await journey.control('button', /^(展开|收起)「小鼠体重」的会话$/).waitFor()
-    const expand = journey.control('button', '展开「小鼠体重」的会话')
-    if (await expand.isVisible()) await expand.click()
-    await journey.page.locator('.sidebar').getByText('你好', { exact: true }).click()
+    await openSession(journey, '你好')
     await untilTurnsEnded(journey, turns)
     expect(await letAgent(journey, () => browse('snapshot'))).toContain('全部数据集')
   }
@@ -119,10 +115,7 @@ test('the next turn can browse after a reload of the window, and after a kill of
   await reopenTask(3)
   await journey.page.getByText('到此为止。').waitFor()
 
-  const pidFile = `${journey.installation.chromium}.pid`
-  const pid = await readFile(pidFile, 'utf8')
-  process.kill(Number(pid), 'SIGKILL')
-  await expect.poll(() => readFile(pidFile, 'utf8')).not.toBe(pid)
+  await journey.installation.killChromium()
   await journey.findWindow()
   await reopenTask(4)
 

@@ -18,9 +18,9 @@ import {
 } from '../support/journeys/agent-browsing.ts'
 import { picturePath, prepareJourney } from '../support/journeys/journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { addressOn, ShownPage, saveAs, screenPicture } from '../support/journeys/web-pages.ts'
 import { findTrayIcon, playPanel } from '../support/machine/panel.ts'
 import { signIn } from '../support/person.ts'
-import { addressOn, ShownPage, saveAs, screenPicture } from '../support/samples/web-pages.ts'
 import { steps } from '../support/services.ts'
 
 const task = '到数据档案馆下载低氧数据集'

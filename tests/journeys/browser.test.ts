@@ -4,9 +4,9 @@ import { expect, test } from 'vitest'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { archive, journal } from '../../services/sites/site.ts'
 import type { Journey } from '../support/journeys/journey.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { chooseFromAccountMenu, signIn } from '../support/person.ts'
-import { addressOn, pressKeys, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/samples/web-pages.ts'
+import { aScientist, openSession, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { addressOn, pressKeys, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/journeys/web-pages.ts'
+import { signIn, signOut } from '../support/person.ts'
 import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 async function aBrowsingScientist() {
@@ -23,12 +23,7 @@ async function chooseMore(journey: Journey, label: string): Promise<void> {
 }
 
 async function reopenBrowser(journey: Journey): Promise<void> {
-  const { page } = journey
-  const session = page.locator('.sidebar').getByText('你好', { exact: true })
-  await journey.control('button', /^(展开|收起)「小鼠体重」的会话$/).waitFor()
-  const expand = journey.control('button', '展开「小鼠体重」的会话')
-  if (await expand.isVisible()) await expand.click()
-  await session.click()
+  await openSession(journey, '你好')
   await untilTurnsEnded(journey, 1)
   await journey.control('button', '网页').click()
 }
@@ -175,10 +170,7 @@ test('tabs come back after a reload of the window, and after a kill of Chromium 
   await journey.page.reload()
   await findTabs()
 
-  const pidFile = `${journey.installation.chromium}.pid`
-  const pid = await readFile(pidFile, 'utf8')
-  process.kill(Number(pid), 'SIGKILL')
-  await expect.poll(() => readFile(pidFile, 'utf8')).not.toBe(pid)
+  await journey.installation.killChromium()
   await journey.findWindow()
   await findTabs()
 
@@ -191,8 +183,7 @@ test('two accounts share no cookie, permission or recent site', async () => {
   const { journey, folder, web } = await aBrowsingScientist()
   const { page, services } = journey
   async function switchTo(account: { phone: string; password: string }): Promise<void> {
-    await chooseFromAccountMenu(page, '我的账户')
-    await journey.control('button', '退出登录').click()
+    await signOut(page)
     await signIn(page, account)
   }
   async function askForLocation(answer: string): Promise<void> {

@@ -6,15 +6,14 @@ import { fieldsOf } from '../../lib/pure/records.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { aDriveUser, driveOf, openDrive, openRow, press, rowOf } from '../support/journeys/drive-journey.ts'
 import { type Journey, lookAt } from '../support/journeys/journey.ts'
-import { chooseFromAccountMenu, signIn } from '../support/person.ts'
-import { saveAs } from '../support/samples/web-pages.ts'
+import { saveAs } from '../support/journeys/web-pages.ts'
+import { signIn, signOut } from '../support/person.ts'
 import type { TestAccount } from '../support/services.ts'
 
 const reads = randomBytes(20 * MiB)
 
 async function changeAccount(journey: Journey, account: TestAccount): Promise<void> {
-  await chooseFromAccountMenu(journey.page, '我的账户')
-  await journey.control('button', '退出登录').click()
+  await signOut(journey.page)
   await signIn(journey.page, account)
   await openDrive(journey)
 }

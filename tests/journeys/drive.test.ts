@@ -12,9 +12,9 @@ import {
 } from '../support/journeys/drive-journey.ts'
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journeys/journey.ts'
 import { untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { resizeWindow, saveAs } from '../support/journeys/web-pages.ts'
 import { signIn } from '../support/person.ts'
 import { publishedFile } from '../support/samples/published-files.ts'
-import { resizeWindow, saveAs } from '../support/samples/web-pages.ts'
 import { faults } from '../support/services.ts'
 
 const files = {

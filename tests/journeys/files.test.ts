@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
 import type { Journey } from '../support/journeys/journey.ts'
-import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { aScientist, openSession, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { pressByKeyboard, tabTo, typeChinese } from '../support/person.ts'
 import { makePdf } from '../support/samples/make-pdf.ts'
 import { accessibilityProblems } from '../support/window/accessibility.ts'
@@ -57,8 +57,7 @@ test('unsaved edits outlast a kill and the loss of their file, which is renamed 
   await rm(join(folder, 'notes.md'))
 
   await journey.start()
-  await journey.control('button', '展开「小鼠体重」的会话').click()
-  await journey.page.getByText('你好', { exact: true }).click()
+  await openSession(journey, '你好')
   await untilTurnsEnded(journey, 1)
   await journey.control('button', '文件').click()
   await journey.control('button', '明确覆盖').waitFor()

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { workflowTemplates } from '../../renderer/workspace/home/starting-points.ts'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { aScientist, openSession, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, tabTo } from '../support/person.ts'
 import { steps } from '../support/services.ts'
 import { accessibilityProblems } from '../support/window/accessibility.ts'
@@ -25,8 +25,7 @@ test('a table becomes a report, and after a restart the conversation goes on as 
   await journey.picture('steps')
 
   await journey.restart()
-  await journey.control('button', '展开「小鼠体重」的会话').click()
-  await journey.page.getByText(suggestedTask).click()
+  await openSession(journey, suggestedTask)
   await journey.control('region', '工具调用记录').waitFor()
   await journey.picture('restarted')
   await sendMessage(journey, '这个文件夹里有什么？')

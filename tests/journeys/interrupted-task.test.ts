@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest'
-import type { Journey } from '../support/journeys/journey.ts'
-import { aScientist, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { aScientist, openSession, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { faults, steps } from '../support/services.ts'
-
-async function openSession(journey: Journey, entry: string): Promise<void> {
-  await journey.control('button', '展开「小鼠体重」的会话').click()
-  await journey.control('button', entry).click()
-}
 
 test('a turn in which the application is killed shows as interrupted, and the queue waits for the user', async () => {
   const { journey, folder } = await aScientist()
@@ -19,7 +13,8 @@ test('a turn in which the application is killed shows as interrupted, and the qu
 
   await journey.kill()
   await journey.start()
-  await openSession(journey, '比较两组 · 已中断')
+  await openSession(journey, '比较两组')
+  await journey.control('button', '比较两组 · 已中断').waitFor()
   await journey.page.getByText('写到一半').waitFor()
   await journey.page.getByText('队列自动发送已暂停').waitFor()
   await journey.picture('killed')
@@ -39,7 +34,8 @@ test('a cut stream is recovered by itself, and so is the next one after a restar
   await untilTurnsEnded(journey, 1)
 
   await journey.restart()
-  await openSession(journey, '比较两组 · 已完成')
+  await openSession(journey, '比较两组')
+  await journey.control('button', '比较两组 · 已完成').waitFor()
   await journey.page.getByText('给药组更重。').waitFor()
   expect(await journey.page.getByRole('alert').allInnerTexts()).toEqual([])
 

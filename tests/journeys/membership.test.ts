@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { lookAt } from '../support/journeys/journey.ts'
 import { aMember, openMembershipPage, pressOnServicePage } from '../support/journeys/membership-journey.ts'
 import { sendMessage, startTask } from '../support/journeys/task-journey.ts'
-import { saveAs } from '../support/samples/web-pages.ts'
+import { saveAs } from '../support/journeys/web-pages.ts'
 import { steps } from '../support/services.ts'
 
 async function scanQrCode(page: Page): Promise<string> {

@@ -14,6 +14,7 @@ import {
   streamOf,
   write,
 } from '../support/journeys/messenger-journey.ts'
+import { saveAs } from '../support/journeys/web-pages.ts'
 import { anotherProgram, dragUntil, screenPointOf } from '../support/machine/other-program.ts'
 import {
   chooseFromAccountMenu,
@@ -24,7 +25,6 @@ import {
   tabTo,
   typeChinese,
 } from '../support/person.ts'
-import { saveAs } from '../support/samples/web-pages.ts'
 import { sampleFiles } from '../support/services/messenger.ts'
 import { accessibilityProblems } from '../support/window/accessibility.ts'
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { lookAt } from '../support/journeys/journey.ts'
-import { aScientist, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { aScientist, openSession, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFolder, chooseFromAccountMenu } from '../support/person.ts'
 import { Phone } from '../support/services/phone.ts'
 import { steps } from '../support/services.ts'
@@ -29,9 +29,7 @@ test('the phone makes a project, sends, approves, answers and reads a file, and 
   const { session_id, turn_id } = await phone.perform({ kind: 'session.send', ...message })
   const turn = { project_id, session_id, turn_id }
 
-  await page.locator('.vrd-project-twist').waitFor()
-  for (const twist of await page.locator('.vrd-project-twist[aria-expanded="false"]').all()) await twist.click()
-  await page.locator('.vrd-session-entry', { hasText: message.text }).click()
+  await openSession(journey, message.text)
   const { approvals } = await phone.readUntil(session_id, it => it.approval_count)
   await page.getByText('echo 均值 26').first().waitFor()
   await journey.picture('approval')

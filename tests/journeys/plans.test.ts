@@ -9,6 +9,7 @@ import { PlansDesk } from '../support/journeys/plans-journey.ts'
 import {
   aScientist,
   enterNewProject,
+  openSession,
   sendMessage,
   startTask,
   untilTurnsEnded,
@@ -25,13 +26,6 @@ const timeOfDay = (ms: number) => new Date(ms).toTimeString().slice(0, 5)
 
 function plansAtService({ services }: Journey, query: string) {
   return services.office.planner.planStore.page(services.trial.id, { limit: 100, query }).items
-}
-
-async function openSession({ page }: Journey, title: string): Promise<void> {
-  await page.locator('.vrd-project-twist').waitFor()
-  for (const twist of await page.locator('.vrd-project-twist[aria-expanded="false"]').all()) await twist.click()
-  await page.locator('.vrd-session-entry', { hasText: title }).first().click()
-  await page.locator('.vrd-turn', { hasText: title }).first().waitFor()
 }
 
 async function untilProjectIsOffered({ services }: Journey): Promise<void> {

@@ -1,15 +1,10 @@
 import { expect, test } from 'vitest'
 import { type Journey, lookAt } from '../support/journeys/journey.ts'
 import { aMember, openMembershipPage, openRewards } from '../support/journeys/membership-journey.ts'
-import { chooseFromAccountMenu, signIn } from '../support/person.ts'
+import { chooseFromAccountMenu, signIn, signOut } from '../support/person.ts'
 import { faults } from '../support/services.ts'
 
 const balanceOf = ({ page }: Journey) => page.locator('.vrd-rewards-balance b').innerText()
-
-async function signOut(journey: Journey): Promise<void> {
-  await chooseFromAccountMenu(journey.page, '我的账户')
-  await journey.control('button', '退出登录').click()
-}
 
 async function chooseCard(journey: Journey, redeem = '兑换'): Promise<void> {
   await journey.control('article', '五小时刷新卡').getByRole('button', { name: redeem }).click()
@@ -27,7 +22,7 @@ test('a friend registers with the copied invitation, claims a code once, and buy
   await page.keyboard.press('Escape')
   await page.locator('.sidebar-user-entry:focus').waitFor()
 
-  await signOut(journey)
+  await signOut(journey.page)
   await journey.control('button', '没有账号？去注册').click()
   await journey.control('textbox', '手机号').fill(phone)
   await page.getByRole('checkbox', { name: '我已阅读并同意' }).check()
@@ -85,13 +80,13 @@ test("a redemption whose answer and look-up were lost is settled after a restart
 
   await journey.restart()
   const { page } = journey
-  await signOut(journey)
+  await signOut(journey.page)
   await signIn(page, services.addAccount())
   await openRewards(journey, '积分兑换')
   await journey.control('button', '还差 200 积分').waitFor()
   expect(await page.getByText('有一笔兑换需要确认结果').count()).toBe(0)
   await page.keyboard.press('Escape')
-  await signOut(journey)
+  await signOut(journey.page)
   await signIn(page, services.trial)
 
   await chooseFromAccountMenu(page, '语言')

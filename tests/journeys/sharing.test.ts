@@ -15,8 +15,8 @@ import {
 } from '../support/journeys/messenger-journey.ts'
 import { closeShare, openShare, pickerOf, sendShare, tickRecipients } from '../support/journeys/share-journey.ts'
 import { sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
+import { resizeWindow, saveAs } from '../support/journeys/web-pages.ts'
 import { openApp, pastePicture, pressByKeyboard, signIn, tabTo } from '../support/person.ts'
-import { resizeWindow, saveAs } from '../support/samples/web-pages.ts'
 import { sampleFiles } from '../support/services/messenger.ts'
 import { faults, steps } from '../support/services.ts'
 

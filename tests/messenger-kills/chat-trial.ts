@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { Colleague, until } from '../support/journeys/colleague.ts'
 import { seededRandom } from '../support/random.ts'
 import { type Conversation, TestMessenger } from '../support/services/messenger.ts'
 import { faults, TestServices } from '../support/services.ts'
-import { Colleague, until } from './colleague.ts'
+import { untilAllEnd } from '../support/trials.ts'
 
 const groupName = '肝脏代谢组'
 const writingRoutes = /^(POST|PUT) .*collaboration.*\/(messages|files|recall|message-pins\/\w+)$/
@@ -31,12 +32,10 @@ export async function chatUnderFaults(durationMs: number, seed: number): Promise
   const counts = { direct: 0, group: 0, kills: 0, lostAnswers: 0, outages: 0 }
   const trial = { services, random: seededRandom(seed), endsAt: Date.now() + durationMs, counts }
   try {
-    const work = [
+    await untilAllEnd([
       interrupt(trial),
       ...people.map((person, place) => chat(trial, person, kind => titleFor(place, kind))),
-    ]
-    await Promise.allSettled(work)
-    await Promise.all(work)
+    ])
     for (const kind of ['direct', 'group'] as const) {
       assert.equal(messenger.texts(conversations[kind]).length, counts[kind], `Messages in the ${kind} conversation`)
       await Promise.all(people.map((person, place) => person.open(titleFor(place, kind))))

@@ -3,12 +3,13 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { KillableProgram } from '../queue-kills/killable-program.ts'
+import { KillableProgram } from '../support/machine/killable-program.ts'
 import { processesNaming } from '../support/machine/processes.ts'
 import { bundleProgram } from '../support/machine/programs.ts'
 import { seededRandom } from '../support/random.ts'
 import { Phone, type PhoneOperation } from '../support/services/phone.ts'
 import { steps, TestServices } from '../support/services.ts'
+import { runTrials } from '../support/trials.ts'
 
 const victims = ['main', 'main', 'runtime', 'services'] as const
 const killsPerTrial = 5
@@ -23,17 +24,9 @@ interface Attempt {
 }
 
 /** Kills something in the middle of each of that many operations. Returns the statuses of their receipts. */
-export async function killDuringPhoneOperations({ kills, sideBySide }: { kills: number; sideBySide: number }) {
+export async function killDuringPhoneOperations(scale: { kills: number; sideBySide: number }) {
   const program = await bundleProgram('tests/queue-kills/doomed-desktop.ts')
-  const statuses: string[] = []
-  let seed = 0
-  while (statuses.length < kills) {
-    const round = Array.from({ length: sideBySide }, () => runTrial(program, ++seed))
-    // A failure is reported only when the other trials have ended their processes too.
-    await Promise.allSettled(round)
-    statuses.push(...(await Promise.all(round)).flat())
-  }
-  return statuses
+  return runTrials(scale, seed => runTrial(program, seed))
 }
 
 async function runTrial(program: string, seed: number): Promise<string[]> {

@@ -1,23 +1,17 @@
 import { ok } from 'node:assert/strict'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type CloudPlan, isPlanRunActive, type PlanTarget } from '../../common/plans/index.ts'
+import { eventually } from '../support/eventually.ts'
 import { seededRandom } from '../support/random.ts'
-import { bundlePrograms, eventually, PlanningLab, type Programs, victimSets } from './planning-lab.ts'
+import { runTrials } from '../support/trials.ts'
+import { bundlePrograms, PlanningLab, type Programs, patience, victimSets } from './planning-lab.ts'
 
 const killsPerTrial = 5
 
 /** Kills between a plan's due time and its result, that many times. Returns the states in which the runs ended. */
-export async function killDuringPlanRuns({ kills, sideBySide }: { kills: number; sideBySide: number }) {
+export async function killDuringPlanRuns(scale: { kills: number; sideBySide: number }) {
   const programs = await bundlePrograms()
-  const states: string[] = []
-  let seed = 0
-  while (states.length < kills) {
-    const round = Array.from({ length: sideBySide }, () => runTrial(programs, ++seed))
-    // A failure is reported only when the other trials have ended their processes too.
-    await Promise.allSettled(round)
-    states.push(...(await Promise.all(round)).flat())
-  }
-  return states
+  return runTrials(scale, seed => runTrial(programs, seed))
 }
 
 async function runTrial(programs: Programs, seed: number): Promise<string[]> {
@@ -28,7 +22,7 @@ async function runTrial(programs: Programs, seed: number): Promise<string[]> {
     return state
   }
   const endOf = (plan: CloudPlan) =>
-    eventually('the end of the run', () => stateOf(plan).then(it => (isPlanRunActive(it) ? undefined : it)))
+    eventually('the end of the run', () => stateOf(plan).then(it => !isPlanRunActive(it) && it), patience)
   try {
     await lab.open()
     // A run in peace shows how long one takes on this machine.

@@ -5,8 +5,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { CloudPlan, PlanTarget } from '../../common/plans/index.ts'
 import { aPlanConfig } from '../../common/plans/plans.fixture.ts'
 import { newId } from '../../lib/pure/clock.ts'
-import { KillableProgram } from '../queue-kills/killable-program.ts'
 import { PatientUser } from '../queue-kills/patient-user.ts'
+import { eventually } from '../support/eventually.ts'
+import { KillableProgram } from '../support/machine/killable-program.ts'
 import { processesNaming } from '../support/machine/processes.ts'
 import { bundleProgram } from '../support/machine/programs.ts'
 import { traceHeaders } from '../support/services.ts'
@@ -17,21 +18,13 @@ export type Programs = Awaited<ReturnType<typeof bundlePrograms>>
 export const victimSets = [['desktop'], ['services'], ['desktop', 'services']] as const
 
 /** Far below a run's own time limits, so that no run passes by being given up. */
-const patienceMs = 150_000
+export const patience = { limitMs: 150_000 }
 
 export async function bundlePrograms() {
   return {
     desktop: await bundleProgram('tests/queue-kills/doomed-desktop.ts'),
     services: await bundleProgram('tests/queue-kills/doomed-services.ts'),
   }
-}
-
-export async function eventually<Value>(what: string, find: () => Promise<Value> | Value): Promise<NonNullable<Value>> {
-  for (const deadline = performance.now() + patienceMs; performance.now() < deadline; await sleep(25)) {
-    const found = await find()
-    if (found) return found
-  }
-  throw new Error(`Waited in vain for ${what}`)
 }
 
 /** The main process and the services, each a process of its own, with one project on which plans can run. */
@@ -73,7 +66,7 @@ export class PlanningLab {
     await user.ask('vrd:device', { kind: 'authorize-projects' })
     const findTarget = async () =>
       (await this.call<{ items: PlanTarget[] }>('targets')).items.find(it => it.projects[0])
-    this.targetId = (await eventually('the project in the catalogue', findTarget)).id
+    this.targetId = (await eventually('the project in the catalogue', findTarget, patience)).id
   }
 
   /** Its time is this minute, so it falls due as it is made. */

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { newId } from '../../lib/pure/clock.ts'
 import { unlessAborted } from '../../lib/waiting/unless-aborted.ts'
+import { KillableProgram } from '../support/machine/killable-program.ts'
 import { processesNaming } from '../support/machine/processes.ts'
 import { seededRandom } from '../support/random.ts'
-import { KillableProgram } from './killable-program.ts'
 import { PatientUser } from './patient-user.ts'
 
 export const victims = ['main', 'runtime', 'services'] as const

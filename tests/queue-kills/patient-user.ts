@@ -9,7 +9,7 @@ import {
 } from '../../common/workbench/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { messageOf } from '../../lib/pure/text/message-of.ts'
-import type { KillableProgram } from './killable-program.ts'
+import type { KillableProgram } from '../support/machine/killable-program.ts'
 
 const glanceMs = 30
 

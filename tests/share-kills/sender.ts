@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ShareAction, ShareAnswers, ShareDraft, ShareSource } from '../../common/sharing/index.ts'
-import { Colleague, until } from '../messenger-kills/colleague.ts'
+import { Colleague, until } from '../support/journeys/colleague.ts'
 import { chooseFolder } from '../support/person.ts'
 import { aShareDraft } from '../support/samples/share-draft.ts'
 import { sampleFiles } from '../support/services/messenger.ts'

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cp, mkdtemp, rm } from 'node:fs/promises'
+import { cp, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Edition } from '../../common/build.ts'
+import { eventually } from './eventually.ts'
 import { processesNaming } from './machine/processes.ts'
 import { startVirtualDesktop, type VirtualDesktop } from './machine/virtual-desktop.ts'
 import { writeChromiumWithPort } from './window/driven-chromium.ts'
@@ -79,6 +80,14 @@ export class Installation {
       })
     }
     return { child, exited: once(child, 'exit').then(([code, signal]) => code ?? signal) }
+  }
+
+  /** As a crash would. Resolves once the application has started another. */
+  async killChromium(): Promise<void> {
+    const readPid = () => readFile(`${this.chromium}.pid`, 'utf8')
+    const pid = await readPid()
+    process.kill(Number(pid), 'SIGKILL')
+    await eventually('another Chromium', async () => (await readPid()) !== pid)
   }
 
   /** Its main process, Chromium's processes and whatever those have started. */

@@ -18,6 +18,11 @@ export async function chooseFromAccountMenu(page: Page, label: string): Promise<
   await page.getByRole('menu').waitFor({ state: 'detached' })
 }
 
+export async function signOut(page: Page): Promise<void> {
+  await chooseFromAccountMenu(page, '我的账户')
+  await page.getByRole('button', { name: '退出登录' }).click()
+}
+
 /** From the workspace, through its applications tab. */
 export async function openApp(page: Page, title: string): Promise<void> {
   await page.getByRole('button', { name: '应用', exact: true }).click()

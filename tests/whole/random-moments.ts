@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { seededRandom } from '../support/random.ts'
 import { TestServices } from '../support/services.ts'
+import { untilAllEnd } from '../support/trials.ts'
 import { BusyScientist } from './busy-scientist.ts'
 import { interruptions } from './interruptions.ts'
 import { slowDown } from './slow-world.ts'
@@ -16,10 +17,7 @@ interface Scale {
 /** Throws when after one of them something is lost, or has happened twice. Each scientist has services of their own. */
 export async function interruptAtRandomMoments({ moments, sideBySide }: Scale): Promise<number> {
   const momentsEach = Math.ceil(moments / sideBySide)
-  const trials = Array.from({ length: sideBySide }, (_, index) => runTrial(index + 1, momentsEach))
-  // A failure is reported only when the other trials have ended their processes too.
-  await Promise.allSettled(trials)
-  await Promise.all(trials)
+  await untilAllEnd(Array.from({ length: sideBySide }, (_, index) => runTrial(index + 1, momentsEach)))
   return momentsEach * sideBySide
 }
 

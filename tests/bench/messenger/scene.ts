@@ -1,4 +1,4 @@
-import { Colleague } from '../../messenger-kills/colleague.ts'
+import { Colleague } from '../../support/journeys/colleague.ts'
 import { TestMessenger } from '../../support/services/messenger.ts'
 import { type TestAccount, TestServices } from '../../support/services.ts'
 import type { Figure } from '../measuring/figure.ts'

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { newId } from '../../../lib/pure/clock.ts'
-import { bundlePrograms, eventually, PlanningLab } from '../../plan-kills/planning-lab.ts'
+import { bundlePrograms, PlanningLab, patience } from '../../plan-kills/planning-lab.ts'
+import { eventually } from '../../support/eventually.ts'
 import { type Figure, median } from '../measuring/figure.ts'
 
 const rounds = 7
@@ -8,9 +9,8 @@ const rounds = 7
 export async function dueToGateway(): Promise<Figure> {
   const lab = new PlanningLab(await bundlePrograms())
   const msUntilModel = async (text: string, startedAt: number) => {
-    const { at } = await eventually('the model request', () =>
-      lab.modelRequests.find(({ body }) => body.includes(text)),
-    )
+    const findRequest = () => lab.modelRequests.find(({ body }) => body.includes(text))
+    const { at } = await eventually('the model request', findRequest, patience)
     // Lets the turn end, and moves the next start to another moment between two claims.
     await sleep(3000 + Math.random() * 500)
     return at - startedAt

@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { vi } from 'vitest'
 import { say, type Work } from '../../../services/model/scripts/language.ts'
+import { xdotool } from '../machine/virtual-desktop.ts'
 import type { Journey } from './journey.ts'
 import { sendMessage } from './task-journey.ts'
 
@@ -17,8 +16,8 @@ export async function allowUntilTurnsEnded(journey: Journey, count: number): Pro
   }, patience)
 }
 
-export async function minimise(journey: Journey): Promise<void> {
-  await xdotool(journey, 'getactivewindow', 'windowminimize', '--sync')
+export async function minimise({ installation }: Journey): Promise<void> {
+  await xdotool(installation.desktop, 'getactivewindow', 'windowminimize', '--sync')
 }
 
 export async function filesBelow(folder: string, name: RegExp): Promise<string[]> {
@@ -42,23 +41,20 @@ export async function letAgent<Outcome>(journey: Journey, work: () => Work<Outco
 
 /** Answers Chromium's own file dialog, which `open` brings up. */
 export async function chooseUpload(journey: Journey, path: string, open: () => Promise<unknown>): Promise<void> {
-  const activeWindow = () => xdotool(journey, 'getactivewindow').catch(() => '')
+  const { desktop } = journey.installation
+  const activeWindow = () => xdotool(desktop, 'getactivewindow').catch(() => '')
   const mainWindow = await activeWindow()
   await open()
   await vi.waitUntil(async () => ![mainWindow, ''].includes(await activeWindow()), patience)
-  await xdotool(journey, 'sleep', '0.5', 'key', 'ctrl+l', 'type', path)
+  await xdotool(desktop, 'sleep', '0.5', 'key', 'ctrl+l', 'type', path)
   // Enter would cancel. The dialog drops a key that comes while it is still completing the name.
   await vi.waitUntil(async () => {
     if ((await activeWindow()) === mainWindow) return true
-    await xdotool(journey, 'key', 'alt+o', 'sleep', '0.5')
+    await xdotool(desktop, 'key', 'alt+o', 'sleep', '0.5')
     return false
   }, patience)
 }
 
 function endedTurns({ page }: Journey) {
   return page.locator('#vrd-task-conversation .vrd-turn-timing-finished')
-}
-
-async function xdotool({ installation }: Journey, ...args: string[]): Promise<string> {
-  return (await promisify(execFile)('xdotool', args, installation.desktop)).stdout
 }

@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { vi } from 'vitest'
 import { signIn } from '../person.ts'
-import { driveContents } from '../samples/drive-contents.ts'
+import { driveContents } from '../services/drive-contents.ts'
 import type { TestServices } from '../services.ts'
 import { type Journey, startJourney } from './journey.ts'
 

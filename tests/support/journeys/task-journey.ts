@@ -44,6 +44,15 @@ export async function startAnotherTask(journey: Journey, task: string): Promise<
   await journey.page.locator('.vrd-turn', { hasText: task }).first().waitFor()
 }
 
+/** From the sidebar, where its project may be folded. */
+export async function openSession({ page }: Journey, title: string): Promise<void> {
+  const folded = page.locator('.vrd-project-twist[aria-expanded="false"]')
+  await page.locator('.vrd-project-twist').first().waitFor()
+  while ((await folded.count()) > 0) await folded.first().click()
+  await page.locator('.vrd-session-entry', { hasText: title }).first().click()
+  await page.locator('.vrd-turn', { hasText: title }).first().waitFor()
+}
+
 export async function sendMessage({ page }: Journey, text: string): Promise<void> {
   const input = page.locator('.vrd-agent-composer textarea:enabled')
   await input.fill(text)

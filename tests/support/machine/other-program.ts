@@ -1,11 +1,11 @@
-import { execFile, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { createInterface } from 'node:readline'
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { promisify } from 'node:util'
 import type { Locator } from 'playwright-core'
 import { onTestFinished, vi } from 'vitest'
 import type { Journey } from '../journeys/journey.ts'
+import { xdotool } from './virtual-desktop.ts'
 
 interface ScreenPoint {
   x: number
@@ -59,7 +59,7 @@ export async function dragUntil(
     ...['mouseup', 1],
   ]
   for (let attempt = 0; attempt < 3; attempt++) {
-    await promisify(execFile)('xdotool', gesture.map(String), installation.desktop)
+    await xdotool(installation.desktop, ...gesture)
     if (await vi.waitUntil(hasArrived, 8000).catch(() => false)) return
   }
   throw new Error('The drag did not arrive')

@@ -23,6 +23,11 @@ const busConfiguration = (folder: string) => `<busconfig>
   </policy>
 </busconfig>`
 
+/** Moves the screen's real pointer and presses its real keys. Returns what the tool prints. */
+export async function xdotool({ env }: Pick<VirtualDesktop, 'env'>, ...args: (string | number)[]): Promise<string> {
+  return (await promisify(execFile)('xdotool', args.map(String), { env })).stdout
+}
+
 /** A screen with a window manager, and a message bus if asked for, which then also plays the system's bus. */
 export async function startVirtualDesktop({ bus = false } = {}): Promise<VirtualDesktop> {
   const folder = await mkdtemp(join(tmpdir(), 'desktop-'))
@@ -53,7 +58,7 @@ export async function startVirtualDesktop({ bus = false } = {}): Promise<Virtual
   try {
     env.DISPLAY = `:${await start('Xvfb', '-displayfd', '1', '-screen', '0', '1440x1000x24', '-nolisten', 'tcp', '-noreset')}`
     // The first key changes the screen's keyboard, and a window manager misses its shortcuts while it takes that in.
-    await promisify(execFile)('xdotool', ['key', 'shift'], { env })
+    await xdotool({ env }, 'key', 'shift')
     await start('openbox', '--sm-disable', '--startup', 'echo ready')
     const configuration = join(folder, 'bus.conf')
     await writeFile(configuration, busConfiguration(folder))

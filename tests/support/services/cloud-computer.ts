@@ -1,28 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { RemoteSessionSnapshot } from '../../../common/remote/index.ts'
 import type { OfferId } from '../../../services/computers/offers.ts'
+import { eventually } from '../eventually.ts'
 import type { TestServices } from '../services.ts'
 
 // biome-ignore lint/suspicious/noExplicitAny: tests read the service's answers as they come
 export type Answer = Record<string, any>
 
 const base = '/api/cloud-computers/v1'
-const patienceMs = 200_000
 const ends = ['applied', 'accepted_by_runtime', 'rejected', 'cancelled', 'expired']
-
-/** Asks until `find` returns something. */
-export async function eventually<Value>(
-  what: string,
-  find: () => Promise<Value | undefined | false> | Value | undefined | false,
-): Promise<Value> {
-  for (const deadline = performance.now() + patienceMs; performance.now() < deadline; await sleep(20)) {
-    const found = await find()
-    if (found) return found
-  }
-  throw new Error(`Waited in vain for ${what}`)
-}
 
 /** The cloud computer service as a window of that account calls it. A refusal is returned as `{ refused: code }`. */
 export class CloudCaller {

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
 import {
   type DirectoryListing,
   type OperationFailure,
@@ -11,13 +10,12 @@ import {
 import type { CatalogKind } from '../../../services/relay/catalogs.ts'
 import type { Host } from '../../../services/relay/hosts.ts'
 import type { Command } from '../../../services/relay/phone-tasks.ts'
+import { eventually } from '../eventually.ts'
 import type { TestServices } from '../services.ts'
 
 export type PhoneOperation = Omit<RemoteWorkspaceOperation, 'operation_id'> & { operation_id?: string }
 
 type AnyResult = Required<OperationResult> & OperationFailure & DirectoryListing
-
-const patienceMs = 200_000
 
 /** The phone of one account. The relay has no route for it, so it works from the services' own side. */
 export class Phone {
@@ -120,15 +118,4 @@ export class Phone {
   private get relay() {
     return this.services.office.relay
   }
-}
-
-type Found<T> = T | false | undefined
-
-/** Benches use the phone too, and have no test runner that could wait for them. */
-async function eventually<T>(what: string, find: () => Found<T> | Promise<Found<T>>): Promise<T> {
-  for (const start = performance.now(); performance.now() - start < patienceMs; await sleep(10)) {
-    const found = await find()
-    if (found) return found
-  }
-  throw new Error(`The phone has waited in vain for ${what}`)
 }

@@ -1,21 +1,16 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
-import { type ApplicationProcess, Installation } from '../support/installation.ts'
-import { dropFiles, signIn } from '../support/person.ts'
-import type { TestAccount, TestServices } from '../support/services.ts'
-import { attachToChromium, rethrowUnlessClosed } from '../support/window/driven-chromium.ts'
+import { eventually } from '../eventually.ts'
+import { type ApplicationProcess, Installation } from '../installation.ts'
+import { dropFiles, signIn } from '../person.ts'
+import type { TestAccount, TestServices } from '../services.ts'
+import { attachToChromium, rethrowUnlessClosed } from '../window/driven-chromium.ts'
 
 const patienceMs = 90_000
 
-export async function until<Result>(what: string, look: () => Promise<Result | undefined | false>): Promise<Result> {
-  for (const end = Date.now() + patienceMs; Date.now() < end; await sleep(100)) {
-    const found = await look()
-    if (found) return found
-  }
-  throw new Error(`In vain: ${what}`)
-}
+/** Looks at the window as often as a person would. */
+export const until: typeof eventually = (what, look) => eventually(what, look, { everyMs: 100, limitMs: patienceMs })
 
 /** Somebody in front of their own application, who does what its screen tells them. It needs no test runner. */
 export class Colleague {

@@ -11,8 +11,9 @@ import { vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { type Site, siteOrigin } from '../../../services/sites/site.ts'
 import type { Size } from '../../../shell/index.ts'
-import { type Journey, narrowWindow, picturePath } from '../journeys/journey.ts'
+import { xdotool } from '../machine/virtual-desktop.ts'
 import { rethrowUnlessClosed } from '../window/driven-chromium.ts'
+import { type Journey, narrowWindow, picturePath } from './journey.ts'
 
 const patience = { timeout: 20_000, interval: 50 }
 
@@ -102,14 +103,13 @@ export class ShownPage {
 
 /** On the real keyboard, whose shortcuts Chromium would take for its own: `ctrl+w`. */
 export async function pressKeys({ installation }: Journey, keys: string): Promise<void> {
-  await promisify(execFile)('xdotool', ['key', keys], installation.desktop)
+  await xdotool(installation.desktop, 'key', keys)
 }
 
 /** As a person does with its rim. Returns the size that it had. */
 export async function resizeWindow({ page, installation }: Journey, size: Size): Promise<Size> {
   const before = await page.evaluate(() => ({ width: outerWidth, height: outerHeight }))
-  const command = ['getactivewindow', 'windowsize', String(size.width), String(size.height)]
-  await promisify(execFile)('xdotool', command, installation.desktop)
+  await xdotool(installation.desktop, 'getactivewindow', 'windowsize', size.width, size.height)
   await page.waitForFunction(width => outerWidth !== width, before.width)
   return before
 }
