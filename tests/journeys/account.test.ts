@@ -44,6 +44,7 @@ test('a newcomer reads the legal documents, registers and picks a companion', as
   const journey = await startJourney()
   const { page, services } = journey
   const phone = '13912345678'
+  await journey.control('heading', '欢迎使用').waitFor()
   await lookAt(journey, 'sign-in')
   await journey.control('button', '没有账号？去注册').click()
   await journey.control('textbox', '手机号').fill(phone)

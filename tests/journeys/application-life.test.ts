@@ -32,6 +32,7 @@ async function findTheSetting(journey: Journey): Promise<void> {
 test('start, see the first page, close, bring back, quit', async () => {
   const journey = await startJourney()
   expect(await journey.page.title()).toBe('Virelo Desktop')
+  await journey.control('heading', '欢迎使用').waitFor()
   await journey.picture('first-page')
 
   await journey.closeWindow()

@@ -38,7 +38,7 @@ export function DriveToolbar({ page }: { page: DrivePageStore }) {
           onChoose={chosen => page.navigate(chosen)}
         />
         <span className="vrd-spacer" />
-        <Usage usage={usage} />
+        <Usage usage={usage} loading={loading} />
       </header>
       <div className="vrd-tools" role="toolbar" aria-label="云盘操作">
         <UploadMenu page={page} disabled={uploadDisabled} />
@@ -60,9 +60,10 @@ export function DriveToolbar({ page }: { page: DrivePageStore }) {
   )
 }
 
-function Usage({ usage }: { usage?: DriveUsage }) {
+function Usage({ usage, loading }: { usage?: DriveUsage; loading: boolean }) {
   const { stored_bytes = 0, reserved_bytes = 0, limit_bytes = 0 } = usage ?? {}
-  const label = usage ? `${formatCompactBytes(stored_bytes)} / ${formatCompactBytes(limit_bytes)}` : '正在读取…'
+  const unknown = loading ? '正在读取…' : '—'
+  const label = usage ? `${formatCompactBytes(stored_bytes)} / ${formatCompactBytes(limit_bytes)}` : unknown
   const reserved = reserved_bytes > 0 ? `上传中 ${formatCompactBytes(reserved_bytes)}` : ''
   const percent = limit_bytes ? Math.min(100, (100 * (stored_bytes + reserved_bytes)) / limit_bytes) : 0
   const title = [`已用空间 ${label}`, reserved].filter(Boolean).join(' · ')

@@ -26,6 +26,7 @@ export function ListingPanel({ page, hidden }: { page: DrivePageStore; hidden: b
   const { blocked } = usePageStatus(page)
   const { count, loading, hasMore } = useStore(listing, selectProgress)
   const listingKey = useStore(listing, selectListingKey)
+  const total = `${count} 个项目${hasMore ? '（已加载）' : ''}`
   const panel = useRef<HTMLDivElement>(null)
   const isWide = useMeasuredWidth(panel, 0) >= wideFromPx
   const scroller = useRef<HTMLDivElement>(null)
@@ -54,7 +55,8 @@ export function ListingPanel({ page, hidden }: { page: DrivePageStore; hidden: b
         {!loading && count === 0 && !error && <EmptyListing page={page} />}
       </div>
       <footer className="vrd-status-bar">
-        <span>{loading ? '加载中…' : `${count} 个项目${hasMore ? '（已加载）' : ''}`}</span>
+        {/* After a failed reading, nothing isn't zero. */}
+        <span>{loading ? '加载中…' : (count > 0 || !error) && total}</span>
         {hasMore && (
           <Button variant="ghost" size="sm" disabled={blocked} onClick={() => listing.loadMore()}>
             加载更多
