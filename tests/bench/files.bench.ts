@@ -7,8 +7,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { sha256Hex } from '../../lib/sha256.ts'
 import { raceAgainstSwaps } from '../../main/files/actions/swap-race.fixture.ts'
 import { ProjectFiles } from '../../main/files/project-files.ts'
+import { timePreviews } from './files/previews.ts'
 import { durationMs, type Figure, median } from './measuring/figure.ts'
-import { timePreviews } from './measuring/previews.ts'
 
 export default async function* (): AsyncIterable<Figure> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'virelo-')))

@@ -6,7 +6,7 @@ import { aLongConversation, paragraph } from '../../renderer/workspace/conversat
 import { installedChromium } from '../support/window/driven-chromium.ts'
 import { type Figure, median } from './measuring/figure.ts'
 import { MeasuredWindow } from './measuring/measured-window.ts'
-import { withStoredSessions } from './measuring/stored-sessions.ts'
+import { withStoredSessions } from './measuring/opened-sessions.ts'
 
 const rounds = 7
 const answerLength = 200_000

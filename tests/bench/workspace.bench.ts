@@ -6,7 +6,7 @@ import { manyProjects } from '../../renderer/workspace/sidebar/many-projects.fix
 import { installedChromium } from '../support/window/driven-chromium.ts'
 import { type Figure, median } from './measuring/figure.ts'
 import { MeasuredWindow } from './measuring/measured-window.ts'
-import { withStoredSessions } from './measuring/stored-sessions.ts'
+import { withStoredSessions } from './measuring/opened-sessions.ts'
 
 const sentence = 'Compare the weights of the two groups of mice. '
 const keyDelayMs = 80

@@ -28,9 +28,10 @@ export async function* inATask(
   }
 }
 
+/** In the folder's own folder `project`, which may hold files already. */
 export async function startTask(page: Page, folder: string): Promise<void> {
   const project = join(folder, 'project')
-  await mkdir(project)
+  await mkdir(project, { recursive: true })
   await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('你好')
   await chooseFolder(page, project, () => page.getByRole('button', { name: '发送任务' }).click())
   await page.locator('.vrd-turn-timing-finished').waitFor()

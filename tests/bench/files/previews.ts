@@ -5,13 +5,14 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { Installation } from '../../support/installation.ts'
-import { chooseFolder, signIn } from '../../support/person.ts'
+import { signIn } from '../../support/person.ts'
 import { goodFiles, openDamagedFiles } from '../../support/samples/damaged-files.ts'
 import { makeFasta, makeGenbank, randomBases } from '../../support/samples/sequence-files.ts'
 import { TestServices } from '../../support/services.ts'
 import { attachToChromium } from '../../support/window/driven-chromium.ts'
-import { type Figure, median } from './figure.ts'
-import { inWindow } from './runs.ts'
+import { type Figure, median } from '../measuring/figure.ts'
+import { startTask } from '../measuring/in-a-task.ts'
+import { inWindow } from '../measuring/runs.ts'
 
 const million = 1_000_000
 const undisturbedMs = 10_000
@@ -31,7 +32,7 @@ export async function* timePreviews(): AsyncIterable<Figure> {
     await sleep(undisturbedMs)
     await inWindow(installation, async page => {
       await signIn(page, services.trial)
-      await showFiles(page, folder)
+      await showFiles(page, installation.folder)
     })
     yield* timeGenome(installation)
     const context = await attachToChromium(installation.userData)
@@ -45,9 +46,7 @@ export async function* timePreviews(): AsyncIterable<Figure> {
 }
 
 async function showFiles(page: Page, folder: string): Promise<void> {
-  await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('你好')
-  await chooseFolder(page, folder, () => button(page, '发送任务').click())
-  await page.locator('.vrd-turn-timing-finished').waitFor()
+  await startTask(page, folder)
   await button(page, '文件').click()
   await button(page, '折叠对话').click()
   await row(page, 'genome.gb').waitFor()
