@@ -1,22 +1,18 @@
-// The session manager in this process, on the built runtime and the real sealer. No model is asked.
+// No model is asked.
 
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { defaultAppSettings } from '../../../common/settings/index.ts'
-import { newId, systemClock } from '../../../lib/pure/clock.ts'
-import { RuntimeClient } from '../../../main/agent/runtime-client.ts'
-import { SessionManager } from '../../../main/sessions/session-manager.ts'
 import { emptyDesktopState } from '../../../main/sessions/state/desktop-state.ts'
 import { openProfile } from '../../crashes/profile-services.ts'
 import { durationMs, type Figure, median } from '../measuring/figure.ts'
+import { accountKey, accountsFolder, openSessionManager } from '../measuring/session-manager.ts'
 import { storeSessions } from './stored-sessions.ts'
 
 type Account = Awaited<ReturnType<typeof anAccount>>
 
-const accountKey = 'a'.repeat(64)
 const serviceOrigin = 'http://127.0.0.1:9'
 const rounds = 9
 
@@ -57,32 +53,13 @@ export async function* withManySessions(): AsyncIterable<Figure> {
 
 async function anAccount(root: string, counts: Parameters<typeof storeSessions>[1]) {
   const [userData, folder] = [join(root, 'user-data'), join(root, 'project')]
-  const homeRoot = join(userData, 'divur-accounts')
-  const home = join(homeRoot, accountKey)
+  const home = join(accountsFolder(userData), accountKey)
   await Promise.all([home, folder].map(path => mkdir(path, { recursive: true })))
   const { sealer } = await openProfile(userData)
   const data = { ...emptyDesktopState(), migrated: true }
   const sessions = await storeSessions({ home, folder, data }, counts)
   await writeFile(join(home, 'desktop-state.encrypted'), await sealer.encrypt(JSON.stringify(data)))
-
-  const manager = new SessionManager({
-    agentHost: {
-      binary: resolve('resources/runtime/bin/virelo-runtime'),
-      ...{ userData, homeRoot, serviceOrigin },
-      request: fetch,
-      createClient: launch => new RuntimeClient(launch, '1.0.0'),
-      authorize: async () => accountKey,
-      models: { read: async () => ({ url: `${serviceOrigin}/api/model/v1`, apiKey: 'none', model: 'vrd-default' }) },
-    },
-    sealer,
-    localAuthorize: () => accountKey,
-    accountRevision: () => 1,
-    appSettings: { read: async () => ({ accountRevision: 1, settings: defaultAppSettings() }) },
-    modelFreeCatalog: false,
-    clock: systemClock,
-    newId,
-  })
-  return { manager, sessions }
+  return { manager: openSessionManager({ userData, sealer, serviceOrigin, apiKey: 'none' }), sessions }
 }
 
 /** Alternates between the two, so that a busy moment of the machine costs both. Returns their medians. */

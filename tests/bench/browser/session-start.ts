@@ -1,23 +1,21 @@
-// Two session managers in this process, on the built runtime and the local services. Only one has the bridge.
+// Two session managers on the local services. Only one has the bridge.
 
 import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { defaultAppSettings } from '../../../common/settings/index.ts'
 import { newId, systemClock } from '../../../lib/pure/clock.ts'
 import type { AgentHost } from '../../../main/agent/index.ts'
-import { RuntimeClient } from '../../../main/agent/runtime-client.ts'
 import { PlaywrightBrowserBridge } from '../../../main/browser/automation/playwright-browser-bridge.ts'
 import { ResearchBrowser } from '../../../main/browser/research-browser.ts'
-import { SessionManager } from '../../../main/sessions/session-manager.ts'
+import type { SessionManager } from '../../../main/sessions/session-manager.ts'
 import { FakeShell } from '../../../shell/fake-shell.fixture.ts'
 import { openProfile } from '../../crashes/profile-services.ts'
 import { steps, TestServices } from '../../support/services.ts'
 import { durationMs, type Figure, median } from '../measuring/figure.ts'
+import { accountKey, accountsFolder, openSessionManager } from '../measuring/session-manager.ts'
 import { bundleFolder, startServer } from './automation-server.ts'
 
-const accountKey = 'a'.repeat(64)
 const rounds = 9
 
 export async function* sessionStart(): AsyncIterable<Figure> {
@@ -60,25 +58,13 @@ function aBridge(): PlaywrightBrowserBridge {
 
 async function aManager(root: string, services: TestServices, playwrightFactory?: AgentHost['playwrightFactory']) {
   const [userData, project] = [join(root, 'user-data'), join(root, 'project')]
-  const homeRoot = join(userData, 'divur-accounts')
-  await Promise.all([homeRoot, project].map(path => mkdir(path, { recursive: true })))
-  const model = { url: `${services.origin}/api/model/v1`, apiKey: services.tokenFor(), model: 'vrd-default' }
-  const manager = new SessionManager({
-    agentHost: {
-      binary: resolve('resources/runtime/bin/virelo-runtime'),
-      ...{ userData, homeRoot, serviceOrigin: services.origin, playwrightFactory },
-      request: fetch,
-      createClient: launch => new RuntimeClient(launch, '1.0.0'),
-      authorize: async () => accountKey,
-      models: { read: async () => model },
-    },
+  await Promise.all([accountsFolder(userData), project].map(path => mkdir(path, { recursive: true })))
+  const manager = openSessionManager({
+    userData,
     sealer: (await openProfile(userData)).sealer,
-    localAuthorize: () => accountKey,
-    accountRevision: () => 1,
-    appSettings: { read: async () => ({ accountRevision: 1, settings: defaultAppSettings() }) },
-    modelFreeCatalog: false,
-    clock: systemClock,
-    newId,
+    serviceOrigin: services.origin,
+    apiKey: services.tokenFor(),
+    playwrightFactory,
   })
   await manager.action({ kind: 'projectCreate', path: project, key: newId() })
   return manager
