@@ -34,6 +34,22 @@ describe('the root', () => {
     await page.getByRole('heading', { name: '欢迎使用' }).waitFor()
   })
 
+  test('lets nobody type while an update is installed, which the restart would lose', async () => {
+    const { fake, page } = await aWindow()
+    const presence = { visible: true, minimized: false, focused: true }
+    const task = page.getByRole('textbox', { name: '描述你的科研任务' })
+    await task.fill('比较')
+    for (const phase of ['updating', 'quitting'] as const) {
+      fake.push('vrd:desktop-presence', { ...presence, phase })
+      await page.getByRole('alertdialog', { name: '正在更新' }).waitFor()
+      await page.keyboard.type('两组')
+    }
+    fake.push('vrd:desktop-presence', { ...presence, phase: 'running' })
+    await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+    await page.keyboard.type('三组')
+    expect(await task.inputValue()).toBe('比较三组')
+  })
+
   test('never sends the edition without accounts to the sign-in, and lets it come back from there', async () => {
     const { page } = await aWindow({ ...signedOut(0), localOnly: true })
     await button(page, '云盘').click()

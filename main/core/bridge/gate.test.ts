@@ -23,10 +23,20 @@ test.each<Partial<Sender>>([{ pageId: 99 }, { isMainFrame: false }, { url: 'vrd:
   },
 )
 
-test.each(['quitting', 'updating'] as const)('while %s even the snapshot is refused', async flag => {
+test('a quitting application refuses even the snapshot', async () => {
   const { shell, state } = await aRunningCore()
-  state[flag] = true
+  state.quitting = true
   expect(await shell.messages.invoke('vrd:snapshot')).toMatchObject({ code: 'SHUTTING_DOWN' })
+})
+
+test('requests wait for the end of an installation, all but a second one', async () => {
+  const { shell, state, registerHandler } = await aRunningCore()
+  registerHandler('vrd:copy-text', () => null)
+  state.updating = true
+  const answer = shell.messages.invoke('vrd:copy-text', 'ATGC')
+  expect(await shell.messages.invoke('vrd:install-update')).toMatchObject({ code: 'SHUTTING_DOWN' })
+  state.updating = false
+  expect(await answer).toEqual({ ok: true, value: null })
 })
 
 test('the state is read anew for every request', async () => {

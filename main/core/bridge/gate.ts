@@ -3,6 +3,8 @@ import { gatedRequests } from '../../../common/bridge/index.ts'
 import type { Edition } from '../../../common/build.ts'
 import { DesktopError, type ErrorCode, toDesktopError } from '../../../common/errors/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
+import { poll } from '../../../lib/waiting/poll.ts'
 import type { Messages, Sender } from '../../../shell/index.ts'
 import type { DesktopState } from '../desktop-state.ts'
 import type { WindowSlot } from '../window/window-slot.ts'
@@ -26,6 +28,7 @@ export class Gate {
   readonly events = new Emitter<{ 'session-lost': [] }>()
   private readonly handlers = new Map<GatedChannel, (payload: unknown, pageId: number) => unknown>()
   private inFlight = 0
+  private readonly installationEnd = new SingleFlight<unknown>()
 
   constructor(private readonly dependencies: GateDependencies) {
     for (const channel of gatedChannels) {
@@ -43,14 +46,21 @@ export class Gate {
   }
 
   checkBridgeSender(sender: Sender): void {
-    const { mainWindow, state } = this.dependencies
-    if (!mainWindow.isMainPage(sender)) throw new DesktopError('FORBIDDEN', '不允许此页面调用桌面功能。')
-    if (state.isShuttingDown) throw new DesktopError('SHUTTING_DOWN', '应用正在退出。')
+    this.checkPage(sender)
+    if (this.dependencies.state.isShuttingDown) throw new DesktopError('SHUTTING_DOWN', '应用正在退出。')
+  }
+
+  private checkPage(sender: Sender): void {
+    if (this.dependencies.mainWindow.isMainPage(sender)) return
+    throw new DesktopError('FORBIDDEN', '不允许此页面调用桌面功能。')
   }
 
   private async answer(channel: GatedChannel, payload: unknown, sender: Sender): Promise<BridgeResult<unknown>> {
     const { edition, state } = this.dependencies
     try {
+      this.checkPage(sender)
+      // An update may yet fail. Views that were refused meanwhile would go on saying that the application is quitting.
+      if (state.updating && channel !== 'vrd:install-update') await this.untilInstallationEnded()
       this.checkBridgeSender(sender)
       checkChannelOpen(channel, {
         edition,
@@ -62,6 +72,12 @@ export class Gate {
     } catch (thrown) {
       return this.refuse(channel, thrown)
     }
+  }
+
+  /** One wait for all, so that the requests go on in their order. */
+  private untilInstallationEnded(): Promise<unknown> {
+    const hasEnded = () => !this.dependencies.state.updating
+    return this.installationEnd.run(() => poll(hasEnded, { everyMs: 100, limitMs: Number.POSITIVE_INFINITY }))
   }
 
   private async run(channel: GatedChannel, payload: unknown, pageId: number): Promise<unknown> {

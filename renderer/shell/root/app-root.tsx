@@ -10,6 +10,7 @@ import {
   windowNavigation,
 } from '../../base/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
+import { InstallingDialog } from '../../updates/index.ts'
 import { AnnouncementsHost } from '../hosts/announcements-host.tsx'
 import { shareViews } from '../hosts/share-views.ts'
 import { useCollaborationLife } from '../hosts/use-collaboration-life.ts'
@@ -28,7 +29,14 @@ export function AppRoot() {
   useEffect(() => followNavigationRequests(window.desktop, windowNavigation, () => root.revision), [root])
   useEffect(() => interceptWebLinks(url => root.openExternalLink(url)), [root])
 
-  if (snapshot) return <Screen root={root} snapshot={snapshot} />
+  if (snapshot) {
+    return (
+      <>
+        <Screen root={root} snapshot={snapshot} />
+        <InstallingDialog message={snapshot.update.message} />
+      </>
+    )
+  }
   return (
     <p role="status" className="vrd-loading-screen vrd-when-slow">
       正在加载账户…
