@@ -5,6 +5,7 @@ import { once } from 'node:events'
 import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { basename, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { usualPatience } from '../../main/updates/install/install-transaction.ts'
 import { PosixInstallTransaction } from '../../main/updates/install/posix-install-transaction.ts'
 import { plansIn } from '../support/samples/update-plans.ts'
@@ -16,9 +17,12 @@ const patience = { ...usualPatience, registrationMs: 60_000 }
 const installed = { userData, target: join(folder, '../..'), runningVersion, patience }
 const transaction = new PosixInstallTransaction({ ...installed, platform: 'linux', helperSource })
 
+if (existsSync(join(folder, 'slow'))) await sleep(1000)
+
 // The lock of the one instance, which also keeps this process running.
-await once(createServer().listen(`\0${userData}`), 'listening')
-if (await transaction.recover()) process.exit()
+const lock = createServer().on('error', () => process.exit())
+await once(lock.listen(`\0${userData}`), 'listening')
+if (await transaction.recover(args)) process.exit()
 await transaction.acknowledge(args, !existsSync(join(folder, 'broken')))
 
 const phases = (await plansIn(userData)).map(plan => plan.phase)

@@ -10,6 +10,7 @@ import { buildUpdateHelper } from '../../tools/build/update-helper.mjs'
 import { packInstallation, unpackInstallation } from '../../tools/package/archive.mjs'
 import { processesNaming } from '../support/machine/processes.ts'
 import { bundleProgram } from '../support/machine/programs.ts'
+import { plansIn } from '../support/samples/update-plans.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import type { KillOrder } from './doomed-helper.ts'
 
@@ -98,6 +99,15 @@ test.each<KillOrder & { expected: string; broken?: true }>([
   expect(running).toBe(expected)
   expect(await readlink(join(target, 'current'))).toBe(`versions/${expected}`)
   for (const { version, phases } of await openings()) if (version === newVersion) expect(phases).toEqual(['confirmed'])
+})
+
+test('a launcher that is pressed again while the version is replaced does not undo the update', async () => {
+  const { target, userData, pack, press } = await anInstallation()
+  const updated = press(await pack(newVersion, 'slow'))
+  const isBeingReplaced = async () => /replacing|launching/.test((await plansIn(userData))[0]?.phase ?? '')
+  await vi.waitUntil(isBeingReplaced, { timeout: 50_000, interval: 2 })
+  spawn(join(target, 'virelo-desktop'), { env: { PATH: process.env.PATH, XDG_CONFIG_HOME: userData }, stdio: 'ignore' })
+  expect(await updated).toBe(newVersion)
 })
 
 test("the new version keeps the user's proxy, but not the rest of the environment", async () => {

@@ -8,7 +8,7 @@ import { smallDisk } from '../../../tests/support/machine/small-disk.ts'
 import { makeTar, type TarEntry } from '../../../tests/support/samples/tar.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { aFile, aReader, aRelease } from '../feed/releases.fixture.ts'
-import { planPathIn, writePlan } from '../install/install-plan.ts'
+import { healthMarkerBeside, planPathIn, writePlan } from '../install/install-plan.ts'
 import { newPlan, usualPatience } from '../install/install-transaction.ts'
 import { cancel, prepare } from './prepare.ts'
 import { install, recover } from './replace.ts'
@@ -83,6 +83,21 @@ test('a version that hangs at its start is ended, and the old one is started', a
   expect(isRunning(Number(transaction.plan.launchedPID))).toBe(false)
   expect(await readlink(join(target, 'current'))).toBe('versions/1.0.0')
   await expect.poll(() => readFile(transaction.launchLog, 'utf8')).toBe('the old one runs\n')
+})
+
+test('a new version that gives way to another start is started again', async () => {
+  const text = '#!/bin/sh\necho >> starts\n[ $(wc -l < starts) = 1 ] || exec sleep 600\n'
+  const { transaction, target } = await aTransaction({ entries: [{ ...start, text }] })
+  await prepare(transaction, keys)
+  const installed = install(transaction)
+  await expect.poll(() => readFile(join(target, 'starts'), 'utf8').catch(() => '')).toBe('\n\n')
+  const { nonce, version } = transaction.plan
+  await writeFile(healthMarkerBeside(transaction.planPath), JSON.stringify({ nonce, version }))
+
+  await installed
+
+  expect(transaction.plan.phase).toBe('confirmed')
+  process.kill(Number(transaction.plan.launchedPID))
 })
 
 test('an interrupted installation ends in the version that was installed by hand meanwhile', async () => {

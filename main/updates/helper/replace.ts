@@ -13,6 +13,7 @@ import type { Transaction } from './transaction.ts'
 const everyMs = 20
 const quitLimitMs = 300_000
 const politeEndMs = 5000
+const giveWayLimitMs = 30_000
 
 /** The new version runs from its own folder first, and becomes `current` only once it has shown that it starts. */
 export async function install(transaction: Transaction, markerLimitMs = 60_000): Promise<void> {
@@ -22,13 +23,25 @@ export async function install(transaction: Transaction, markerLimitMs = 60_000):
 
   const { id, nonce, version } = transaction.plan
   let launched: ChildProcess | undefined
+  /** Returns false when it has given way to a version that the user has started meanwhile. */
+  async function hasStarted(): Promise<boolean> {
+    launched = await launch(transaction, version, [`--vrd-update-id=${id}`, `--vrd-update-nonce=${nonce}`])
+    await transaction.record({ launchedPID: launched.pid })
+    try {
+      await untilHealthy(transaction, launched, markerLimitMs)
+      return true
+    } catch (error) {
+      if (launched.exitCode === 0) return false
+      throw error
+    }
+  }
   try {
     await transaction.record({ phase: 'replacing' })
     await installation.moveIn()
     await transaction.record({ phase: 'launching' })
-    launched = await launch(transaction, version, [`--vrd-update-id=${id}`, `--vrd-update-nonce=${nonce}`])
-    await transaction.record({ launchedPID: launched.pid })
-    await untilHealthy(transaction, launched, markerLimitMs)
+    // That version quits as soon as it has read the plan.
+    const isIn = await poll(hasStarted, { everyMs: 200, limitMs: giveWayLimitMs })
+    if (!isIn) throw new Error('Another version is running')
     await installation.turnLink()
     await transaction.record({ phase: 'confirmed' })
   } catch (error) {

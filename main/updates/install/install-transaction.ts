@@ -10,8 +10,8 @@ export interface UpdateInstallTransaction {
   prepare(release: UpdateRelease, installer: string): Promise<UpdateHelper>
   /** In a version that a helper has started: reports the start, and waits until there is no way back. */
   acknowledge(args: readonly string[], isHealthy: boolean): Promise<void>
-  /** Whether a helper was started to finish an interrupted installation, for which this process must end. */
-  recover(): Promise<boolean>
+  /** Whether a helper finishes an installation, for which this process must end. An interrupted one gets a new helper. */
+  recover(args: readonly string[]): Promise<boolean>
   /** What to tell the user about an installation that failed. */
   lastResult(): Promise<string | undefined>
 }

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -99,7 +99,7 @@ describe.each([
   test.each<[Partial<InstallPlan>, string[]]>([
     [{ phase: replacing }, ['recover']],
     [{ phase: 'launching' }, ['recover']],
-    [{ phase: 'launching', helperPID: process.pid }, []],
+    [{ phase: success, helperPID: process.pid }, []],
     [{ phase: 'launching', target: '/' }, []],
     [{ phase: 'launching', userData: '/' }, []],
     [{ phase: 'prepared' }, platform === 'darwin' ? ['cancel'] : []],
@@ -112,7 +112,7 @@ describe.each([
     await mkdir(join(root, 'ffffffff-ffff-ffff-ffff-ffffffffffff'))
     const isTakenOver = expected.includes('recover')
 
-    expect(await transaction.recover()).toBe(isTakenOver)
+    expect(await transaction.recover([])).toBe(isTakenOver)
 
     expect(await commands()).toEqual(['prepare', ...expected])
     if (isTakenOver) expect((await readPlan(path)).parentPID).toBe(process.pid)
@@ -130,6 +130,16 @@ describe.each([
     await leave(change)
     expect((await transaction.lastResult()) ?? '').toMatch(text)
   })
+})
+
+test('a start amid an installation makes way for the new version, unless the helper has long been silent', async () => {
+  const { transaction, leave, commands } = await anInstallation('darwin')
+  const { path, args } = await leave({ phase: 'launching', helperPID: process.pid })
+  expect(await transaction.recover([])).toBe(true)
+  expect(await transaction.recover(args)).toBe(false)
+  await utimes(path, 0, 0)
+  expect(await transaction.recover([])).toBe(false)
+  expect(await commands()).toEqual(['prepare'])
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { writeFile } from 'node:fs/promises'
+import { stat, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { isRunning } from '../../../lib/is-running.ts'
@@ -32,6 +32,9 @@ const windowVariables =
 
 /** The agent's commands get these from the application, and behind a proxy reach nothing without them. */
 const proxyVariables = /^(HTTPS?|ALL|NO)_PROXY$/
+
+/** A helper at work writes its plan more often than this. Later its number may be another process's. */
+const longestStepMs = 120_000
 
 /** The transaction of macOS and Linux. */
 export class PosixInstallTransaction implements UpdateInstallTransaction {
@@ -75,13 +78,16 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
     await this.store.reportStart(ours, 'confirmed', path => writeFile(path, marker, { flag: 'wx', mode: 0o600 }))
   }
 
-  async recover(): Promise<boolean> {
-    for (const abandoned of await this.store.list()) {
-      const { folder, plan } = abandoned
-      if (plan.userData !== this.installed.userData || hasLivingProcess(plan)) continue
+  async recover(args: readonly string[]): Promise<boolean> {
+    for (const transaction of await this.store.list()) {
+      const { folder, plan } = transaction
+      if (plan.userData !== this.installed.userData || plan.nonce === findUpdateArgument(args, 'nonce')) continue
+      const isUnderWay = plan.phase === 'replacing' || plan.phase === 'launching'
+      // An impatient press of the launcher has started this process, which would keep the new version from the data.
+      if (isUnderWay && (await isHelperAtWork(transaction))) return true
+      if (hasLivingProcess(plan)) continue
       if (plan.phase === 'created' || plan.phase === 'prepared') await this.helperIn(folder).cancel()
-      if (plan.phase !== 'replacing' && plan.phase !== 'launching') continue
-      if (await this.handOver(abandoned)) return true
+      if (isUnderWay && (await this.handOver(transaction))) return true
     }
     return false
   }
@@ -122,6 +128,11 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
     const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => isKept(name)))
     return new UpdateHelper({ ...common, commandLine: [process.execPath, path], env })
   }
+}
+
+async function isHelperAtWork({ folder, plan }: StoredTransaction): Promise<boolean> {
+  if (!plan.helperPID || !isRunning(plan.helperPID)) return false
+  return Date.now() - (await stat(planPathIn(folder))).mtimeMs < longestStepMs
 }
 
 function hasLivingProcess({ parentPID, helperPID, launchedPID }: InstallPlan): boolean {

@@ -34,7 +34,7 @@ export async function openInstallTransaction({ shell, paths, buildInfo }: OpenDe
 
 /** The helper that takes over an interrupted installation starts the right version itself. */
 export async function recoverInstallation(core: DesktopCore & Opened): Promise<void> {
-  if (isEnterpriseEdition || !isPackaged || !(await core.installTransaction.recover())) return
+  if (isEnterpriseEdition || !isPackaged || !(await core.installTransaction.recover(process.argv.slice(2)))) return
   await stopDesktop(core)
   core.shell.app.quit()
 }
