@@ -136,6 +136,7 @@ export class GuestHost implements Host {
   private takeDownload(begun: Protocol.Browser.DownloadWillBeginEvent): void {
     const { session } = this.browser
     const guest = this.guestWithFrame(begun.frameId)
+    guest?.page?.loading.becomeDownload()
     // The window's own downloads are saved elsewhere.
     if (begun.frameId === this.window.session.target?.targetId) return
     const download = new Download(session, begun, join(this.dependencies.downloadFolder, begun.guid))

@@ -65,6 +65,13 @@ export class Loading {
     return true
   }
 
+  /** What a page only saves is asked for like its next document, but Chromium tells no end of it. */
+  becomeDownload(): void {
+    if (!this.next || this.next.loaderId) return
+    this.next = undefined
+    this.guest.change({ loading: false })
+  }
+
   hear(report: DocumentReport): void {
     if (report.kind === 'document') this.commit(this.address(report.url), report.status)
     else if (this.tellsOfDocument) this.tellOfDocument(report)

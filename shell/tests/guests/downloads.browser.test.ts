@@ -56,6 +56,17 @@ describe('downloads', () => {
     expect([await readFile(path, 'utf8'), await leftBehind()]).toEqual(['a,b\n1,2\n', []])
   })
 
+  test('one that a page or its PDF viewer asks for leaves the page as it was', async () => {
+    const saved = deferred()
+    const partition = await guests.partition({ placeDownload: () => void saved.resolve() })
+    const guest = await guests.openIn(partition, web.page(`<a download href="${web.file('text/csv', 'a,b')}">Save</a>`))
+
+    await guest.evaluate('document.querySelector("a").click()')
+
+    await saved.promise
+    await eventually(() => expect(guest.state.loading).toBe(false))
+  })
+
   test.each<[string, string, string | undefined, (begun: Begun) => unknown]>([
     ['gets no path', 'cancelled', undefined, () => {}],
     ['is cancelled', 'cancelled', 'file', ({ download }) => download.cancel()],
