@@ -24,7 +24,7 @@ export function AnnouncementBanner({ item, actions }: ItemProps) {
   return (
     <Notice flush>
       <p>
-        <strong>{item.title}</strong> {item.summary}
+        <strong dir="auto">{item.title}</strong> {item.summary}
       </p>
       <NoticeFooter>
         <CallToAction item={item} actions={actions} size="sm" />
