@@ -44,7 +44,7 @@ export class DialogHost {
       try {
         await dialog.loaded
         // Chromium opens a window maximised when the application's last one was.
-        if ((await dialog.frame.read()).state !== 'normal') await dialog.frame.setBounds(place)
+        if ((await dialog.frame.read()).state !== 'normal') await dialog.shrinkTo(place)
         return await talk(dialog)
       } catch {
         // Each way in which a window goes fails its open calls with another text. All of them mean "cancelled".

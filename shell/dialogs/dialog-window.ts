@@ -1,12 +1,17 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { Browser } from '../chromium/chromium.ts'
 import { OwnWorld } from '../chromium/own-world.ts'
 import type { Session } from '../chromium/session.ts'
 import { resume } from '../chromium/targets.ts'
 import helperScript from '../in-page/dialog/dialog-helper.ts?script'
+import type { Bounds } from '../interface/geometry.ts'
 import type { OperatingSystem } from '../systems/operating-system.ts'
 import { Frame } from '../window/frame.ts'
 import type { DialogHelper } from '../wire/dialog-helper.ts'
+
+const lookEveryMs = 20
+const mostLooks = 250
 
 /** A small window of the shell. The main page has no reference to it, and runs no script in it. */
 export class DialogWindow {
@@ -34,6 +39,16 @@ export class DialogWindow {
     this.helper = new OwnWorld(session, helperScript)
     resume(session)
     this.frame = new Frame(browser, session, system)
+  }
+
+  /** The page learns of its new size after the browser. Until then it would be laid out and measured for the old one. */
+  async shrinkTo(place: Bounds): Promise<void> {
+    await this.frame.setBounds(place)
+    for (let looks = 0; looks < mostLooks; looks++) {
+      const { value: innerWidth } = await this.session.evaluate('innerWidth')
+      if (innerWidth <= place.width) return
+      await sleep(lookEveryMs)
+    }
   }
 
   /** The window is higher than its content by the frame's share. */
