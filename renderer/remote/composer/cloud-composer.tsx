@@ -99,9 +99,8 @@ function Queue({ view, open, onFollow }: CloudComposerProps) {
 function PrimaryButton({ view }: { view: CloudSessionStore }) {
   const { mode, enabled } = useStore(view, ({ conditions }) => conditions.primary)
   if (mode === 'stop') {
-    const stop = () => view.operate({ kind: 'session.stop' })
     return (
-      <IconButton key="stop" variant="primary" label="停止任务" disabled={!enabled} onClick={stop}>
+      <IconButton key="stop" variant="primary" label="停止任务" disabled={!enabled} onClick={() => view.stop()}>
         <Icon name="Square" size={14} data-fill />
       </IconButton>
     )

@@ -95,6 +95,18 @@ test('an operation whose post was lost waits for the user, who repeats the very 
   expect(others).toEqual([first])
 })
 
+test('a turn can be stopped while a message waits for it to end', async () => {
+  const { view, sent, drafts } = await sending({
+    computer: autostart,
+    snapshot: { status: 'running', turn_id: 't1' },
+    answers: { [submissionRead]: aSubmission('waiting_turn'), 'POST /operations': {} },
+  })
+  expect(view.state.conditions).toMatchObject({ busy: true, primary: { mode: 'stop', enabled: true } })
+  await view.stop()
+  expect(sent('POST /operations')).toMatchObject([{ kind: 'session.stop', session_id: 's1', turn_id: 't1' }])
+  expect([echoLines(view), drafts.has(pendingKey)]).toEqual([['等待上一轮结束后自动发送…'], true])
+})
+
 test('an operation that can’t be stored isn’t posted, and the composer stays as it is', async () => {
   const { view, sent } = await sending({ stored: { 'cloud-sidebar-operation-v1': {} } })
   expect(view.operations.state).toMatchObject({ phase: 'idle', error: '请先确认上一个云端操作的结果。', echoes: [] })

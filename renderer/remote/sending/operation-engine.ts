@@ -79,6 +79,20 @@ export class OperationEngine extends Store<EngineState> {
     return true
   }
 
+  /** The service may hold a message until the running turn has ended. */
+  get hasSubmission(): boolean {
+    const { phase, operation } = this.state
+    return phase === 'following' && operation !== undefined && isTaskSubmissionPath(operation)
+  }
+
+  /** Goes past a submission, which needn't be stored for: a second stop finds that turn ended, and is refused. */
+  async stopTurn(operation: CloudPendingOperation): Promise<void> {
+    if (!this.hasSubmission) return void (await this.carryOut(operation))
+    await postCloudOperation(this.dependencies.revision, operation).catch(failure =>
+      this.set({ error: cloudErrorText(failure) }),
+    )
+  }
+
   retry(): void {
     const { phase, operation } = this.state
     if (phase !== 'following' || !operation) return

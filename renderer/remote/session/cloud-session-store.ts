@@ -149,6 +149,10 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     return this.operations.carryOut(sessionOperation(this.place, fields))
   }
 
+  stop(): Promise<void> {
+    return this.operations.stopTurn(sessionOperation(this.place, { kind: 'session.stop' }))
+  }
+
   queueAction(action: ComposerOperation): void {
     const fields = queueFieldsOf(action, this.snapshot.composer?.editingId)
     if (fields) this.updateQueue(fields)
@@ -276,6 +280,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
       // The last tree of a computer that has stopped would keep the session active for good.
       treeStatus: treeError ? undefined : tree?.treeStatus,
       busy: phase !== 'idle',
+      hasSubmission: this.operations.hasSubmission,
       echoes: echoes.filter(({ targetKey }) => targetKey === open.key),
       draft: this.drafts.of(draftKey),
       typesAhead: draftKey !== open.key,

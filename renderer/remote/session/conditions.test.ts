@@ -28,6 +28,7 @@ function conditions(more: Partial<Situation>) {
     ...on({}),
     snapshot: {},
     busy: false,
+    hasSubmission: false,
     typesAhead: false,
     echoes: [],
     draft,

@@ -16,6 +16,8 @@ export interface Situation {
   treeStatus?: AgentTreeStatus
   /** An operation is under way, or one may be that isn't known yet. */
   busy: boolean
+  /** That is a message which the service holds, perhaps until the running turn has ended. */
+  hasSubmission: boolean
   /** Of this target. */
   echoes: Echo[]
   draft: CloudDraft
@@ -99,11 +101,11 @@ function takesMessage({ snapshot }: Situation, facts: Facts): boolean {
   return facts.autostart ? facts.session !== undefined : facts.isReady && snapshot !== undefined
 }
 
-function primaryButtonOf({ busy, draft, editText }: Situation, facts: Facts, canSend: boolean) {
+function primaryButtonOf({ busy, hasSubmission, draft, editText }: Situation, facts: Facts, canSend: boolean) {
   if (editText !== undefined) return { mode: 'saveEdit', enabled: !busy && editText.trim() !== '' } as const
   const isBlank = draft.text.trim() === '' && draft.files.length === 0
   const stops = facts.active && facts.isReady && (isBlank || !facts.holdsMessages)
-  if (stops) return { mode: 'stop', enabled: !busy } as const
+  if (stops) return { mode: 'stop', enabled: !busy || hasSubmission } as const
   return { mode: facts.active ? 'queue' : 'send', enabled: canSend } as const
 }
 
