@@ -101,6 +101,7 @@ function useCloudFiles(view: CloudSessionStore, fileName: string, visible: boole
         target: () => view.state.open.target,
         save: document => view.saveFile(document),
         onActivePath: path => view.changeTab({ fileName: path }),
+        confirm: question => window.confirm(question),
       }),
   )
   const requests = useStore(view, state => state.fileRequests)

@@ -14,6 +14,8 @@ export interface CloudDocument extends CloudFile {
   /** The text as it has been edited. */
   buffer: string
   editing: boolean
+  /** The last attempt has failed. After another change of the file, so will every further one. */
+  saveFailed?: boolean
 }
 
 interface FilesState {
@@ -33,6 +35,7 @@ interface FilesDependencies {
   /** Rejects with the words to show. */
   save: (document: CloudDocument) => Promise<void>
   onActivePath: (path: string) => void
+  confirm: (question: string) => boolean
 }
 
 export const isDirty = ({ text, buffer }: CloudDocument): boolean => buffer !== text
@@ -96,10 +99,7 @@ export class CloudFilesStore extends Store<FilesState> {
 
   close(path: string): void {
     const closed = this.find(path)
-    if (closed && isDirty(closed)) {
-      this.showError('请先保存文件编辑，再关闭此标签。')
-      return
-    }
+    if (closed && isDirty(closed) && !this.mayDiscard(closed)) return
     const documents = this.state.documents.filter(document => document !== closed)
     this.set({ documents })
     if (path === this.state.activePath) this.activate(documents.at(-1)?.path ?? '')
@@ -114,11 +114,14 @@ export class CloudFilesStore extends Store<FilesState> {
     const saved = this.find(path)
     if (!saved || !isDirty(saved) || this.state.busyPath) return
     await this.whileBusy(path, async () => {
-      await this.dependencies.save(saved)
+      await this.dependencies.save(saved).catch(failure => {
+        this.change(path, { saveFailed: true })
+        throw failure
+      })
       // The version makes it a query of its own, which no answer from before the save can meet.
       const file = await this.ask<CloudFile>({ kind: 'files.read', path, version: `saved-${newId()}` })
       const typed = this.find(path)?.buffer
-      this.change(path, { ...file, path, buffer: typed === saved.buffer ? file.text : typed })
+      this.change(path, { ...file, path, saveFailed: false, buffer: typed === saved.buffer ? file.text : typed })
     })
   }
 
@@ -135,6 +138,12 @@ export class CloudFilesStore extends Store<FilesState> {
     const answer = await pollCloudQuery<Answer>(revision, target(), query, this.signal)
     this.signal.throwIfAborted()
     return answer
+  }
+
+  private mayDiscard({ saveFailed }: CloudDocument): boolean {
+    if (saveFailed) return this.dependencies.confirm('这些编辑未能保存，关闭后会丢失。仍要关闭吗？')
+    this.showError('请先保存文件编辑，再关闭此标签。')
+    return false
   }
 
   private find(path: string): CloudDocument | undefined {

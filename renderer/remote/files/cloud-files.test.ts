@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { RemoteQuery } from '../../../common/remote/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
@@ -17,10 +17,13 @@ async function anOpenFile() {
     await saving.promise
     Object.assign(file, { text: buffer, version: 'v2' })
   }
-  const files = started(new CloudFilesStore({ revision: 1, target: () => target, save, onActivePath: () => {} }))
+  const confirm = vi.fn(() => false)
+  const files = started(
+    new CloudFilesStore({ revision: 1, target: () => target, save, onActivePath: () => {}, confirm }),
+  )
   await files.open('a.md')
   files.change('a.md', { editing: true, buffer: '一二' })
-  return { files, saving, shown: () => selectActiveDocument(files.state) }
+  return { files, saving, confirm, shown: () => selectActiveDocument(files.state) }
 }
 
 test('what is typed while a file is being saved stays in the editor, on top of the new version', async () => {
@@ -32,13 +35,18 @@ test('what is typed while a file is being saved stays in the editor, on top of t
   expect(shown()).toMatchObject({ text: '一二', buffer: '一二三', version: 'v2', editing: true })
 })
 
-test('after a refused save the edit stays, and so does its tab', async () => {
-  const { files, saving, shown } = await anOpenFile()
+test('an edit keeps its tab open, and after a refused save can be given up', async () => {
+  const { files, saving, confirm, shown } = await anOpenFile()
+  files.close('a.md')
+  expect(files.state.error).toBe('请先保存文件编辑，再关闭此标签。')
   saving.reject(new Error('保存被拒绝'))
   await files.save('a.md')
   expect([files.state.error, files.state.busyPath]).toEqual(['保存被拒绝', ''])
   files.close('a.md')
-  expect([files.state.error, shown()?.buffer]).toEqual(['请先保存文件编辑，再关闭此标签。', '一二'])
+  expect(shown()?.buffer).toBe('一二')
+  confirm.mockReturnValue(true)
+  files.close('a.md')
+  expect(shown()).toBeUndefined()
 })
 
 const firstSlice = { name: 'a.png', mime: 'image/png', bytes: 'AP8A', size: 6, version: 'v1', next_offset: 4 }
