@@ -4,7 +4,6 @@ import {
   type CloudPlan,
   calendarDays,
   localInstant,
-  planDayKey,
   planFallsOnDay,
 } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
@@ -20,6 +19,7 @@ interface ShownPlansProps {
   filter: PlanFilter
   view: PlansView
   day: string
+  today: string
   loaded: boolean
   /** Whether the service has ever said which plans there are. */
   isKnown: boolean
@@ -31,13 +31,13 @@ const weekdays = ['周日', '周一', '周二', '周三', '周四', '周五', '�
 
 /** Drawn in the background, so that typing into the search never waits for a month. */
 export function ShownPlans({ page }: { page: PlansStore }) {
-  const { snapshot, filter, view, day, loaded } = useDeferredValue(useStore(page))
+  const { snapshot, filter, view, day, today, loaded } = useDeferredValue(useStore(page))
   return (
     <FilteredPlans
       key={view}
       items={snapshot.items}
       isKnown={snapshot.at > 0}
-      {...{ page, filter, view, day, loaded }}
+      {...{ page, filter, view, day, today, loaded }}
     />
   )
 }
@@ -49,6 +49,7 @@ const FilteredPlans = memo(function FilteredPlans({
   filter,
   view,
   day,
+  today,
   loaded,
 }: ShownPlansProps) {
   const plans = useMemo(() => filterPlans(items, filter), [items, filter])
@@ -59,7 +60,7 @@ const FilteredPlans = memo(function FilteredPlans({
         <>
           <div className="vrd-plan-calendar" data-view={view}>
             {calendarDays(day, view).map(day => (
-              <Day key={day} {...{ page, plans, filter, view, day }} />
+              <Day key={day} {...{ page, plans, filter, view, day }} isToday={day === today} />
             ))}
           </div>
           {unscheduled.length > 0 && <h2>未安排时间 / 条件触发</h2>}
@@ -84,12 +85,13 @@ const FilteredPlans = memo(function FilteredPlans({
 interface DayProps extends Pick<ShownPlansProps, 'page' | 'filter' | 'day'> {
   plans: CloudPlan[]
   view: CalendarView
+  isToday: boolean
 }
 
-function Day({ page, plans, filter, view, day }: DayProps) {
+function Day({ page, plans, filter, view, day, isToday }: DayProps) {
   return (
     <section>
-      <CreateButton page={page} day={day} />
+      <CreateButton {...{ page, day, isToday }} />
       <PlanRows
         page={page}
         plans={plans.filter(plan => planFallsOnDay(plan, day))}
@@ -101,8 +103,7 @@ function Day({ page, plans, filter, view, day }: DayProps) {
   )
 }
 
-function CreateButton({ page, day }: { page: PlansStore; day: string }) {
-  const isToday = day === planDayKey(Date.now())
+function CreateButton({ page, day, isToday }: Pick<DayProps, 'page' | 'day' | 'isToday'>) {
   return (
     <button
       type="button"

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { plansContract } from '../../../common/plans/index.ts'
 import { aCloudPlan, aPlanRun } from '../../../common/plans/plans.fixture.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
@@ -23,6 +23,19 @@ describe('following the service', () => {
     page.leave()
     await pass(15_000)
     expect(sent('GET /changes')).toHaveLength(4)
+  })
+
+  test('the calendar goes on to the next day, unless the user has chosen one', async () => {
+    const { open } = aPlansService()
+    vi.setSystemTime('2027-01-31T12:00')
+    const page = await open()
+    vi.setSystemTime('2027-02-01T00:01')
+    await pass(5000)
+    expect(page.state).toMatchObject({ day: '2027-02-01', today: '2027-02-01' })
+    page.show({ day: '2027-01-31' })
+    vi.setSystemTime('2027-02-02T00:01')
+    await pass(5000)
+    expect(page.state).toMatchObject({ day: '2027-01-31', today: '2027-02-02' })
   })
 
   test('the details of a plan don’t open with the failure of another', async () => {

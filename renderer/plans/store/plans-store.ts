@@ -31,7 +31,9 @@ interface PlansState {
   message: string
   filter: PlanFilter
   view: PlansView
+  /** The one that the calendar shows. */
   day: string
+  today: string
 }
 
 export const pollIntervalMs = 5000
@@ -50,6 +52,7 @@ export class PlansStore extends Store<PlansState> {
   private refreshing?: Promise<void>
 
   constructor(readonly client: CloudPlansClient) {
+    const today = planDayKey(Date.now())
     super({
       snapshot: { items: [], proposals: [], targets: [], revision: 0, at: 0 },
       connected: false,
@@ -59,7 +62,8 @@ export class PlansStore extends Store<PlansState> {
       message: '',
       filter: noPlanFilter,
       view: 'week',
-      day: planDayKey(Date.now()),
+      day: today,
+      today,
     })
     this.selected = new SelectedPlanStore({ client, onFailure: error => this.tellOfRead(error) })
     this.editor = new PlanEditorStore(client)
@@ -79,6 +83,7 @@ export class PlansStore extends Store<PlansState> {
   /** The page is shown. Returns the function for when it is left. */
   activate(): Unsubscribe {
     this.active = true
+    this.followToday()
     this.takeAssociation()
     void this.refresh()
     return endAll(
@@ -221,8 +226,16 @@ export class PlansStore extends Store<PlansState> {
     }
   }
 
+  /** The page lives for as long as the window, which may be days. A day that the user has chosen stays. */
+  private followToday(): void {
+    const today = planDayKey(Date.now())
+    const { day, today: before } = this.state
+    this.set({ today, day: day === before ? today : day })
+  }
+
   private async poll(): Promise<void> {
     if (document.hidden || this.refreshing) return
+    this.followToday()
     const path = `/changes?cursor=${this.state.snapshot.revision}`
     const changes = await this.client.get(path, pageSchemas.changes).catch(() => undefined)
     if (!changes) return this.set({ connected: false })
