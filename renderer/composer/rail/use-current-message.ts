@@ -11,7 +11,7 @@ export function useCurrentMessage(
   visible: boolean,
 ) {
   const [currentId, setCurrentId] = useState<string>()
-  const [scrollbarWidth, setScrollbarWidth] = useState(16)
+  const [scrollbarWidth, setScrollbarWidth] = useState(8)
 
   useEffect(() => {
     const [viewport, content] = [viewportRef.current, contentRef.current]
@@ -21,7 +21,8 @@ export function useCurrentMessage(
     const update = () => {
       frame = 0
       if (viewport.clientHeight === 0) return
-      setScrollbarWidth(viewport.offsetWidth - viewport.clientWidth)
+      // The conversation keeps as much room at its other edge.
+      setScrollbarWidth((viewport.offsetWidth - viewport.clientWidth) / 2)
       setCurrentId(currentIdIn(viewport, content))
     }
     const schedule = () => {
