@@ -1,3 +1,4 @@
+import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 import { report } from './report.ts'
 
 /** A page can rename itself hundreds of times a second, and each report is drawn in the window and stored. */
@@ -24,8 +25,9 @@ function watchHead(): void {
   let title = ''
   let icons = ''
   const look = () => {
-    if (title !== document.title) report({ kind: 'title', title: document.title })
-    title = document.title
+    const newTitle = document.title || fileName()
+    if (title !== newTitle) report({ kind: 'title', title: newTitle })
+    title = newTitle
     const urls = faviconUrls()
     if (icons !== urls.join(' ')) report({ kind: 'favicons', urls })
     icons = urls.join(' ')
@@ -33,6 +35,17 @@ function watchHead(): void {
   const everything = { subtree: true, childList: true, characterData: true, attributeFilter: ['href', 'rel'] }
   if (document.head) new MutationObserver(paced(look)).observe(document.head, everything)
   look()
+}
+
+/** What a PDF or a text is called, which has no title of its own. */
+function fileName(): string {
+  if (document.contentType === 'text/html') return ''
+  const name = lastSegment(location.pathname)
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
 }
 
 /** Runs it at once, and for the calls that come during its pause once more at the end. */

@@ -34,6 +34,11 @@ test('a load tells its steps in order, with status, title and favicons', async (
   expect(await missing).toMatchObject([[{ status: 404 }], [[`${web.origin()}/favicon.ico`]]])
 })
 
+test('a file without a title goes by its name', async () => {
+  const guest = await guests.open(`${web.origin()}/missing/%E8%AE%BA%E6%96%87.pdf`)
+  await titleBecomes(guest, '论文.pdf')
+})
+
 test('web sites see an ordinary browser', async () => {
   const url = web.page()
   const guest = await guests.open(url)
