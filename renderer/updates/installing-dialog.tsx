@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
-import { AlertDialog, AlertDialogContent, DialogDescription, DialogHeader, DialogTitle } from '../ui/index.ts'
+import { AlertDialog, AlertDialogContent, DialogHeader, DialogTitle } from '../ui/index.ts'
 
 /** Covers the window while it can store nothing, so that nobody types what the restart would lose. */
-export function InstallingDialog({ message }: { message: string }) {
+export function InstallingDialog() {
   const [isInstalling, setInstalling] = useState(false)
   useEffect(
     () =>
@@ -16,7 +16,6 @@ export function InstallingDialog({ message }: { message: string }) {
       <AlertDialogContent size="sm" lang="zh-CN">
         <DialogHeader>
           <DialogTitle>正在更新</DialogTitle>
-          <DialogDescription role="status">{message}</DialogDescription>
         </DialogHeader>
         <progress aria-label="正在更新" />
       </AlertDialogContent>

@@ -33,7 +33,7 @@ export function AppRoot() {
     return (
       <>
         <Screen root={root} snapshot={snapshot} />
-        <InstallingDialog message={snapshot.update.message} />
+        <InstallingDialog />
       </>
     )
   }
