@@ -92,6 +92,12 @@ test('a computer that answers no queries about files shows those that came with 
   await expect.poll(() => follow().then(() => notice.isVisible()), { timeout: 15_000 }).toBe(true)
 })
 
+test('a session whose page is damaged leaves the way to the others open', async () => {
+  const { page } = await aCloudSession({}, { items: [{}] }, () => undefined)
+  await page.getByRole('alert').getByText('此区域暂时无法显示').waitFor()
+  expect(await page.getByRole('region', { name: '项目 低氧' }).isVisible()).toBe(true)
+})
+
 test('an edit that isn’t saved is left only after a question', async () => {
   const entries = [{ kind: 'file', path: 'a.md', name: 'a.md' }]
   const listingAndFile = aRead({ entries, nextOffset: null, name: 'a.md', kind: 'text', text: '一', editable: true })

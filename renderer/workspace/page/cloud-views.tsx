@@ -1,6 +1,12 @@
 import { useState } from 'react'
-import { useCloudSessionReadMarks, useLocation, useStore } from '../../base/index.ts'
-import { CloudComputerManager, CloudSessionView, RunningStatusPanel, useCloudComputers } from '../../remote/index.ts'
+import { RenderErrorBoundary, useCloudSessionReadMarks, useLocation, useStore } from '../../base/index.ts'
+import {
+  CloudComputerManager,
+  CloudSessionView,
+  cloudTargetKey,
+  RunningStatusPanel,
+  useCloudComputers,
+} from '../../remote/index.ts'
 import { showsManager } from './workspace-layout.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
@@ -18,12 +24,15 @@ export function CloudViews({ page }: { page: WorkspaceStore }) {
   return (
     <>
       {target && (
-        <CloudSessionView
-          {...{ target, hidden }}
-          revision={accountRevision}
-          onTargetChange={next => page.setCloudTarget(next)}
-          onCatalog={cloud.accept}
-        />
+        // What a computer says may be damaged, and must not take the way to the other sessions along.
+        <RenderErrorBoundary scope="page" resetKey={cloudTargetKey(target)} active={!hidden}>
+          <CloudSessionView
+            {...{ target, hidden }}
+            revision={accountRevision}
+            onTargetChange={next => page.setCloudTarget(next)}
+            onCatalog={cloud.accept}
+          />
+        </RenderErrorBoundary>
       )}
       {computerManager && (
         <CloudComputerManager
