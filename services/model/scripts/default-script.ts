@@ -9,7 +9,7 @@ import { type Answer, type Script, say, type Task, type Work } from './language.
 import { findPlanScript } from './plan-scripts.ts'
 import { searchWeb } from './search-web.ts'
 import { showFile } from './show-file.ts'
-import { withoutAttachedTable } from './table-report/attached-table.ts'
+import { withoutAttachedTables } from './table-report/attached-table.ts'
 import { pythonAndR } from './table-report/python-and-r.ts'
 import { tableReport } from './table-report/table-report.ts'
 import { ToolRefused } from './tools.ts'
@@ -86,6 +86,6 @@ function findSkill(text: string): Script | undefined {
 
 function isAskedFor({ key, words, script }: Skill, text: string): boolean {
   const known = new RegExp([words, key, filler].map(({ source }) => source).join('|'), 'gu')
-  const task = (script === tableReport ? withoutAttachedTable(text) : text).toLowerCase()
+  const task = (script === tableReport ? withoutAttachedTables(text) : text).toLowerCase()
   return key.test(task) && task.replace(known, '') === ''
 }

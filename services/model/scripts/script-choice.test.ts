@@ -23,6 +23,11 @@ test.each([
   expect(firstAnswerTo(task)).toBe(introduction)
 })
 
+test('a report is written although several tables are attached', () => {
+  const tables = ['a.csv', 'b.tsv'].map(name => `用户附件 "${name}"，本地只读输入副本路径："/copies/${name}"`)
+  expect(firstAnswerTo(['分析', ...tables].join('\n'))).not.toBe(introduction)
+})
+
 test('each sentence that the introduction offers starts a script of its own', () => {
   const offered = Array.from(introduction.matchAll(/“(.+?)”/g), ([, sentence = '']) => firstAnswerTo(sentence))
   expect(offered.length).toBeGreaterThan(1)

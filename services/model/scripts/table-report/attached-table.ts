@@ -6,4 +6,4 @@ export function findAttachedTable(message: string): { name: string; path: string
   return name && path ? { name: JSON.parse(name), path: JSON.parse(path) } : undefined
 }
 
-export const withoutAttachedTable = (message: string): string => message.replace(tableLine, '')
+export const withoutAttachedTables = (message: string): string => message.replaceAll(new RegExp(tableLine, 'gim'), '')
