@@ -1,3 +1,5 @@
+import { escaped } from '../http/html.ts'
+
 /** Markup that was made by `html`. Whatever else is put into a template is escaped. */
 export class Html {
   constructor(readonly markup: string) {}
@@ -22,5 +24,5 @@ export function table(heads: string[], rows: Content[][]): Html {
 function markupOf(content: Content): string {
   if (content instanceof Html) return content.markup
   if (Array.isArray(content)) return content.map(markupOf).join('')
-  return String(content).replaceAll(/[&<>"]/g, character => `&#${character.charCodeAt(0)};`)
+  return escaped(String(content))
 }

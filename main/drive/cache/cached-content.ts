@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { buffer } from 'node:stream/consumers'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { dataUrlOf } from '../../files/index.ts'
 import type { CachedDriveFile } from './cache-entry.ts'
 
@@ -13,7 +14,7 @@ const largestDataUrlBytes = 20 * MiB
 /** The start of the file as text, or nothing for binary content. */
 export async function readText({ path }: CachedDriveFile): Promise<string | undefined> {
   const bytes = await readStart(path, mostTextBytes)
-  return bytes.subarray(0, sniffedBytes).includes(0) ? undefined : bytes.toString().slice(0, mostCharacters)
+  return bytes.subarray(0, sniffedBytes).includes(0) ? undefined : cutText(bytes.toString(), mostCharacters)
 }
 
 /** Nothing for a file that is too large. */

@@ -20,9 +20,11 @@ export class CodeHostLink {
     // In a session of its own: the desktop kills the runtime's whole process group.
     const host = spawn(this.program, [this.mark], { detached: true, stdio: ['pipe', 'ignore', 'ignore'], env: {} })
     host.unref()
-    host.once('close', () => {
+    const forget = () => {
       this.host = undefined
-    })
+    }
+    // Without free file descriptors a host fails to start and never closes.
+    host.once('error', forget).once('close', forget)
     await once(host, 'spawn')
     return host
   }
