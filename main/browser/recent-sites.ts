@@ -1,5 +1,6 @@
 import { type BrowserRecent, browserRecentsLimit, findWebOrigin, isBrowsableUrl } from '../../common/browser/index.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
+import { cutText } from '../../lib/pure/text/cut-text.ts'
 import { SerialQueue } from '../../lib/pure/waiting/serial-queue.ts'
 import type { Guest } from '../../shell/index.ts'
 
@@ -98,7 +99,7 @@ export class RecentSites {
 }
 
 function oneLine(title: string): string {
-  return title.replaceAll(/\s+/g, ' ').trim().slice(0, longestTitle)
+  return cutText(title.replaceAll(/\s+/g, ' ').trim(), longestTitle)
 }
 
 /** Fetched by the page and not by this process, so that the address can reach nothing that the page couldn't. */

@@ -11,6 +11,7 @@ import {
 } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { fieldsOf, isRecord } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { Refusal } from '../http/service-answer.ts'
 
 export interface MemoryModels {
@@ -122,5 +123,5 @@ function memoryOf(record: unknown, pool: ModelEntry[]): GatewayDirectory['memory
 }
 
 function shortened(text: unknown, length: number): string {
-  return typeof text === 'string' ? text.trim().slice(0, length) : ''
+  return typeof text === 'string' ? cutText(text.trim(), length) : ''
 }

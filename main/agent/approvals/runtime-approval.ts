@@ -7,6 +7,7 @@ import {
 import { invalidInput } from '../../../common/errors/index.ts'
 import type { ApprovalDecision, ServerRequest } from '../../../common/runtime/index.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const maxTextLength = 200_000
 const maxAnswerLength = 20_000
@@ -55,5 +56,5 @@ export function resultOfDecision({ questions = [] }: ApprovalRequest, { decision
 }
 
 function clip(text: unknown): string | undefined {
-  return typeof text === 'string' && text ? text.slice(0, maxTextLength) : undefined
+  return typeof text === 'string' && text ? cutText(text, maxTextLength) : undefined
 }

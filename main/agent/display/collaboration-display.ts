@@ -1,5 +1,6 @@
 import type { CollabPayload, DisplayItem, ToolDisplay } from '../../../common/conversation/index.ts'
 import { fieldsOf, isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 import { clipItemText, type ItemFields, isPendingStatus, listOf, lookUp, oneLine, prettyJson } from './item-text.ts'
 import { collabToolTitles, subAgentActivityTitles } from './titles.ts'
@@ -93,7 +94,7 @@ function payloadOf(recorded: unknown, summary: object): CollabPayload {
   if (!isRecorded && Object.keys(summary).length === 0) return { text: '', truncated: false, source: 'missing' }
   const json = prettyJson(recorded ?? summary)
   const source = isRecorded ? 'recorded' : 'summary'
-  return { text: json.slice(0, maxPayloadLength), truncated: json.length > maxPayloadLength, source }
+  return { text: cutText(json, maxPayloadLength), truncated: json.length > maxPayloadLength, source }
 }
 
 export function subAgentActivityDisplay(item: ItemFields): DisplayItem {
@@ -127,7 +128,7 @@ export function subAgentActivityDisplay(item: ItemFields): DisplayItem {
 
 function activityField(label: string, text: string) {
   const line = oneLine(text) || '未记录'
-  return { label, value: line.length > maxFieldLength ? `${line.slice(0, maxFieldLength)}…` : line }
+  return { label, value: line.length > maxFieldLength ? `${cutText(line, maxFieldLength)}…` : line }
 }
 
 function stateOf(status: string): CallState {

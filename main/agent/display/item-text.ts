@@ -1,4 +1,5 @@
 import { fieldsOf } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 /** A runtime item as it is read here: no member is trusted to be what the protocol says. */
 export type ItemFields = Record<string, unknown>
@@ -8,7 +9,7 @@ export const maxPathLength = 4096
 
 /** Whatever isn't a text gives the empty one. */
 export function clipItemText(value: unknown, length = maxItemTextLength): string {
-  return typeof value === 'string' ? value.slice(0, length) : ''
+  return typeof value === 'string' ? cutText(value, length) : ''
 }
 
 export function prettyJson(value: unknown): string {

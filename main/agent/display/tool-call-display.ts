@@ -1,5 +1,6 @@
 import type { ToolDisplay } from '../../../common/conversation/index.ts'
 import { fieldsOf, isTextBetween, matches, parseJson } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { clipItemText, type ItemFields, isPendingStatus, lookUp, maxItemTextLength, oneLine } from './item-text.ts'
 import { toolTitles } from './titles.ts'
 import { type CardState, familyCardOf } from './tool-families.ts'
@@ -78,5 +79,5 @@ function cardFields(values: Record<string, unknown>): ToolDisplay['fields'] {
 }
 
 function fieldText(value: unknown): string {
-  return Number.isFinite(value) ? String(value) : oneLine(clipItemText(value)).slice(0, maxFieldLength)
+  return Number.isFinite(value) ? String(value) : cutText(oneLine(clipItemText(value)), maxFieldLength)
 }

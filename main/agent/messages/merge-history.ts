@@ -6,6 +6,7 @@ import {
   turnIdOf,
 } from '../../../common/conversation/index.ts'
 import { hitlTranscriptEntries, type QuestionInteractions } from '../../../common/questions/index.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const maxEntryLength = 4000
 
@@ -16,7 +17,7 @@ export function navigationEntries(
   return hitlTranscriptEntries(items, interactions).map(({ images, ...entry }) => ({
     ...entry,
     turnId: turnIdOf(entry.kind === 'hitl' ? entry.id.slice('hitl:'.length) : entry.id),
-    text: entry.text.slice(0, maxEntryLength),
+    text: cutText(entry.text, maxEntryLength),
     ...(images && { images: images.map(({ name }) => ({ name })) }),
   }))
 }

@@ -1,5 +1,6 @@
 import type { ChildAgentMetadata } from '../../../common/conversation/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const maxNameLength = 120
 
@@ -23,7 +24,7 @@ export function childAgentMetadata(thread: unknown, rootThreadId: string): Child
     threadId: id,
     parentThreadId: rootThreadId,
     agentPath,
-    displayName: displayName.slice(0, maxNameLength),
+    displayName: cutText(displayName, maxNameLength),
     updatedAt: typeof updatedAt === 'number' ? updatedAt * 1000 : 0,
   }
 }

@@ -1,4 +1,5 @@
 import { isBrowsableUrl, originLabel } from '../../../common/browser/index.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { GuestRules } from '../../../shell/index.ts'
 import type { AccountBrowser } from '../account-browser.ts'
 import type { BrowserTab } from '../tabs/browser-tab.ts'
@@ -23,7 +24,7 @@ export function pageDialogRule(browser: AccountBrowser): NonNullable<GuestRules[
   return async ({ kind, url, message, defaultValue }, guest, signal) => {
     const tab = browser.isValid() ? browser.tabs.identify(guest) : undefined
     if (!tab || !isBrowsableUrl(url) || !countDialog(tab)) return { accepted: false }
-    const texts = { message: message.slice(0, longestText), defaultValue: defaultValue.slice(0, longestText) }
+    const texts = { message: cutText(message, longestText), defaultValue: cutText(defaultValue, longestText) }
     const answer = await browser.questions.ask(tab, { kind, origin: originLabel(url), ...texts }, signal)
     return { accepted: answer?.accepted ?? false, value: answer?.value ?? '' }
   }

@@ -6,6 +6,7 @@ import {
   blankAddress,
   type ToolbarMenuName,
 } from '../../../common/browser/index.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { MenuItem } from '../../../shell/index.ts'
 
 /** A request as the window would send it, or a command that only concerns the window. */
@@ -49,7 +50,7 @@ function moreItems({ tabs, activeId, canRestore }: BrowserTaskState, entry: Make
 
 function downloadItem({ id, name, status, received, total }: BrowserDownloadState, entry: MakeEntry): MenuItem {
   const kib = (bytes: number) => Math.round(bytes / 1024)
-  const shortName = name.replaceAll(/[\r\n]/g, ' ').slice(0, 70)
+  const shortName = cutText(name.replaceAll(/[\r\n]/g, ' '), 70)
   return {
     label: `${shortName} · ${statusTexts[status]} · ${kib(received)}/${total ? kib(total) : '?'} KB`,
     submenu: [

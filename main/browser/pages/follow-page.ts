@@ -1,4 +1,5 @@
 import { describeNetError, findShortcutCommand, isBrowsableUrl, type TabError } from '../../../common/browser/index.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { Guest } from '../../../shell/index.ts'
 import type { AccountBrowser } from '../account-browser.ts'
 import { showContextMenu } from '../menus/context-menu.ts'
@@ -40,7 +41,7 @@ function followLoading(browser: AccountBrowser, tab: BrowserTab, guest: Guest): 
     Object.assign(tab.state, { loading, back: canGoBack, forward: canGoForward, zoom })
     if (hasDocument) {
       if (isBrowsableUrl(url)) tab.state.url = url
-      tab.state.title = title.slice(0, longestTitle) || untitledTabTitle
+      tab.state.title = cutText(title, longestTitle) || untitledTabTitle
     }
     browser.changed(tab.task)
   }

@@ -11,6 +11,7 @@ import {
   sandboxJobStates,
 } from '../../../common/components/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { isValidCondition } from './conditions.ts'
 import { artifactId, boundedText, listOf, parse, record, sandboxId } from './values.ts'
 
@@ -33,7 +34,7 @@ const supportedTypes = [
 const idOf = (value: unknown) => parse(sandboxId, value)
 const textOf = (value: unknown, longest?: number) => parse(boundedText(longest), value)
 const recordsOf = (value: unknown) => parse(listOf(record), value)
-const startOf = (value: unknown, length: number) => (typeof value === 'string' ? value.slice(0, length) : undefined)
+const startOf = (value: unknown, length: number) => (typeof value === 'string' ? cutText(value, length) : undefined)
 const limitOf = (value: unknown) => ((value ?? '') === '' ? undefined : Number(value))
 
 export function projectsOf(answer: unknown): SandboxProject[] {

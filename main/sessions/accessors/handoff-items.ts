@@ -2,6 +2,7 @@ import { isAbsolute, relative } from 'node:path'
 import type { DisplayItem } from '../../../common/conversation/index.ts'
 import { isInside } from '../../../lib/files/walk-inside.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const limits = { items: 150, totalBytes: 1_100_000, textLength: 24_000, listLength: 100 }
 const withheldFields = ['dataURL', 'encrypted_content']
@@ -34,7 +35,7 @@ function withoutAnswers(item: DisplayItem): DisplayItem {
 function trimmed(value: unknown, folder: string, field?: string): unknown {
   if (typeof value === 'string') {
     const isOwnPath = field === 'path' && isAbsolute(value) && isInside(folder, value)
-    return isOwnPath ? relative(folder, value) : value.slice(0, limits.textLength)
+    return isOwnPath ? relative(folder, value) : cutText(value, limits.textLength)
   }
   if (Array.isArray(value)) return value.slice(0, limits.listLength).map(entry => trimmed(entry, folder))
   if (!isRecord(value)) return value

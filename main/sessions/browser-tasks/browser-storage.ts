@@ -6,6 +6,7 @@ import {
 } from '../../../common/browser/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
+import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { SessionContext } from '../session-context.ts'
 import { OwnerFence } from './owner-fence.ts'
 import { checkBrowserTask } from './task-checks.ts'
@@ -59,7 +60,7 @@ function checkRecent(entry: unknown, now: number): BrowserRecent {
   }
   return {
     url,
-    title: title.slice(0, recentLimits.title),
+    title: cutText(title, recentLimits.title),
     ...(isTextBetween(icon, 0, recentLimits.icon) && { icon }),
     visitedAt: typeof visitedAt === 'number' && Number.isFinite(visitedAt) ? visitedAt : now,
   }

@@ -6,6 +6,7 @@ import {
   isWaitingForInput,
 } from '../../../../common/conversation/index.ts'
 import type { RuntimeNotification, ServerRequest } from '../../../../common/runtime/index.ts'
+import { cutText } from '../../../../lib/pure/text/cut-text.ts'
 
 /** Keeps the conversation of one child. */
 export interface ChildAgentDriver {
@@ -37,7 +38,7 @@ export function nodeOf({ metadata, driver: { state, historyCursor }, read, updat
     unread: read.unread.length,
     lastActivityAt: updatedAt,
     lastCompletedAt: timings.reduce((latest, { completedAt = 0 }) => Math.max(latest, completedAt), 0),
-    preview: state.items.findLast(({ type }) => type === 'agentMessage')?.text.slice(0, previewLength) ?? '',
+    preview: cutText(state.items.findLast(({ type }) => type === 'agentMessage')?.text ?? '', previewLength),
     hasMoreHistory: Boolean(historyCursor),
   }
 }
