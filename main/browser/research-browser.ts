@@ -228,8 +228,13 @@ export class ResearchBrowser {
       enqueue: (request, work) => this.queue.run(async () => work((await this.openTask(request)).task)),
       assertAgentToolsEnabled: () => this.assertAgentToolsEnabled(),
     })
-    await browser.open()
-    check()
+    try {
+      await browser.open()
+      check()
+    } catch (error) {
+      await browser.close()
+      throw error
+    }
     this.current = browser
     browser.timers.every(ownerCheckMs, () => browser.isValid() || this.close())
     return browser

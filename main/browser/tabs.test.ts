@@ -223,6 +223,18 @@ test('a request that was loading its task when the browser closed opens nothing'
   expect(browser.taskControlStates()).toEqual([])
 })
 
+test('a browser that closes while it opens lets go of its partition', async () => {
+  const { browser, shell, state } = await aBrowser()
+  await browser.close()
+  const open = shell.guests.openPartition.bind(shell.guests)
+  vi.spyOn(shell.guests, 'openPartition').mockImplementationOnce(options => {
+    const opened = open(options)
+    return browser.close().then(() => opened)
+  })
+  await expect(state()).rejects.toThrow('账号已切换。')
+  expect(shell.guests.partitions.map(({ isClosed }) => isClosed)).toEqual([true, true])
+})
+
 test("the agent gets every website tab but those that were stopped, and never another account's", async () => {
   const tabs = [website('a', 'https://a.org/'), website('b', 'https://b.org/')]
   const { browser, act, state } = await aBrowser({ thread: { tabs, activeId: 'a', closed: [] } })
