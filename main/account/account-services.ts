@@ -1,6 +1,7 @@
 import type { TransportDiagnostics } from '../../common/account/index.ts'
 import { isEnterpriseEdition, qaBuildConfig, type ServiceEnvironment } from '../../common/build.ts'
 import { DesktopError } from '../../common/errors/index.ts'
+import { fetchWithoutRedirects } from '../../lib/fetch-without-redirects.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
 import { BusinessRequests } from './business/business-requests.ts'
 import { type RequestFunction, ServiceConnection } from './http/service-connection.ts'
@@ -33,7 +34,10 @@ export type AccountServices = ReturnType<typeof createAccountServices>
 /** The account client and everything that speaks to the maker's services through it. Nothing is sent or read yet. */
 export function createAccountServices(dependencies: AccountServicesDependencies) {
   const { store, service, version, clock, network, enterprise = isEnterpriseEdition, qa = qaBuildConfig } = dependencies
-  const connection = new ServiceConnection(service.origin, enterprise ? refuseRequest : (network?.fetch ?? fetch))
+  const connection = new ServiceConnection(
+    service.origin,
+    enterprise ? refuseRequest : (network?.fetch ?? fetchWithoutRedirects),
+  )
   const networkDiagnostics = () => network?.diagnostics?.()
   const transport = new AuthTransport({ connection, service, version, clock, networkDiagnostics })
   const account = new AccountClient({ store, connection, transport, service, clock, enterprise })

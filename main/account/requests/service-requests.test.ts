@@ -1,7 +1,11 @@
-import { describe, expect, test } from 'vitest'
+import { setTimeout } from 'node:timers/promises'
+import { describe, expect, test, vi } from 'vitest'
+import { DesktopError } from '../../../common/errors/index.ts'
 import { GiB, KiB, MiB } from '../../../lib/pure/sizes.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { json as reply } from '../../../services/http/reply.ts'
+import { collectGarbage } from '../../../tests/support/machine/collect-garbage.ts'
+import { startModelEndpoint } from '../../../tests/support/services/model-endpoint.ts'
 import { faults, startServices } from '../../../tests/support/services.ts'
 import { anAccount, anna, aSignedInAccount, failureOf, hex32, type TestAccount, tokenOf } from '../account.fixture.ts'
 import type { ChunkConsumer } from '../http/service-answer.ts'
@@ -242,4 +246,16 @@ describe('reports and credentials', () => {
       [`/api/plans/v1/migrations/${hex32}/ack`, credential],
     ])
   })
+})
+
+test('a request that is given up ends though its answer has stalled, also after a garbage collection', async () => {
+  const { origin, received } = await startModelEndpoint(response => response.flushHeaders())
+  const { reportRequests } = anAccount({ service: { environment: 'develop', origin }, network: undefined })
+  const givingUp = new AbortController()
+  const sending = failureOf(reportRequests.sendObservations([], undefined, givingUp.signal))
+  await vi.waitFor(() => expect(received).toHaveLength(1))
+  await setTimeout(100)
+  await collectGarbage()
+  givingUp.abort(new DesktopError('CANCELLED', '已取消。'))
+  expect(await sending).toBe('CANCELLED 已取消。')
 })

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { isEnterpriseEdition } from '../../../common/build.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
@@ -13,7 +14,7 @@ interface StartDependencies extends Pick<DesktopCore, 'paths' | 'registerHandler
 
 export function startEnterpriseModels({ paths, sealer, registerHandler }: StartDependencies) {
   const path = join(paths.userData, 'enterprise-model.encrypted')
-  const store = new EnterpriseModelStore({ path, sealer, request: fetch, newId })
+  const store = new EnterpriseModelStore({ path, sealer, request: fetchWithoutRedirects, newId })
 
   registerHandler('vrd:enterprise-model', request => {
     if (!isEnterpriseEdition) throw new DesktopError('FEATURE_UNAVAILABLE', '此安装包不提供本地模型配置。')

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import * as v from 'valibot'
+import { fetchWithoutRedirects } from '../../../lib/fetch-without-redirects.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { type HostDependencies, type HostTransport, MobileControlHost } from './mobile-control-host.ts'
 
@@ -37,7 +38,7 @@ export async function startConfiguredHost(
 
 function loopbackTransport(hostToken: string): HostTransport {
   return async (path, body, instance) => {
-    const response = await fetch(relayOrigin + path, {
+    const response = await fetchWithoutRedirects(relayOrigin + path, {
       method: 'POST',
       headers: {
         'Content-Type': 'application/json',
@@ -45,7 +46,6 @@ function loopbackTransport(hostToken: string): HostTransport {
         'X-VRD-Host-Instance': instance,
       },
       body: JSON.stringify(body),
-      redirect: 'error',
       signal: AbortSignal.timeout(timeoutMs),
     })
     const text = await response.text()

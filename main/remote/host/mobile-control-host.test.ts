@@ -108,6 +108,6 @@ test('a configuration file must be private and name the relay on this computer',
   onTestFinished(() => fetch.mockRestore())
   await (await start({})).close()
   const headers = { Authorization: `Bearer ${good.host_token}` }
-  expect(fetch.mock.calls).toMatchObject([[`${good.relay_url}/host/claim`, { headers, redirect: 'error' }]])
+  expect(fetch.mock.calls).toMatchObject([[`${good.relay_url}/host/claim`, { headers, redirect: 'manual' }]])
   expect(JSON.parse(await readFile(join(homeRoot, 'vrd-journal.json'), 'utf8'))).toEqual({ tasks: {}, commands: {} })
 })
