@@ -25,8 +25,9 @@ afterEach(() => {
 })
 
 test("a turn that can't be stopped fails the installation, and the application goes on working", async () => {
-  const { services, folder, shell, state, ask, write, until, finishTask } = await aWorkbench()
+  const { services, folder, shell, state, closeConfirmation, ask, write, until, finishTask } = await aWorkbench()
   build.isPackaged = true
+  vi.spyOn(closeConfirmation, 'confirmCloseWithWindow').mockResolvedValue(true)
   const helper = { start: vi.fn(), cancel: vi.fn() }
   vi.spyOn(PosixInstallTransaction.prototype, 'prepare').mockResolvedValue(helper as unknown as UpdateHelper)
   await writeFile(join(folder, 'archive'), 'packed')

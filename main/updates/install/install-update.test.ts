@@ -27,15 +27,18 @@ async function aReadyUpdate(failing: Record<string, Error> = {}) {
     core.shell.dialogs.messageBoxes.answer(...buttons)
     return installUpdate({ ...core, updater, installTransaction, accountSwitch: { steps }, isPackaged: true })
   }
+  const mayLeavePage = vi.spyOn(core.closeConfirmation, 'confirmCloseWithWindow').mockResolvedValue(true)
   const isRunning = () => !core.state.isShuttingDown && core.presence.presence().phase === 'running'
-  return { ...core, updater, installer, done, install, quit, isRunning }
+  return { ...core, updater, installer, done, install, mayLeavePage, quit, isRunning }
 }
 
 const yes = '安装稳定版并重启'
 
 test('work stops before the helper starts, and then the application quits even after a failed shutdown', async () => {
-  const { install, done, quit, state } = await aReadyUpdate({ shutdown: new Error('disk full') })
+  const { install, mayLeavePage, done, quit, state } = await aReadyUpdate({ shutdown: new Error('disk full') })
   expect(await install('稍后')).toMatchObject({ phase: 'ready' })
+  mayLeavePage.mockResolvedValueOnce(false)
+  expect(await install(yes)).toMatchObject({ phase: 'ready' })
   expect(done).toEqual([])
 
   await expect(install(yes)).rejects.toThrow('DESKTOP_SHUTDOWN_INCOMPLETE')

@@ -10,7 +10,7 @@ import { manualInstallTexts } from './manual-install-texts.ts'
 import type { UpdateHelper } from './update-helper.ts'
 
 export interface InstallDependencies
-  extends Pick<DesktopCore, 'shell' | 'state' | 'presence' | 'shutdown' | 'startupTimers'> {
+  extends Pick<DesktopCore, 'shell' | 'state' | 'presence' | 'closeConfirmation' | 'shutdown' | 'startupTimers'> {
   updater: Updater
   installTransaction: UpdateInstallTransaction
   accountSwitch: Pick<AccountSwitch, 'steps'>
@@ -36,9 +36,11 @@ const quitDelayMs = 100
 
 /** From the user's wish to the end of the application. Until the helper has started, any failure leaves it running. */
 export async function installUpdate(dependencies: InstallDependencies): Promise<UpdateState> {
-  const { shell, state, presence, updater } = dependencies
+  const { shell, state, presence, closeConfirmation, updater } = dependencies
   if (updater.state.phase !== 'ready') throw notReady()
   if (!(await askToInstall(shell, updater.state))) return updater.state
+  // Some unsaved work lives only in the page, as at every quit.
+  if (!(await closeConfirmation.confirmCloseWithWindow())) return updater.state
   if (state.isShuttingDown) throw new DesktopError('BUSY', '更新正在进行。')
   state.updating = true
   presence.setPhase('updating')
