@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { ObservationEvent } from '../../common/observation.ts'
 import { newId } from '../../lib/pure/clock.ts'
-import { sha256Hex } from '../../lib/sha256.ts'
+import { uuidOf } from '../../lib/sha256.ts'
 
 export type ObservationSink = (event: ObservationEvent, owner?: string) => void
 
@@ -49,8 +49,7 @@ export function createTraceContext(requestId = newId()): TraceContext {
   }
 }
 
-/** The same fact gets the same id, in UUID form, however often it is reported. */
+/** The same fact gets the same id, however often it is reported. */
 export function deterministicEventId(owner: string, eventName: string, key: string): string {
-  const hex = sha256Hex([owner, eventName, key].join('\n'))
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`
+  return uuidOf([owner, eventName, key].join('\n'))
 }
