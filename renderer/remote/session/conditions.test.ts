@@ -89,6 +89,11 @@ test.each<[Partial<Situation>, string]>([
   expect(conditions(situation).progressText).toBe(text)
 })
 
+test('nothing can be written in a project that another device has archived', () => {
+  const projects = [aCloudProject({ archived: true })]
+  expect(conditions({ workspace: aWorkspace({ projects }) }).archived).toBe(true)
+})
+
 test.each([
   [720, true],
   [719, false],

@@ -81,7 +81,8 @@ function factsOf({ target, workspace, snapshot = {}, treeStatus = snapshot.treeS
     /** A message needn't wait in the composer for the running turn to end. */
     holdsMessages: autostart || capabilities.queue === true,
     hasSession: Boolean(target.projectId && target.sessionId),
-    archived: session?.archived === true,
+    /** By itself or with its project. */
+    archived: session?.archived === true || project?.archived === true,
     running: isTurnRunning(snapshot),
     active: activeStatuses.includes(treeStatus ?? snapshot.status),
     waitingForUser: Boolean(snapshot.questions?.length || snapshot.approvals?.length),
@@ -96,7 +97,7 @@ function isDraftSendable({ draft: { text, files } }: Situation, { allows }: Fact
 }
 
 function takesMessage({ snapshot }: Situation, facts: Facts): boolean {
-  if (!facts.hasSession || facts.archived || facts.project?.archived || facts.hasPendingEcho) return false
+  if (!facts.hasSession || facts.archived || facts.hasPendingEcho) return false
   if (!facts.holdsMessages && (facts.active || facts.waitingForUser)) return false
   return facts.autostart ? facts.session !== undefined : facts.isReady && snapshot !== undefined
 }
