@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -14,6 +13,7 @@ import { runSharedHomeTrial } from '../support/runtime/shared-home-trial.ts'
 import { TestModel, textDelta } from '../support/runtime/test-model.ts'
 import { TestThread } from '../support/runtime/test-thread.ts'
 import { durationMs, type Figure, median } from './measuring/figure.ts'
+import { processMemoryMb } from './measuring/process-costs.ts'
 
 interface Place {
   home: string
@@ -131,7 +131,7 @@ async function oldConversation(place: Place): Promise<Figure[]> {
 
 async function residentMegabytes(pid: number | undefined): Promise<number> {
   await delay(2000)
-  return (Number(readFileSync(`/proc/${pid}/status`, 'utf8').match(/VmRSS:\s+(\d+)/)?.[1]) * 1024) / 1e6
+  return processMemoryMb(pid, 'VmRSS')
 }
 
 async function idleMemory(place: Place): Promise<Figure[]> {

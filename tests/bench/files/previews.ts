@@ -1,6 +1,6 @@
 // The part of `files.bench.ts` that needs the running application.
 
-import { mkdir, open, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, open, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
@@ -12,6 +12,7 @@ import { TestServices } from '../../support/services.ts'
 import { attachToChromium } from '../../support/window/driven-chromium.ts'
 import { type Figure, median } from '../measuring/figure.ts'
 import { startTask } from '../measuring/in-a-task.ts'
+import { processMemoryMb } from '../measuring/process-costs.ts'
 import { inWindow } from '../measuring/runs.ts'
 
 const million = 1_000_000
@@ -151,11 +152,10 @@ async function pageThroughGenome(time: typeof msFromClick) {
 }
 
 async function residentMb(installation: Installation): Promise<number> {
-  let kilobytes = 0
+  let megabytes = 0
+  // A process may end while it is looked at.
   for (const { pid } of await installation.processes()) {
-    // A process may end while it is looked at.
-    const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '')
-    kilobytes += Number(/^VmRSS:\s*(\d+)/m.exec(status)?.[1] ?? 0)
+    megabytes += await processMemoryMb(pid, 'VmRSS').catch(() => 0)
   }
-  return kilobytes / 1000
+  return megabytes
 }

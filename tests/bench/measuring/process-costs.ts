@@ -34,12 +34,16 @@ async function sumMemoryMb(
   return (kilobytes * 1024) / 1e6
 }
 
+/** What a process holds, or held at its peak. */
+export async function processMemoryMb(pid: number | undefined, field: 'VmRSS' | 'VmHWM'): Promise<number> {
+  const [, kilobytes] = new RegExp(`${field}:\\s*(\\d+)`).exec(await readFile(`/proc/${pid}/status`, 'utf8')) ?? []
+  if (!kilobytes) throw new Error(`Process ${pid} has ended`)
+  return (Number(kilobytes) * 1024) / 1e6
+}
+
 /** How far the main process's memory rises during the work, at its peak. */
 export async function peakGrowthMb({ child }: ApplicationProcess, work: () => Promise<unknown>): Promise<number> {
-  const peakMb = async () => {
-    const [, kilobytes] = /VmHWM:\s*(\d+)/.exec(await readFile(`/proc/${child.pid}/status`, 'utf8')) ?? []
-    return (Number(kilobytes) * 1024) / 1e6
-  }
+  const peakMb = () => processMemoryMb(child.pid, 'VmHWM')
   // Makes the kernel forget the peak so far.
   await writeFile(`/proc/${child.pid}/clear_refs`, '5')
   const before = await peakMb()

@@ -36,6 +36,14 @@ export async function duringRun<T>({ child, exited }: ApplicationProcess, work: 
   }
 }
 
+/** When the signed-in shell stood, by the clock. */
+export async function signedInAt(page: Page): Promise<number> {
+  await page.locator('.sidebar-user-entry[aria-haspopup]').waitFor()
+  return page.evaluate(
+    () => performance.timeOrigin + (performance.getEntriesByName('shell:signed-in')[0]?.startTime ?? Number.NaN),
+  )
+}
+
 function attachWhenUp(userData: string, options: WindowOptions, retries: number): Promise<BrowserContext> {
   return attachToChromium(userData, options).catch(async error => {
     if (retries === 0) throw error

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import type { Installation } from '../../support/installation.ts'
 import type { TestServices } from '../../support/services.ts'
 import { durationMs, type Figure, median } from '../measuring/figure.ts'
-import { duringRun, inWindow } from '../measuring/runs.ts'
+import { duringRun, inWindow, signedInAt } from '../measuring/runs.ts'
 import { act, untilAllEnded } from '../measuring/workbench-calls.ts'
 
 const pairs = 7
@@ -39,13 +39,6 @@ function timeStart(installation: Installation, services: TestServices) {
       application: (await signedInAt(page)) - launchedAt,
       session: await sessionStartMs(page, services),
     })),
-  )
-}
-
-async function signedInAt(page: Page): Promise<number> {
-  await page.locator('.sidebar-user-entry[aria-haspopup]').waitFor()
-  return page.evaluate(
-    () => performance.timeOrigin + (performance.getEntriesByName('shell:signed-in')[0]?.startTime ?? Number.NaN),
   )
 }
 

@@ -1,8 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
+import { eventually } from '../../support/eventually.ts'
 import { seededRandom } from '../../support/random.ts'
 import type { Figure } from '../measuring/figure.ts'
-import { type PackagedDesktop, until } from './packaged-desktop.ts'
+import type { PackagedDesktop } from './packaged-desktop.ts'
 
 const phases = ['created', 'prepared', 'replacing', 'launching', 'confirmed']
 const longestDelayMs = 2000
@@ -33,7 +34,7 @@ interface Outcome {
 async function killDuringUpdate(desktop: PackagedDesktop, phase: string, random: () => number): Promise<Outcome> {
   const readPlan = await desktop.beginUpdate()
   const hasCome = async () => phases.indexOf(`${(await readPlan())?.phase}`) >= phases.indexOf(phase)
-  await until(`the update was ${phase}`, hasCome)
+  await eventually(`an update that is ${phase}`, hasCome)
   await sleep(random() ** 3 * longestDelayMs)
   const { parentPID, helperPID, launchedPID } = (await readPlan()) ?? {}
   const involved = (await desktop.installation.processes()).filter(({ pid }) =>

@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { isUpdaterBusy, type PublicChannel } from '../../../common/updates/index.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
-import { poll } from '../../../lib/waiting/poll.ts'
 import type { InstallPlan } from '../../../main/updates/install/install-plan.ts'
+import { eventually } from '../../support/eventually.ts'
 import { Installation } from '../../support/installation.ts'
 import { signIn } from '../../support/person.ts'
 import { Packages } from '../../support/samples/packages.ts'
@@ -18,12 +18,8 @@ import { act } from '../measuring/workbench-calls.ts'
 
 const versions = { stable: '0.1.0', latest: '0.2.0' }
 
-export async function until(what: string, probe: () => boolean | Promise<boolean>, everyMs = 10): Promise<void> {
-  if (!(await poll(probe, { everyMs, limitMs: 180_000 }))) throw new Error(`It never happened that ${what}`)
-}
-
-export function untilStarted(readOutput: () => string | Promise<string>): Promise<void> {
-  return until('the application started', async () => (await readOutput()).includes('"desktop-started"'))
+export function untilStarted(readOutput: () => string | Promise<string>): Promise<boolean> {
+  return eventually('the start of the application', async () => (await readOutput()).includes('"desktop-started"'))
 }
 
 export function silenceReminder({ userData }: Installation): Promise<void> {
@@ -88,7 +84,7 @@ export class PackagedDesktop {
         channel = version === versions.stable ? 'latest' : 'stable'
         return update.phase !== 'idle' && !isUpdaterBusy(update)
       }
-      await until('the check that follows a start was over', hasChecked, 200)
+      await eventually('the end of the check that follows a start', hasChecked, { everyMs: 200 })
       const chosen = await page.evaluate(channel => window.desktop.selectUpdateChannel(channel), channel)
       if (!chosen.ok || chosen.value.phase !== 'ready') throw new Error(JSON.stringify(chosen))
       const opened = page.context().waitForEvent('page')
@@ -99,7 +95,7 @@ export class PackagedDesktop {
         .catch(rethrowUnlessClosed)
     })
     const readPlan = async () => (await plansIn(userData)).find(plan => !earlier.includes(plan.id))
-    await until('the plan was written', async () => (await readPlan()) !== undefined)
+    await eventually('the plan', readPlan)
     return readPlan
   }
 
@@ -114,7 +110,7 @@ export class PackagedDesktop {
       if (emptyLooks === 0 && !commands.includes('vrd-update-helper')) shown = await this.look().catch(() => undefined)
       return shown !== undefined || emptyLooks >= 5
     }
-    await until('the installation came to rest', isCalm, 200)
+    await eventually('the installation to come to rest', isCalm, { everyMs: 200 })
     return shown
   }
 

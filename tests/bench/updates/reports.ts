@@ -15,7 +15,7 @@ import { collectGarbage } from '../../support/machine/collect-garbage.ts'
 import { signIn } from '../../support/person.ts'
 import { faults, TestServices } from '../../support/services.ts'
 import { durationMs, type Figure } from '../measuring/figure.ts'
-import { duringRun, inWindow } from '../measuring/runs.ts'
+import { duringRun, inWindow, signedInAt } from '../measuring/runs.ts'
 
 const starts = 7
 const floodEvents = 100_000
@@ -79,14 +79,8 @@ async function timeStarts(installation: Installation, queueFolder: string): Prom
 
 /** From the launch to the signed-in shell. */
 async function startMs(installation: Installation): Promise<number> {
-  const usableAt = async (page: Page) => {
-    await page.locator('.sidebar-user-entry[aria-haspopup]').waitFor()
-    return page.evaluate(
-      () => performance.timeOrigin + Number(performance.getEntriesByName('shell:signed-in')[0]?.startTime),
-    )
-  }
   const launchedAt = Date.now()
-  return (await duringRun(installation.launch(), () => inWindow(installation, usableAt))) - launchedAt
+  return (await duringRun(installation.launch(), () => inWindow(installation, signedInAt))) - launchedAt
 }
 
 /** In this process, on the installation's own folder and under its account. */

@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { eventually } from '../../support/eventually.ts'
 import { endApplication } from '../../support/samples/packages.ts'
 import { durationMs, type Figure, median } from '../measuring/figure.ts'
 import { untilUndisturbed } from '../measuring/runs.ts'
-import { type PackagedDesktop, until, untilStarted } from './packaged-desktop.ts'
+import { type PackagedDesktop, untilStarted } from './packaged-desktop.ts'
 
 const rounds = 3
 
@@ -38,7 +39,7 @@ async function timeQuitAndStart({ installation }: PackagedDesktop): Promise<numb
 async function timeUpdate(desktop: PackagedDesktop): Promise<number> {
   const readPlan = await desktop.beginUpdate()
   const log = join(desktop.installation.userData, 'update-transactions', `${(await readPlan())?.id}`, 'launch.log')
-  await until('the update was prepared', async () => (await readPlan())?.phase !== 'created')
+  await eventually('the prepared update', async () => (await readPlan())?.phase !== 'created')
   const tookMs = await durationMs(() => untilStarted(() => readFile(log, 'utf8').catch(() => '')))
   if ((await readPlan())?.phase !== 'confirmed') throw new Error(`The update failed:\n${await readFile(log, 'utf8')}`)
   await desktop.outcome()

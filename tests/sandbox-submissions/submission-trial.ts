@@ -1,12 +1,11 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { newMarker } from '../../../main/components/sandbox/ledger.ts'
-import { seededRandom } from '../../support/random.ts'
-import { aClustering, aSandboxDesktop } from '../../support/services/sandbox-desktop.ts'
-import { faults, TestServices } from '../../support/services.ts'
-import type { Figure } from '../measuring/figure.ts'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
+import { newMarker } from '../../main/components/sandbox/ledger.ts'
+import { seededRandom } from '../support/random.ts'
+import { aClustering, aSandboxDesktop } from '../support/services/sandbox-desktop.ts'
+import { faults, TestServices } from '../support/services.ts'
 
 const order = 'POST /api/v1/sandbox/jobs'
 
@@ -135,11 +134,4 @@ export async function trySubmissions(count: number, seed = 1): Promise<string[]>
     await services.close()
     await rm(folder, { recursive: true, force: true })
   }
-}
-
-export async function* submissionFigures(count: number): AsyncIterable<Figure> {
-  const problems = await trySubmissions(count)
-  for (const problem of problems) console.error(problem)
-  const name = `doubled, lost or unnoticed jobs and charges in ${count} troubled submissions`
-  yield { name, value: problems.length, unit: '', goal: { atMost: 0 } }
 }
