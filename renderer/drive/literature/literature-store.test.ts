@@ -53,6 +53,15 @@ test('the last good list outlasts an overtaken load and a failed one', async () 
   expect(store.state).toMatchObject({ records: [{ id: 'r1' }], total: 1, loading: false, error: '请稍后再试。' })
 })
 
+test('a write’s failure outlasts the load that an earlier write has asked for', async () => {
+  const { store, routes } = await aLibrary()
+  await store.toggleFavorite(aRecord())
+  routes['POST /v1/literature/tags'] = () => aRefusal('TAKEN', '名称已存在。')
+  await store.createLabel('tags', '待读')
+  await pass(200)
+  expect(store.state).toMatchObject({ loading: false, error: '名称已存在。' })
+})
+
 test('deleting any label leads back to all records', async () => {
   const { store, queries } = await aLibrary()
   store.chooseFilter({ kind: 'collections', id: 'c1' })

@@ -64,6 +64,8 @@ export class LiteratureStore extends Store<LiteratureState> {
   refresh(): void {
     this.cancelLoad?.()
     this.loads.abort()
+    // Not when the load begins: a write may have failed since, and the user must hear of it.
+    this.set({ error: '' })
     if (this.active) this.cancelLoad = this.timers.after(loadDelayMs, () => void this.load())
   }
 
@@ -166,7 +168,7 @@ export class LiteratureStore extends Store<LiteratureState> {
       favorite_only: filter.kind === 'favorites',
       page,
     }
-    this.set({ loading: true, error: '' })
+    this.set({ loading: true })
     try {
       await this.loads.run(
         signal =>

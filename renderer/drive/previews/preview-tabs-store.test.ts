@@ -35,6 +35,20 @@ test('a shared file is read again when its rights change, and a read under way c
   expect([tab()?.file, tab()?.error]).toEqual([undefined, '当前文件已不可访问。'])
 })
 
+test('a shared file that a failed check has taken away comes back with the next check', async () => {
+  const nodes = [aNode('a')]
+  const { page, readNode } = await aDrivePage({
+    nodes,
+    view: { scope: 'shared', previewTabs: nodes, previewNodeId: 'a' },
+  })
+  const tab = () => selectActiveTab(page.previews.state)
+  readNode.mockRejectedValueOnce(new Error('连接中断。'))
+  await pass(15_000)
+  expect([tab()?.file, tab()?.error]).toEqual([undefined, '连接中断。'])
+  await pass(15_000)
+  expect([tab()?.file?.text, tab()?.error]).toEqual(['a', ''])
+})
+
 test('the rights are not watched behind the listing or another page', async () => {
   const { page, readNode } = await aDrivePage({ nodes: [aNode('a')], view: { scope: 'shared' } })
   page.preview(aNode('a'))

@@ -41,7 +41,8 @@ export const selectActiveTab = ({ tabs, activeId }: PreviewTabsState) => tabs.fi
 export class PreviewTabsStore extends Store<PreviewTabsState> {
   private readonly loads = new Map<string, LatestRun>()
   private readonly checks = new LatestRun(this.signal)
-  private watch?: { node: DriveNode; stop: CancelTimer }
+  /** `failed`: the last check has taken the content away. */
+  private watch?: { node: DriveNode; stop: CancelTimer; failed?: boolean }
 
   constructor(private readonly dependencies: PreviewTabsDependencies) {
     const { previewTabs, previewNodeId } = dependencies.restored
@@ -134,13 +135,14 @@ export class PreviewTabsStore extends Store<PreviewTabsState> {
         signal => api.node(node.id, signal),
         current => {
           if (current.kind !== 'file' || current.effective_permission === 'no_access') this.fail(node, accessLost)
-          else if (current.acl_revision !== node.acl_revision) void this.load(current)
+          else if (current.acl_revision !== node.acl_revision || this.watch?.failed) void this.load(current)
         },
       )
     } catch (error) {
       // The service doesn't tell a node that is withheld from one that is gone.
       const isWithheld = refusalCode(error) === 'CLOUD_NODE_NOT_FOUND'
       this.fail(node, isWithheld ? accessLost : failureText(error, '当前文件不可访问。'))
+      if (this.watch) this.watch.failed = true
     }
   }
 }
