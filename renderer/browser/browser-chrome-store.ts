@@ -117,6 +117,10 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
     if (tab?.kind === 'website') void this.send({ kind, tabId: tab.id })
   }
 
+  dropError(): void {
+    this.set({ error: undefined })
+  }
+
   openLink(link: BrowserOpenRequest): void {
     if (link.serial === this.link?.serial) return
     this.link = link
@@ -149,7 +153,7 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
   private dropErrorBefore({ createdAt }: ControlLease): void {
     const { error } = this.state
     if (error && error.scope.createdAt <= createdAt && !isLastingControlError(error.message)) {
-      this.set({ error: undefined })
+      this.dropError()
     }
   }
 

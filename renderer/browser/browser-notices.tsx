@@ -16,7 +16,14 @@ export function BrowserNotices({ store }: { store: BrowserChromeStore }) {
         </RetryNotice>
       )}
       {message && (
-        <ErrorReportNotice key={tab?.id} flush role="alert" className="vrd-browser-notice" noticeKey={message}>
+        <ErrorReportNotice
+          key={tab?.id}
+          flush
+          role="alert"
+          className="vrd-browser-notice"
+          noticeKey={message}
+          onDismiss={() => store.dropError()}
+        >
           {refusal ? browserControlErrorText(refusal) : message}
           {tab?.error && (
             <Button size="sm" onClick={() => store.actOnPage('reload')}>

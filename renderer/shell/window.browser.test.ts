@@ -97,7 +97,7 @@ describe('the root', () => {
     expect(fake.asked('vrd:recover-connection')).toHaveLength(1)
   })
 
-  test('hands web addresses to the desktop, shows its refusal, and leaves other links alone', async () => {
+  test('hands web addresses to the desktop, shows each refusal, and leaves other links alone', async () => {
     const { fake, page } = await aWindow()
     fake.refuse('vrd:open-external-link', 'INVALID_INPUT', '不支持的链接。')
     const followed = await page.evaluate(() =>
@@ -116,8 +116,13 @@ describe('the root', () => {
         return wouldFollow
       }),
     )
-    await page.getByRole('alert').getByText('不支持的链接。').waitFor()
+    const refusal = page.getByRole('alert').filter({ hasText: '不支持的链接。' })
+    await refusal.waitFor()
     expect([followed, fake.asked('vrd:open-external-link')]).toEqual([[false, true], ['https://example.org/a']])
+
+    await refusal.getByRole('button', { name: '关闭提示' }).click()
+    await page.locator('a[href="https://example.org/a"]').dispatchEvent('click')
+    await refusal.waitFor()
   })
 
   test('keeps a page that can’t be drawn from taking the rail with it', async () => {

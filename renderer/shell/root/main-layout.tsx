@@ -72,7 +72,7 @@ export function MainLayout({ root, snapshot }: { root: RootStore; snapshot: AppS
             </small>
           )}
           {alert && (
-            <ErrorReportNotice flush role="alert" noticeKey={alert}>
+            <ErrorReportNotice flush role="alert" noticeKey={alert} onDismiss={() => root.dropAlert()}>
               {alert}
             </ErrorReportNotice>
           )}

@@ -58,6 +58,10 @@ export class RootStore extends Store<RootState> {
 
   readonly deferUpdate = (updateDeferred: boolean): void => this.set({ updateDeferred })
 
+  dropAlert(): void {
+    this.set({ alert: '' })
+  }
+
   openExternalLink(url: string): Promise<void> {
     return this.alertOnFailure(() => this.desktop.openExternalLink(url))
   }
@@ -143,7 +147,7 @@ export class RootStore extends Store<RootState> {
     const { router } = this.navigation
     let { pathname } = router.state.location
     return router.subscribe(() => {
-      if (router.state.location.pathname !== pathname) this.set({ alert: '' })
+      if (router.state.location.pathname !== pathname) this.dropAlert()
       pathname = router.state.location.pathname
     })
   }
