@@ -1,5 +1,6 @@
 import type { Locator } from 'playwright-core'
 import { onTestFinished } from 'vitest'
+import { eventually } from '../eventually.ts'
 import { signIn } from '../person.ts'
 import { TestMessenger } from '../services/messenger.ts'
 import type { ServiceOptions, TestAccount } from '../services.ts'
@@ -51,7 +52,16 @@ export async function write(journey: Journey, text: string): Promise<void> {
   await journey.page.keyboard.press('Enter')
 }
 
+/** A conversation that has only just opened still moves, and any scroll closes the menu. */
 export async function chooseFromMenuOf(journey: Journey, target: Locator, item: string): Promise<void> {
-  await target.click({ button: 'right' })
-  await journey.control('menuitem', item).click()
+  const choice = journey.control('menuitem', item)
+  const openMenu = async () => {
+    await target.click({ button: 'right' })
+    return choice.waitFor({ timeout: 2000 }).then(
+      () => true,
+      () => false,
+    )
+  }
+  await eventually(`the menu with ${item}`, openMenu, { limitMs: 40_000 })
+  await choice.click()
 }
