@@ -113,6 +113,12 @@ test('an answer that stands only in the last event is taken from there', async (
   expect(await thread.items('agentMessage')).toMatchObject([{ text: 'I cannot.', phase: 'final_answer' }])
 })
 
+test('half a character in a text never reaches the model service', async () => {
+  const { thread, model } = await aSession()
+  await thread.run('A cut \ud83e')
+  expect(textsOf(model.lastRequest, 'user')).toContain('A cut \ufffd')
+})
+
 const localImage = (path: string) => ({ type: 'localImage', path }) as const
 
 test('a picture is scaled, outlives its file, and is left out for a model that takes none', async () => {

@@ -20,10 +20,15 @@ type PictureUrls = ReadonlyMap<Picture, string>
 /** Every request carries the whole conversation: nothing is kept at the model service. */
 export async function requestBodyOf(prompt: Prompt, reasoningSummary: string | undefined): Promise<string> {
   const { model, entries, picturesFolder } = prompt
-  const withoutPictures = JSON.stringify(requestOf(prompt, reasoningSummary, new Map()))
+  const withoutPictures = toJson(requestOf(prompt, reasoningSummary, new Map()))
   const pictures = model.takesImages ? picturesThatFit(entries, Buffer.byteLength(withoutPictures)) : []
   if (!picturesFolder || pictures.length === 0) return withoutPictures
-  return JSON.stringify(requestOf(prompt, reasoningSummary, await readDataUrls(picturesFolder, pictures)))
+  return toJson(requestOf(prompt, reasoningSummary, await readDataUrls(picturesFolder, pictures)))
+}
+
+/** A tool may have cut its text inside a character, for which a service would refuse this and every later request. */
+function toJson(request: WireItem): string {
+  return JSON.stringify(request, (_key, value) => (typeof value === 'string' ? value.toWellFormed() : value))
 }
 
 function requestOf(prompt: Prompt, reasoningSummary: string | undefined, urls: PictureUrls): WireItem {
