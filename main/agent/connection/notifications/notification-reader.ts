@@ -4,7 +4,7 @@ import { newId } from '../../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
 import { planUpdateInteraction } from '../../display/plan-update.ts'
 import { mergeToolSearch, toolSearchInteraction } from '../../display/tool-search.ts'
-import { contextUsageOf } from '../../launch/context-usage.ts'
+import { contextUsageOf } from './context-usage.ts'
 import { reportToolCall } from './outcome-reports.ts'
 import {
   afterDelta,

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { ChildTurnSummary, RootTurnSummary, TurnFileRecord } from '../../../../common/conversation/index.ts'
 import { fieldsOf, isIntegerBetween, isRecord } from '../../../../lib/pure/records.ts'
+import { cutText } from '../../../../lib/pure/text/cut-text.ts'
 
 // Pages are small because the runtime cuts a tool's long answer.
 const listPageLength = 6000
@@ -89,7 +90,7 @@ function detailOf(record: object, offset: number) {
 
 function childRecord(child: ChildTurnSummary) {
   const { threadId, turnId, name, status, verification } = child
-  const clipped = (field: keyof typeof textLimits) => child[field]?.slice(0, textLimits[field])
+  const clipped = (field: keyof typeof textLimits) => child[field] && cutText(child[field], textLimits[field])
   return {
     kind: 'child',
     threadId,

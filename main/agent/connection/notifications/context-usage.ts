@@ -1,5 +1,5 @@
-import type { ContextUsage } from '../../../common/conversation/index.ts'
-import { fieldsOf, isIntegerBetween } from '../../../lib/pure/records.ts'
+import type { ContextUsage } from '../../../../common/conversation/index.ts'
+import { fieldsOf, isIntegerBetween } from '../../../../lib/pure/records.ts'
 
 export function contextUsageOf(tokenUsage: unknown): ContextUsage | undefined {
   const { last, modelContextWindow: window } = fieldsOf(tokenUsage)
