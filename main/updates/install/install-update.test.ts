@@ -66,7 +66,7 @@ test.each([
 test('where nothing can be replaced, the download is kept and can be opened', async () => {
   const prepare = new DesktopError('MANUAL_INSTALL_REQUIRED', '')
   const { install, shell, installer, done, isRunning } = await aReadyUpdate({ prepare })
-  const openPath = vi.spyOn(shell.system, 'openPath')
+  const openPath = vi.spyOn(shell.system, 'openPath').mockImplementation(async () => expect(isRunning()).toBe(true))
 
   expect(await install(yes, '稍后')).toMatchObject({ phase: 'ready', message: '已保留下载的更新，稍后可以继续安装。' })
   expect((await install(yes, '打开安装包')).message).toContain('安装包已打开')

@@ -66,9 +66,14 @@ async function askToInstall({ dialogs }: Shell, { channel, version }: UpdateStat
 }
 
 async function install(dependencies: InstallDependencies, release: UpdateRelease, installer: string): Promise<string> {
-  const { shell, startupTimers } = dependencies
+  const { shell, state, presence, startupTimers } = dependencies
   const helper = await prepareInPlace(dependencies, release, installer)
-  if (!helper) return offerManualInstallation(shell, installer)
+  if (!helper) {
+    // Nothing gets stopped, so the window's requests needn't wait for the user's answer.
+    state.updating = false
+    presence.setPhase('running')
+    return offerManualInstallation(shell, installer)
+  }
   await stopWorkAndStart(dependencies, helper)
   startupTimers.close()
   // The helper waits for this process to end, so it ends even after a shutdown that has failed.
