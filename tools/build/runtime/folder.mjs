@@ -56,7 +56,10 @@ async function bundlePrograms(outDir) {
 /** Launchers name this very Node: the science environment puts its own programs first in `PATH`. */
 export const quotedNodePath = `'${process.execPath.replaceAll("'", `'\\''`)}'`
 
+/** There is a runtime for each open session. In a long one, Node would let the garbage of its young objects fill 48 MB. */
+const nodeOptions = '--max-semi-space-size=2'
+
 /** Windows would need native programs here; without them the desktop reports the runtime as missing. */
 function launcherOf(name) {
-  return `#!/bin/sh\nexec ${quotedNodePath} "\${0%/*}/../lib/${name}.cjs" "$@"\n`
+  return `#!/bin/sh\nexec ${quotedNodePath} ${nodeOptions} "\${0%/*}/../lib/${name}.cjs" "$@"\n`
 }
