@@ -1,6 +1,7 @@
 // Chromium takes longest to start, so this file loads no more than it needs to start it.
 
 import { join } from 'node:path'
+import { setFlagsFromString } from 'node:v8'
 import { appDataFolder, type Shell, type ShellOptions, startShell } from '../shell/index.ts'
 import { appDisplayName, builtVariant } from './core/app-identity.ts'
 import { locateAppPaths } from './core/app-paths.ts'
@@ -8,6 +9,9 @@ import { guardConsolePipes } from './core/lifecycle/console-guard.ts'
 import { requireWritableFolder } from './core/lifecycle/writable-folder.ts'
 import { reportStartupFailure, reportUnhandledFailure } from './core/log.ts'
 import { appHost, appScheme } from './core/window/app-address.ts'
+
+// It runs for days, and V8 would let garbage pile up to several times what is in use.
+setFlagsFromString('--heap-growing-percent=50')
 
 guardConsolePipes(console, process.stdout, process.stderr)
 process.on('unhandledRejection', reportUnhandledFailure)
