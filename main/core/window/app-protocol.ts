@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { realpath, stat } from 'node:fs/promises'
-import { extname, isAbsolute, relative, resolve } from 'node:path'
+import { extname, resolve } from 'node:path'
+import { isInside } from '../../../lib/files/walk-inside.ts'
 import type { PageRequest, PageResponse, Pages } from '../../../shell/index.ts'
 import { appHost } from './app-address.ts'
 
@@ -30,8 +31,7 @@ async function findPage(root: string, request: PageRequest): Promise<PageRespons
   const url = new URL(request.url)
   if (request.method !== 'GET' || url.host !== appHost) return forbidden
   const path = await realpath(resolve(root, `.${decodeURIComponent(url.pathname)}`))
-  const way = relative(root, path)
-  if (way.startsWith('..') || isAbsolute(way)) return forbidden
+  if (!isInside(root, path)) return forbidden
   if (!(await stat(path)).isFile()) return notFound
   return {
     status: 200,
