@@ -21,8 +21,8 @@ export function searchItems(items: readonly DisplayItem[], query: string): Conve
 }
 
 function matchIn({ id, type, text }: DisplayItem, index: number, length: number): ConversationSearchMatch {
-  const from = Math.max(0, index - contextBefore)
-  const to = index + length + contextAfter
+  const from = characterStart(text, Math.max(0, index - contextBefore))
+  const to = characterStart(text, index + length + contextAfter)
   const lead = from > 0 ? '…' : ''
   return {
     id,
@@ -31,4 +31,10 @@ function matchIn({ id, type, text }: DisplayItem, index: number, length: number)
     start: lead.length + index - from,
     length,
   }
+}
+
+/** Half of a character would be shown as U+FFFD. */
+function characterStart(text: string, index: number): number {
+  const isInside = (text.codePointAt(index - 1) ?? 0) > 0xffff
+  return isInside ? index - 1 : index
 }

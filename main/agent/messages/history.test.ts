@@ -37,6 +37,9 @@ test('a search takes its query literally and says where the match lies', () => {
   expect(searchItems(items, ' a.b ')).toEqual([
     { id: '1', author: '用户', snippet: `…${'İ'.repeat(60)}A.B${'x'.repeat(120)}…`, start: 61, length: 3 },
   ])
+  expect(searchItems([shown('1', { text: `${'🧬'.repeat(50)} A.B` })], 'a.b')).toMatchObject([
+    { snippet: `…${'🧬'.repeat(30)} A.B`, start: 62 },
+  ])
 })
 
 test("what the desktop sent in the user's name is neither previewed nor found", () => {
