@@ -50,6 +50,6 @@ export function isDesktopNotice(value: unknown): value is Omit<DesktopNotice, 'f
   )
 }
 
-export function noticeKey({ kind, id }: ConversationRef): string {
+export function conversationKey({ kind, id }: ConversationRef): string {
   return `${kind}:${id}`
 }

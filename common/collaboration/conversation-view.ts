@@ -65,7 +65,3 @@ export type ConversationViewRequest = { revision: number } & (
 export function validateConversationView(value: unknown): value is ConversationViewSnapshot {
   return v.is(viewSchema, value)
 }
-
-export function conversationKey({ kind, id }: ConversationRef): string {
-  return `${kind}:${id}`
-}

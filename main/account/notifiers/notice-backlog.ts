@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { type ConversationRef, isConversationRef, isMessageId, noticeKey } from '../../../common/account/index.ts'
+import { type ConversationRef, conversationKey, isConversationRef, isMessageId } from '../../../common/account/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
 
@@ -35,7 +35,8 @@ export class NoticeBacklog {
     const { seen, pending } = fieldsOf(stored)
     this.seen = new Set(lastOf(seen, mostSeen).filter(isMessageId))
     for (const entry of lastOf(pending, mostPending)) {
-      if (v.is(pendingNotice, entry) && !isStale(entry, now)) this.pending.set(noticeKey(entry.conversation), entry)
+      if (v.is(pendingNotice, entry) && !isStale(entry, now))
+        this.pending.set(conversationKey(entry.conversation), entry)
     }
   }
 
@@ -45,7 +46,7 @@ export class NoticeBacklog {
 
   add(entry: PendingNotice): void {
     if (this.seen.has(entry.messageId)) return
-    const key = noticeKey(entry.conversation)
+    const key = conversationKey(entry.conversation)
     this.pending.delete(key)
     this.pending.set(key, entry)
     dropOldest(this.pending, mostPending)
@@ -53,11 +54,11 @@ export class NoticeBacklog {
 
   /** False once a newer message has taken its place, or it was withdrawn. */
   has(entry: PendingNotice): boolean {
-    return this.pending.get(noticeKey(entry.conversation)) === entry
+    return this.pending.get(conversationKey(entry.conversation)) === entry
   }
 
   drop(entry: PendingNotice): void {
-    if (this.has(entry)) this.pending.delete(noticeKey(entry.conversation))
+    if (this.has(entry)) this.pending.delete(conversationKey(entry.conversation))
   }
 
   markSeen(entry: PendingNotice): void {
@@ -67,15 +68,15 @@ export class NoticeBacklog {
   }
 
   unmarkSeen(entry: PendingNotice): void {
-    const key = noticeKey(entry.conversation)
+    const key = conversationKey(entry.conversation)
     this.seen.delete(entry.messageId)
     if (!entry.cancelled && !this.pending.has(key)) this.pending.set(key, entry)
   }
 
   withdraw(conversation: ConversationRef): void {
-    const key = noticeKey(conversation)
+    const key = conversationKey(conversation)
     this.pending.delete(key)
-    if (this.delivering && noticeKey(this.delivering.conversation) === key) this.delivering.cancelled = true
+    if (this.delivering && conversationKey(this.delivering.conversation) === key) this.delivering.cancelled = true
   }
 
   withdrawAll(): void {

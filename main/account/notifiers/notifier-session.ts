@@ -2,10 +2,10 @@ import {
   type BusinessChange,
   type BusinessChangesEvent,
   type ConversationRef,
+  conversationKey,
   type DesktopNotice,
   isConversationRef,
   isMessageId,
-  noticeKey,
 } from '../../../common/account/index.ts'
 import { isForegroundPresence, type WindowPresence } from '../../../common/presence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
@@ -179,9 +179,9 @@ export class NotifierSession {
 
   private show({ conversation, messageId }: PendingNotice, isSoundOn: boolean): void {
     const { output, clock } = this.dependencies
-    const key = noticeKey(conversation)
+    const key = conversationKey(conversation)
     const isInFront = isForegroundPresence(output.presence())
-    if (isInFront && this.viewing && noticeKey(this.viewing) === key) return
+    if (isInFront && this.viewing && conversationKey(this.viewing) === key) return
     const silent = !isSoundOn || this.quietAfterSound.get(key)?.isRunning === true
     if (!silent) this.quietAfterSound.set(key, new Cooldown(clock, soundIntervalMs))
     const notice = { revision: this.requests.revision, conversation, messageId, title: titles[conversation.kind] }

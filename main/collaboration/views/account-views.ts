@@ -1,10 +1,9 @@
 import { join } from 'node:path'
-import type { BusinessChangePage, ConversationRef } from '../../../common/account/index.ts'
+import { type BusinessChangePage, type ConversationRef, conversationKey } from '../../../common/account/index.ts'
 import {
   type ConversationViewSnapshot,
   changeFeedEffect,
   collaborationViewBytesLimit,
-  conversationKey,
 } from '../../../common/collaboration/index.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'

@@ -1,4 +1,4 @@
-import { type ConversationRef, type DesktopNotice, noticeKey } from '../../../common/account/index.ts'
+import { type ConversationRef, conversationKey, type DesktopNotice } from '../../../common/account/index.ts'
 import { DesktopError, toDesktopError } from '../../../common/errors/index.ts'
 import type { ShownNotification } from '../../../shell/index.ts'
 import type { DesktopCore } from '../desktop-core.ts'
@@ -32,7 +32,7 @@ export class DesktopNotices {
   ) {}
 
   readonly showDesktopNotice = (notice: DesktopNotice, mode: 'in-app' | 'system', silent: boolean): void => {
-    const key = noticeKey(notice.conversation)
+    const key = conversationKey(notice.conversation)
     const entry: KeptNotice = { notice }
     this.withdraw(key)
     this.kept.set(key, entry)
@@ -42,7 +42,7 @@ export class DesktopNotices {
   }
 
   readonly clearDesktopNotices = (conversation?: ConversationRef): void => {
-    for (const key of conversation ? [noticeKey(conversation)] : [...this.kept.keys()]) this.withdraw(key)
+    for (const key of conversation ? [conversationKey(conversation)] : [...this.kept.keys()]) this.withdraw(key)
     this.core.push('vrd:desktop-notice', null)
   }
 

@@ -1,11 +1,10 @@
-import type { BusinessChangePage, ConversationRef } from '../../../common/account/index.ts'
+import { type BusinessChangePage, type ConversationRef, conversationKey } from '../../../common/account/index.ts'
 import {
   type CollaborationMessage,
   type ConversationViewIndex,
   type ConversationViewRequest,
   type ConversationViewSnapshot,
   changeFeedEffect,
-  conversationKey,
   forgetRecalledMessages,
   messageWindowLimits,
   metadataLimit,
