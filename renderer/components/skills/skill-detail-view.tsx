@@ -10,8 +10,9 @@ export function SkillDetailView({ store }: { store: SkillsStore }) {
   const skill = selectCurrent(state)?.metadata
   const body = selectBody(state)
   return (
+    // Another skill is read from its top.
     // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and may hold nothing else that takes the focus.
-    <section className="vrd-pane vrd-skill-detail" aria-label="技能详情" tabIndex={0}>
+    <section key={skill?.path} className="vrd-pane vrd-skill-detail" aria-label="技能详情" tabIndex={0}>
       <Button variant="ghost" className="vrd-narrow" onClick={() => store.select(null)}>
         <Icon name="ChevronLeft" size={14} />
         返回技能列表
