@@ -1,7 +1,5 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
-import { CloseButton, Dialog, DialogContent } from '../../ui/index.ts'
-
-const tabStops = ':is(button, a[href], input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { CloseButton, Dialog, DialogContent, keepTabInside } from '../../ui/index.ts'
 
 interface PageDialogProps {
   className: string
@@ -24,20 +22,16 @@ export function PageDialog(props: PageDialogProps) {
 
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className={className} aria-label={label} showCloseButton={false} onKeyDown={keepTabInside}>
+      <DialogContent
+        className={className}
+        aria-label={label}
+        showCloseButton={false}
+        onKeyDown={event => keepTabInside(event.currentTarget, event.nativeEvent)}
+      >
         <CloseButton ref={closeButton} label={closeLabel} data-slot="dialog-close" onClick={onClose} />
         {children}
         <button type="button" className="vrd-membership-mask" tabIndex={-1} aria-label={maskLabel} onClick={onClose} />
       </DialogContent>
     </Dialog>
   )
-}
-
-function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'Tab') return
-  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(tabStops)]
-  if (event.shiftKey) stops.reverse()
-  if (event.target !== stops.at(-1)) return
-  event.preventDefault()
-  stops[0]?.focus()
 }

@@ -1,5 +1,5 @@
 interface TabListProps<Id> {
-  label: string
+  label?: string
   tabs: readonly { id: Id; label: string }[]
   selected: Id
   onSelect: (id: Id) => void

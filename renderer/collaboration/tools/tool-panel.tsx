@@ -1,7 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
-import { CloseButton, isComposing } from '../../ui/index.ts'
-
-const focusable = ':is(button, input, select, [tabindex="0"]):not(:disabled)'
+import { CloseButton, isComposing, keepTabInside, tabStopsIn } from '../../ui/index.ts'
 
 interface ToolPanelProps {
   title: string
@@ -21,13 +19,13 @@ export function ToolPanel({ title, isDrawer, actions, onClose, children }: ToolP
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const isCovered = document.querySelector('dialog:modal, [role="menu"]:focus-within') !== null
     if (!panel.current || event.defaultPrevented || isComposing(event) || isCovered) return
-    if (event.key === 'Tab' && isDrawer) keepFocusInside(panel.current, event)
+    if (isDrawer) keepTabInside(panel.current, event)
     if (event.key !== 'Escape') return
     event.preventDefault()
     onClose()
   })
   useEffect(() => {
-    const first = body.current?.querySelector<HTMLElement>(focusable) ?? panel.current?.querySelector('button')
+    const [first] = [body, panel].flatMap(({ current }) => (current ? tabStopsIn(current) : []))
     first?.focus({ preventScroll: true })
     // On the window, so that every other handler has had its turn.
     window.addEventListener('keydown', onKeyDown)
@@ -55,12 +53,4 @@ export function ToolPanel({ title, isDrawer, actions, onClose, children }: ToolP
       </section>
     </>
   )
-}
-
-function keepFocusInside(panel: HTMLElement, event: KeyboardEvent): void {
-  const stops = [...panel.querySelectorAll<HTMLElement>(focusable)].filter(stop => stop.checkVisibility())
-  if (event.shiftKey) stops.reverse()
-  if (panel.matches(':focus-within') && document.activeElement !== stops.at(-1)) return
-  event.preventDefault()
-  stops[0]?.focus()
 }

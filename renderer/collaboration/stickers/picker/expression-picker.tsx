@@ -1,12 +1,15 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useOwnedStore, useStore } from '../../../base/index.ts'
 import { CloseButton, isComposing, SearchInput, Segmented } from '../../../ui/index.ts'
+import { TabList } from '../../parts/tab-list.tsx'
 import { StickerImage } from '../sticker-image.tsx'
 import { stickerPart } from '../sticker-pack.ts'
 import { EmojiGrid, StickerGrid } from './expression-grids.tsx'
 import { pickerTabs } from './picker-lists.ts'
 import { PickerStore } from './picker-store.ts'
 import './expression-picker.css'
+
+const tabs = (['emoji', 'vl'] as const).map(id => ({ id, label: pickerTabs[id].label }))
 
 interface ExpressionPickerProps {
   revision: number
@@ -30,19 +33,7 @@ function Picker({ revision, busy = false, onEmoji, onSticker, onClose }: Express
   return (
     <section ref={panel} className="collaboration-expressions" aria-label="表情">
       <header>
-        <div role="tablist">
-          {(['emoji', 'vl'] as const).map(name => (
-            <button
-              key={name}
-              type="button"
-              role="tab"
-              aria-selected={name === tab}
-              onClick={() => store.chooseTab(name)}
-            >
-              {pickerTabs[name].label}
-            </button>
-          ))}
-        </div>
+        <TabList tabs={tabs} selected={tab} onSelect={name => store.chooseTab(name)} />
         <CloseButton label="收起表情" onClick={onClose} />
       </header>
       <SearchInput

@@ -1,0 +1,16 @@
+const tabStops = ':is(button, a[href], input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])'
+
+/** What the Tab key reaches in it, in order. */
+export function tabStopsIn(area: HTMLElement): HTMLElement[] {
+  return [...area.querySelectorAll<HTMLElement>(tabStops)].filter(stop => stop.checkVisibility())
+}
+
+/** From the last stop Tab goes on to the first, and from outside it comes in. */
+export function keepTabInside(area: HTMLElement, event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return
+  const stops = tabStopsIn(area)
+  if (event.shiftKey) stops.reverse()
+  if (area.matches(':focus-within') && document.activeElement !== stops.at(-1)) return
+  event.preventDefault()
+  stops[0]?.focus()
+}
