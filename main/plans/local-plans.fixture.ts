@@ -7,9 +7,15 @@ import { DraftStore } from '../sessions/drafts/draft-store.ts'
 import type { CompletedTurn, LocalPlanRun } from '../sessions/index.ts'
 import { LocalPlanService } from './local/local-plan-service.ts'
 import type { PlanDrafts } from './local/plan-workspace.ts'
+import type { SessionState } from './migration/settle-run.ts'
 import { LocalPlanScheduler } from './scheduler/local-plan-scheduler.ts'
 
 const at = (time: string) => new Date(time.length > 5 ? time : `2025-03-03T${time}`).getTime()
+
+const busySession: SessionState = {
+  ...{ project_id: 'project', turn_id: 'turn', approval_count: 0, waiting_input: false },
+  ...{ status: 'running', turnTimings: {} },
+}
 
 export async function aDraftStore(accountKey: () => string): Promise<DraftStore> {
   const root = await temporaryFolder()
@@ -18,9 +24,12 @@ export async function aDraftStore(accountKey: () => string): Promise<DraftStore>
 
 /** Service and scheduler over a real store, with played sessions, at 08:00 on Monday 3 March 2025. */
 export async function someLocalPlans(plans: LocalPlan[] = [], given: { drafts?: PlanDrafts; hold?: boolean } = {}) {
-  const world = { account: 'ada', now: at('08:00'), refusal: undefined as Error | undefined }
+  const world = { account: 'ada', now: at('08:00'), refusal: undefined as Error | undefined, session: busySession }
   const drafts = given.drafts ?? (await aDraftStore(() => world.account))
-  const shared = { drafts, clock: { now: () => world.now }, findAccountKey: () => world.account }
+  const shared = {
+    ...{ drafts, clock: { now: () => world.now }, findAccountKey: () => world.account },
+    readSession: async () => world.session,
+  }
   const turns = new Emitter<{ 'local-turn-completed': [turn: CompletedTurn] }>()
   const [started, stopped, failures] = [[] as LocalPlanRun[], [] as string[], [] as unknown[]]
   const sessions = {

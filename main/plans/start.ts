@@ -56,13 +56,12 @@ export function startPlans(dependencies: StartDependencies) {
 }
 
 function startCloudPlans(dependencies: StartDependencies, local: LocalPlanService, scheduler: LocalPlanScheduler) {
-  const { account, deviceIdentity, remoteHost, remoteWorkspace, sessionManager, shutdown } = dependencies
+  const { account, deviceIdentity, remoteHost, sessionManager, shutdown } = dependencies
   const service = new CloudPlansService(dependencies)
   const planIdentity = async () => remoteHost?.planIdentity()
   const migration = new PlanMigration({
     ...{ ...sharedOf(dependencies), account, service, scheduler, planIdentity },
     installationId: async () => (await deviceIdentity.read()).id,
-    readSession: (id, isLive) => remoteWorkspace.read(id, allProjects, null, isLive),
   })
   registerMigrationChannel(dependencies.registerHandler, account, migration)
   shutdown.add('plan-migration', () => migration.stop())
@@ -71,6 +70,9 @@ function startCloudPlans(dependencies: StartDependencies, local: LocalPlanServic
   return { service, adapter: dependencies.cloudPlanResultAdapter(sessionManager, tools) }
 }
 
-function sharedOf({ drafts, clock, account, sessionManager }: StartDependencies) {
-  return { drafts, clock, findAccountKey: () => account.findAccountKey(), report: sessionManager.context.report }
+function sharedOf({ drafts, clock, account, sessionManager, remoteWorkspace }: StartDependencies) {
+  return {
+    ...{ drafts, clock, findAccountKey: () => account.findAccountKey(), report: sessionManager.context.report },
+    readSession: (id: string, isLive: () => boolean) => remoteWorkspace.read(id, allProjects, null, isLive),
+  }
 }

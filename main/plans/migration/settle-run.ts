@@ -55,14 +55,23 @@ async function readEnd(
   plan: LocalPlan,
   sessionId: string,
 ): Promise<RunEnd | undefined> {
-  if (!plan.projectId || !plan.lastRunAt) return undefined
-  const plans = new ScheduledPlans(dependencies, owner)
-  const end = findEnd(plan, await dependencies.readSession(sessionId, plans.isCurrent))
-  plans.check()
+  const end = await findRunEnd(dependencies, new ScheduledPlans(dependencies, owner), plan)
   if (!end) return undefined
   const status = unreportedStatus(plan, end.hasCompleted)
   const summary = status === 'missing' ? '原任务已结束，结果尚未回填。' : '已核对原任务的结束状态。'
   return { runId: sessionId, sessionId, status, summary, finishedAt: new Date(end.at).toISOString() }
+}
+
+/** When the run's turn ended, as far as its session shows. */
+export async function findRunEnd(
+  { readSession }: Pick<SettleDependencies, 'readSession'>,
+  plans: ScheduledPlans,
+  plan: LocalPlan,
+): Promise<{ at: number; hasCompleted: boolean } | undefined> {
+  if (!plan.projectId || !plan.lastRunAt || !plan.lastRunSessionId) return undefined
+  const session = await readSession(plan.lastRunSessionId, plans.isCurrent)
+  plans.check()
+  return findEnd(plan, session)
 }
 
 function findEnd({ projectId, lastRunAt = '' }: LocalPlan, session: SessionState) {
@@ -72,8 +81,10 @@ function findEnd({ projectId, lastRunAt = '' }: LocalPlan, session: SessionState
   }
   // A turn's end is known only to the second, and may fall into the one in which the run began.
   const startedAt = Math.floor(Date.parse(lastRunAt) / 1000) * 1000
-  const ends = Object.values(session.turnTimings).flatMap(({ status, completedAt: at }) =>
-    isFinalStatus(status) && at && at >= startedAt ? { at, hasCompleted: status === 'completed' } : [],
-  )
+  const ends = Object.values(session.turnTimings).flatMap(({ status, ...turn }) => {
+    // One that was cut off together with its process has no end of its own.
+    const at = turn.completedAt ?? turn.startedAt
+    return isFinalStatus(status) && at && at >= startedAt ? { at, hasCompleted: status === 'completed' } : []
+  })
   return ends.sort((one, other) => other.at - one.at)[0]
 }

@@ -23,6 +23,21 @@ test.each([
   },
 )
 
+test('a run in whose middle the last process ended is closed at the next start', async () => {
+  const running = { lastRunStatus: 'running', lastRunAt: '2025-03-03T00:00:00.000Z' } as const
+  const { world, restart, tickAt, plan } = await someLocalPlans([
+    aLocalPlan({ repeat: 'once', activeExecutionId: 'cut off', lastRunSessionId: 'old', ...running }),
+    aLocalPlan({ id: 'sessionless', activeExecutionId: 'never sent', ...running }),
+  ])
+  const turnTimings = { turn: { status: 'interrupted', startedAt: Date.parse(running.lastRunAt) + 5000 } } as const
+  world.session = { ...world.session, turn_id: null, status: 'idle', turnTimings }
+  await restart()
+  await tickAt('08:01')
+  const failed = { lastRunStatus: 'failed', activeExecutionId: undefined }
+  expect(await plan()).toMatchObject({ ...failed, latestResult: { runId: 'cut off', summary: '本次执行失败。' } })
+  expect(await plan(1)).toMatchObject({ ...failed, latestResult: { summary: '本地执行启动失败' } })
+})
+
 test('a start that is refused is recorded, and not tried again', async () => {
   const { world, tickAt, started, plan } = await someLocalPlans([aLocalPlan()])
   world.refusal = new Error('The project is archived')

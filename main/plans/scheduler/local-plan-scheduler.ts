@@ -4,13 +4,13 @@ import { fieldsOf } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
 import type { CompletedTurn } from '../../sessions/index.ts'
-import type { WorkspaceDependencies } from '../local/plan-workspace.ts'
+import { findRunEnd, type SettleDependencies } from '../migration/settle-run.ts'
 import { dueOccurrence, eventOccurrence, isActiveAgentPlan } from './due-occurrence.ts'
 import { matchesEvent } from './event-match.ts'
 import { type PlanRunDependencies, PlanRuns } from './plan-runs.ts'
 import { ScheduledPlans } from './scheduled-plans.ts'
 
-export interface SchedulerDependencies extends WorkspaceDependencies, PlanRunDependencies {
+export interface SchedulerDependencies extends SettleDependencies, PlanRunDependencies {
   turns: EventSource<{ 'local-turn-completed': [turn: CompletedTurn] }>
   /** Where plans move to the cloud, no run starts here; those that exist are still followed. */
   holdNewExecutions: boolean
@@ -43,6 +43,7 @@ export class LocalPlanScheduler {
   start(): void {
     if (this.phase !== 'new') return
     this.phase = 'running'
+    if (!this.dependencies.holdNewExecutions) this.enqueue(plans => this.endForgottenRuns(plans))
     this.timers.every(planSchedulerTick, () => this.queueTick())
     this.queueTick()
   }
@@ -100,6 +101,22 @@ export class LocalPlanScheduler {
       return this.phase === 'running' && owner ? job(new ScheduledPlans(this.dependencies, owner)) : undefined
     }
     this.queue.run(runIfAwake).catch(report)
+  }
+
+  /** A run that was going on when the last process ended: its turn is over, and nobody was told. */
+  private async endForgottenRuns(plans: ScheduledPlans): Promise<void> {
+    for (const plan of (await plans.read()).plans.filter(({ lastRunStatus }) => lastRunStatus === 'running')) {
+      const { id, lastRunSessionId: sessionId, activeExecutionId } = plan
+      if (!sessionId) {
+        await this.runs.noteFailedStart(plans, id, activeExecutionId)
+        continue
+      }
+      const end = await findRunEnd(this.dependencies, plans, plan).catch(this.dependencies.report)
+      if (!end) continue
+      const status = end.hasCompleted ? 'completed' : 'interrupted'
+      const finishedAt = new Date(end.at).toISOString()
+      await this.runs.endTurn(plans, [plan], { sessionId, status, finishedAt, artifacts: [] })
+    }
   }
 
   private async tick(plans: ScheduledPlans): Promise<void> {

@@ -14,6 +14,8 @@ export interface PlanRunDependencies {
   report(failure: unknown): void
 }
 
+type EndedTurn = Pick<CompletedTurn, 'sessionId' | 'status' | 'finishedAt' | 'artifacts'>
+
 const endings = {
   missing: { summary: '智能体已执行完成，请回填执行结果。', line: '本地执行完成，等待回填结果' },
   success: { summary: '本次执行完成。', line: '本地执行完成' },
@@ -32,7 +34,6 @@ export class PlanRuns {
 
   /** The occurrence is taken first, and stays taken whatever fails after that. */
   async start(plans: ScheduledPlans, due: LocalPlan, occurrence: PlanOccurrence): Promise<void> {
-    const { executions, report } = this.dependencies
     if (due.scheduleMode === 'window' && due.sessionTarget === 'existing') {
       return plans.markFailed(due.id, '持续执行必须使用新建会话', { lastOccurrenceKey: occurrence.key })
     }
@@ -43,13 +44,17 @@ export class PlanRuns {
       const sessionId = await this.launch(plans, plan, executionId)
       if (occurrence.endAt) this.activeWindows.set(plan.id, { sessionId, endAt: occurrence.endAt })
     } catch (error) {
-      report(error)
-      await executions
-        .finalize(executionId, { status: 'failed', summary: startFailed }, { owner: plans.owner })
-        .catch(report)
-      this.executionIds.delete(plan.id)
-      await plans.markFailed(plan.id, startFailed)
+      this.dependencies.report(error)
+      await this.noteFailedStart(plans, plan.id, executionId)
     }
+  }
+
+  async noteFailedStart(plans: ScheduledPlans, planId: string, executionId: string | undefined): Promise<void> {
+    const { executions, report } = this.dependencies
+    const result = { status: 'failed', summary: startFailed } as const
+    if (executionId) await executions.finalize(executionId, result, { owner: plans.owner }).catch(report)
+    this.executionIds.delete(planId)
+    await plans.markFailed(planId, startFailed)
   }
 
   /** Returns whether the plan's window has just ended. Its outcome comes with the end of the stopped turn. */
@@ -69,7 +74,7 @@ export class PlanRuns {
   }
 
   /** Returns the plans whose run this turn was. */
-  async endTurn(plans: ScheduledPlans, all: LocalPlan[], turn: CompletedTurn): Promise<LocalPlan[]> {
+  async endTurn(plans: ScheduledPlans, all: LocalPlan[], turn: EndedTurn): Promise<LocalPlan[]> {
     const { executions, report } = this.dependencies
     const { sessionId } = turn
     const hasCompleted = this.plannedStops.delete(sessionId) || turn.status === 'completed'
@@ -124,16 +129,16 @@ export class PlanRuns {
   private recordWithoutExecution(
     plans: ScheduledPlans,
     { id }: LocalPlan,
-    turn: CompletedTurn,
+    turn: EndedTurn,
     status: keyof typeof endings,
   ) {
-    const { sessionId, finishedAt } = turn
+    const { sessionId, finishedAt, artifacts } = turn
     const { summary, line } = endings[status]
     const now = this.dependencies.clock.now()
     const result: PlanResult = {
       ...{ id: `result-${now}`, runId: sessionId, sessionId, status, summary, finishedAt },
       ...{ reportedBy: 'system', reportedAt: new Date(now).toISOString() },
-      artifacts: turn.artifacts.map(fileResult),
+      artifacts: artifacts.map(fileResult),
     }
     return plans.mutate(id, plan => {
       addResult(plan, result)
