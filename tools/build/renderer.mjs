@@ -18,7 +18,9 @@ const stylesFirst = {
     order: 'post',
     handler(html) {
       const styles = / *<link rel="stylesheet".*\n/g
-      return html.replace(styles, '').replace(/ *<script/, script => html.match(styles)?.join('') + script)
+      // The gallery's server has none: there the scripts bring them.
+      const found = html.match(styles)?.join('') ?? ''
+      return html.replace(styles, '').replace(/ *<script/, script => found + script)
     },
   },
 }
