@@ -9,7 +9,12 @@ async function aLongConversation() {
   manager.fields = { hasMoreHistory: true }
   aPageOn(manager.fake)
   const { desktop } = manager.fake
-  const workbench = new WorkbenchStore({ desktop, beforeNavigation: async () => true, navigationVersion: () => 0 })
+  const workbench = new WorkbenchStore({
+    desktop,
+    beforeNavigation: async () => true,
+    navigationVersion: () => 0,
+    firstMoves: async () => {},
+  })
   const history = new HistoryPaging(workbench)
   onTestFinished(workbench.start())
   onTestFinished(history.start())

@@ -66,6 +66,11 @@ export class WorkspaceMoves {
     )
   }
 
+  /** Resolves once the moves that were asked for so far have ended. */
+  idle(): Promise<void> {
+    return this.queue.idle()
+  }
+
   /** Asks the leave guards and saves the draft. Returns whether what is shown may go. */
   async prepareToLeave(): Promise<boolean> {
     return (await this.dependencies.navigation.confirmLeaveGuards()) && this.saveDraft({ force: true })
@@ -162,7 +167,7 @@ export class WorkspaceMoves {
     if (!request || request.id === this.handledRequestId) return
     const { projectKey = null, session, newTopic, files } = request
     const project = this.dependencies.page.projects.state.entries.find(({ key }) => key === projectKey)
-    if (projectKey !== null && !(project && this.workbench.state.view)) return
+    if (projectKey !== null && !project) return
     this.handledRequestId = request.id
     const computerId = project?.cloud?.computer.id
     if (request.computers) void this.openComputers()

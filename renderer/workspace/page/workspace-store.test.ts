@@ -6,14 +6,18 @@ import type { WorkspaceRequest } from '../../base/index.ts'
 import { createNavigation } from '../../base/navigation/navigation.ts'
 import { prepareTaskNavigation } from '../../base/navigation/task-navigation.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
+import { ProjectList } from '../projects/project-list.ts'
 import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
 import { WorkspaceStore } from './workspace-store.ts'
 
-async function aWorkspace() {
+async function aWorkspace(firstRequest?: WorkspaceRequest) {
   const manager = new FakeSessionManager()
   const { fake } = manager
   aPageOn(fake)
   const navigation = createNavigation('/workspace')
+  // As the sidebar of the page before would have left it.
+  new ProjectList(fake.desktop, 7).show([aProject()])
+  if (firstRequest) await navigation.navigate('/workspace', { state: { workspaceRequest: firstRequest } })
   const page = new WorkspaceStore({ desktop: fake.desktop, navigation, accountRevision: 7 })
   onTestFinished(page.start())
   await pass()
@@ -46,6 +50,13 @@ describe('moving', () => {
     await Promise.all(later)
     expect([...shown]).toEqual(['s1', 's3'])
     expect(fake.askedKind('vrd:workbench', 'sessionOpen')).toMatchObject([{ id: 's2' }, { id: 's3', revision: 7 }])
+  })
+
+  test('a session that another page asks for is loaded first, not after the one that was open last', async () => {
+    const request = { id: 'r1', projectKey: localProjectKey('p1'), session: { id: 's2' } }
+    const { fake, workbench } = await aWorkspace(request)
+    expect(fake.asked('vrd:workbench')[0]).toMatchObject({ kind: 'sessionOpen', id: 's2' })
+    expect(workbench.selectedSession).toBe('s2')
   })
 
   test('a guard that refuses, or a draft that cannot be saved, keeps session and tab', async () => {

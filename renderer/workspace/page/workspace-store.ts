@@ -94,6 +94,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       desktop,
       beforeNavigation: navigation.confirmLeaveGuards,
       navigationVersion: () => this.moves.version,
+      firstMoves: () => this.moves.idle(),
     })
     this.moves = new WorkspaceMoves({ page: this, navigation })
     this.projects = new ProjectList(desktop, accountRevision)
@@ -118,6 +119,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
 
   protected override onStart(): void {
     this.endWithView(
+      this.moves.start(),
       this.workbench.start(),
       this.workbench.subscribe(() => this.listProjects()),
       this.projects.start(),
@@ -126,7 +128,6 @@ export class WorkspaceStore extends Store<WorkspaceState> {
       this.cloudOperations.subscribe(() => this.cloudOperations.state.error && this.cloudDrafts.placeEarlyDraft()),
       () => this.cloudDrafts.placeEarlyDraft(),
       this.projectDialogs.start(),
-      this.moves.start(),
       followPlanJumps(this),
       this.attachments.start(),
       this.history.start(),

@@ -16,6 +16,7 @@ async function aWorkbench() {
     desktop: fake.desktop,
     beforeNavigation: async () => page.mayLeave,
     navigationVersion: () => page.moves,
+    firstMoves: async () => {},
   })
   const end = store.start()
   onTestFinished(end)

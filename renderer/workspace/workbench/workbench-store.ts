@@ -37,6 +37,8 @@ interface WorkbenchDependencies {
   beforeNavigation: () => Promise<boolean>
   /** Grows with each move of the page, so that a newer one cancels a selection that is under way. */
   navigationVersion: () => number
+  /** Of the page that is just opening. */
+  firstMoves: () => Promise<void>
 }
 
 type ViewResult = BridgeResult<WorkbenchView>
@@ -88,7 +90,8 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   protected override onStart(): void {
     const stopListening = this.dependencies.desktop.onWorkbench(() => this.invalidate())
     this.endWithView(stopListening, this.connection.start(), () => void this.saveLastTime())
-    void this.refresh()
+    // The first look loads the session that was open last, and one that the user has chosen would wait for that.
+    void this.dependencies.firstMoves().then(() => this.refresh())
   }
 
   setError(error: string): void {
