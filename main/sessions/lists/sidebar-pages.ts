@@ -38,9 +38,11 @@ export class SidebarSessionPages {
     const [set, offset] = query.cursor ? this.find(query.cursor, query.scope) : [await this.create(query), 0]
     while (!set.done && set.runtimeRowCount <= offset + query.limit) await extend(set, query, offset)
     const end = Math.min(offset + query.limit, set.rows.length)
+    const hasMore = !set.done || end < set.rows.length
+    if (hasMore) this.keep(set)
     return {
       sessions: set.rows.slice(offset, end),
-      nextCursor: !set.done || end < set.rows.length ? `${set.id}:${end}` : null,
+      nextCursor: hasMore ? `${set.id}:${end}` : null,
       ...(set.done && { total: set.rows.length }),
     }
   }
@@ -55,11 +57,15 @@ export class SidebarSessionPages {
 
   private async create({ scope, readHead }: SidebarQuery): Promise<PageSet> {
     const rows = (await readHead()).sort(displayOrder)
-    const [id, now] = [this.dependencies.newId(), this.dependencies.clock.now()]
-    const set = { id, scope, expires: now + lifetimeMs, rows, runtimeCursors: [], runtimeRowCount: 0, done: false }
-    this.sets.set(id, set)
+    const [id, expires] = [this.dependencies.newId(), this.dependencies.clock.now() + lifetimeMs]
+    return { id, scope, expires, rows, runtimeCursors: [], runtimeRowCount: 0, done: false }
+  }
+
+  /** Only a set with a cursor is ever asked for again. */
+  private keep(set: PageSet): void {
+    const now = this.dependencies.clock.now()
+    this.sets.set(set.id, set)
     for (const old of this.sets.values()) if (old.expires <= now || this.sets.size > maxSets) this.sets.delete(old.id)
-    return set
   }
 }
 
