@@ -11,7 +11,7 @@ function pictures() {
     ['brand/app-icon.png', 'app-icon', 1024],
     ['brand/virelo-logo.png', 'logo', 256],
     ['brand/pim.png', 'pim', 320],
-    ['login_background.png', 'sign-in-background', 2880],
+    ['login_background.png', 'sign-in-background', 1920],
     ...namesIn('companions').map(id => [`companions/${id}.webp`, `companions/${id}`, 256]),
     ...namesIn('templates').map(id => [
       `home-preview/${id}.png`,
