@@ -1,6 +1,7 @@
 import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { DesktopError } from '../../common/errors/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { anExchange, aRuntimeItem, aRuntimeTurn } from '../../tests/support/scripted-runtime/index.ts'
 import { aCommandApproval } from '../agent/connection/scripted-connection.fixture.ts'
@@ -62,6 +63,22 @@ test('a recovery that a sign-out has cut short does not bar that of the next tur
   const { state } = await write(threadId, 'second')
   runtime.client.crash()
   await expect.poll(recovery).toMatchObject({ phase: 'waiting', turnId: state?.turnId })
+})
+
+test('a conversation is there again after a recovery that could not check the sign-in', async () => {
+  const refused = vi.fn()
+  const authorize = async () => 'alice'
+  const host = { authorize }
+  const { runtime, act, startTask } = await aManager({ host: { authorize: () => host.authorize() } })
+  await startTask('first')
+  host.authorize = async () => {
+    refused()
+    throw new DesktopError('NETWORK_UNAVAILABLE', '')
+  }
+  runtime.client.crash()
+  await expect.poll(() => refused.mock.calls).not.toEqual([])
+  host.authorize = authorize
+  await expect.poll(async () => (await act('snapshot', {})).state?.items).toMatchObject([{ text: 'first' }])
 })
 
 test('the folders of threads from before there were projects become projects, once', async () => {

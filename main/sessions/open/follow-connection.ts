@@ -61,7 +61,9 @@ export class ConnectionFollower {
     const { context, connection } = this
     let lastStatus = connection.state.status
     this.on('change', () => {
-      const { status, recovery } = connection.state
+      const { status, recovery, workspace } = connection.state
+      // It closes itself when the sign-in can't be checked, and has then lost its conversation.
+      if (!workspace && !context.loader.isClosing) context.opener.forget(connection)
       // A recovery may yet bring the turn back.
       const seen = isRecovering(recovery) ? undefined : status
       const hasEnded = isFinalStatus(seen) && seen !== lastStatus

@@ -80,13 +80,17 @@ export class SessionOpener {
     }
   }
 
-  /** Stops holding a connection, and closes it. */
   async release(connection: AgentConnection): Promise<void> {
+    this.forget(connection)
+    await connection.close()
+  }
+
+  /** The next look at its session opens another connection, which takes up the recovery. */
+  forget(connection: AgentConnection): void {
     const { context } = this
     context.recoveries.get(connection)?.coordinator.close()
     context.recoveries.delete(connection)
     context.runtimes.delete(context.idOf(connection) ?? '')
-    await connection.close()
   }
 }
 
