@@ -36,6 +36,7 @@ const retryMs = 5000
  */
 export class CloudSidebarOperationRunner extends Store<{ busy: boolean; error: string }> {
   private isReady = false
+  private restoring = Promise.resolve()
   private isStoring = false
   private operation?: CloudSidebarOperation
   private outcome?: Deferred<boolean>
@@ -52,7 +53,7 @@ export class CloudSidebarOperationRunner extends Store<{ busy: boolean; error: s
 
   protected override onStart(): void {
     this.endWithView(() => this.outcome?.resolve(false))
-    void this.restore()
+    this.restoring = this.restore()
   }
 
   readonly retry = (): void => {
@@ -73,6 +74,8 @@ export class CloudSidebarOperationRunner extends Store<{ busy: boolean; error: s
     kind: CloudSidebarOperation['kind'],
     fields: SidebarOperationFields = {},
   ): Promise<boolean> {
+    // Another page may ask for a session in the moment in which it opens this one.
+    await this.restoring
     if (!this.isReady || this.operation || this.isStoring || this.ended) return false
     // The drafts store checks that the fields fit the kind.
     const operation = { id: newId(), target, kind, ...fields } as CloudSidebarOperation
