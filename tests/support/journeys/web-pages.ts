@@ -108,9 +108,14 @@ export async function pressKeys({ installation }: Journey, keys: string): Promis
 
 /** As a person does with its rim. Returns the size that it had. */
 export async function resizeWindow({ page, installation }: Journey, size: Size): Promise<Size> {
-  const before = await page.evaluate(() => ({ width: outerWidth, height: outerHeight }))
+  const { pageWidth, ...before } = await page.evaluate(() => ({
+    width: outerWidth,
+    height: outerHeight,
+    pageWidth: innerWidth,
+  }))
   await xdotool(installation.desktop, 'getactivewindow', 'windowsize', size.width, size.height)
-  await page.waitForFunction(width => outerWidth !== width, before.width)
+  // The page is laid out anew a moment after its window, and until then a click goes to the old places.
+  await page.waitForFunction(width => innerWidth !== width, pageWidth)
   return before
 }
 
