@@ -18,7 +18,7 @@ import {
 } from '../support/journeys/agent-browsing.ts'
 import { picturePath, prepareJourney } from '../support/journeys/journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { addressOn, ShownPage, saveAs, screenPicture } from '../support/journeys/web-pages.ts'
+import { addressOn, clickBesidePage, ShownPage, saveAs, screenPicture } from '../support/journeys/web-pages.ts'
 import { findTrayIcon, playPanel } from '../support/machine/panel.ts'
 import { signIn } from '../support/person.ts'
 import { steps } from '../support/services.ts'
@@ -41,7 +41,7 @@ test('the agent fetches a data set while the person watches and types; then the 
   await screenPicture(journey, 'watching')
 
   const draft = 'then compare both groups, please'
-  await journey.control('button', '允许本次').click()
+  await clickBesidePage(journey.control('button', '允许本次'))
   await composer.pressSequentially(draft, { delay: 20 })
   await web.untilText('检索：低氧')
   expect(await composer.inputValue()).toBe(draft)

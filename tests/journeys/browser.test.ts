@@ -5,7 +5,15 @@ import { sha256Hex } from '../../lib/sha256.ts'
 import { archive, journal } from '../../services/sites/site.ts'
 import type { Journey } from '../support/journeys/journey.ts'
 import { aScientist, openSession, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { addressOn, pressKeys, resizeWindow, ShownPage, saveAs, screenPicture } from '../support/journeys/web-pages.ts'
+import {
+  addressOn,
+  clickBesidePage,
+  pressKeys,
+  resizeWindow,
+  ShownPage,
+  saveAs,
+  screenPicture,
+} from '../support/journeys/web-pages.ts'
 import { signIn, signOut } from '../support/person.ts'
 import { accessibilityProblems } from '../support/window/accessibility.ts'
 
@@ -85,7 +93,7 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await expect.poll(() => readFile(pdf, 'latin1').catch(() => ''), { timeout: 100_000 }).toMatch(/^%PDF-/)
 
   await web.click('VDA-1001', 'right')
-  await journey.control('menuitem', '在此任务新标签打开').click()
+  await clickBesidePage(journey.control('menuitem', '在此任务新标签打开'))
   const table = join(folder, 'counts.csv')
   expect(await saveAs(journey, table, () => web.click('下载 '))).toMatch(/hypoxia-counts\.csv$/)
   await journey.control('button', '下载').click()
@@ -164,7 +172,7 @@ test('tabs come back after a reload of the window, and after a kill of Chromium 
   }
   await web.go(addressOn(journey, archive))
   await web.click('提交数据', 'right')
-  await journey.control('menuitem', '在此任务新标签打开').click()
+  await clickBesidePage(journey.control('menuitem', '在此任务新标签打开'))
   await journey.control('tab', /^提交数据/).waitFor()
 
   await journey.page.reload()
@@ -190,7 +198,7 @@ test('two accounts share no cookie, permission or recent site', async () => {
     await web.go(addressOn(journey, journal))
     await web.click('接受 Cookie')
     await web.click('查找附近的馆藏')
-    await journey.control('button', answer).click()
+    await clickBesidePage(journey.control('button', answer))
   }
   await askForLocation('允许')
   await web.untilText('已获准读取位置')

@@ -7,6 +7,7 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import type { Locator } from 'playwright-core'
 import { vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { type Site, siteOrigin } from '../../../services/sites/site.ts'
@@ -104,6 +105,18 @@ export class ShownPage {
 /** On the real keyboard, whose shortcuts Chromium would take for its own: `ctrl+w`. */
 export async function pressKeys({ installation }: Journey, keys: string): Promise<void> {
   await xdotool(installation.desktop, 'key', keys)
+}
+
+/**
+ * For a control of the window's own that appears beside or over a web page. Chromium learns a moment after drawing where
+ * such a page lies, and until then the page gets the click.
+ */
+export async function clickBesidePage(control: Locator): Promise<void> {
+  await vi.waitUntil(async () => {
+    await control.hover()
+    return control.evaluate(element => element.matches(':hover'))
+  }, patience)
+  await control.click()
 }
 
 /** As a person does with its rim. Returns the size that it had. */
