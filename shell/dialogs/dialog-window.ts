@@ -1,5 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
+import { poll } from '../../lib/waiting/poll.ts'
 import type { Browser } from '../chromium/chromium.ts'
 import { OwnWorld } from '../chromium/own-world.ts'
 import type { Session } from '../chromium/session.ts'
@@ -10,8 +10,7 @@ import type { OperatingSystem } from '../systems/operating-system.ts'
 import { Frame } from '../window/frame.ts'
 import type { DialogHelper } from '../wire/dialog-helper.ts'
 
-const lookEveryMs = 20
-const mostLooks = 250
+const shrinkLimitMs = 5000
 
 /** A small window of the shell. The main page has no reference to it, and runs no script in it. */
 export class DialogWindow {
@@ -44,11 +43,8 @@ export class DialogWindow {
   /** The page learns of its new size after the browser. Until then it would be laid out and measured for the old one. */
   async shrinkTo(place: Bounds): Promise<void> {
     await this.frame.setBounds(place)
-    for (let looks = 0; looks < mostLooks; looks++) {
-      const { value: innerWidth } = await this.session.evaluate('innerWidth')
-      if (innerWidth <= place.width) return
-      await sleep(lookEveryMs)
-    }
+    const hasShrunk = async () => (await this.session.evaluate('innerWidth')).value <= place.width
+    await poll(hasShrunk, { everyMs: 20, limitMs: shrinkLimitMs })
   }
 
   /** The window is higher than its content by the frame's share. */
