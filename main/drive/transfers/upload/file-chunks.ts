@@ -19,17 +19,17 @@ export interface FilePart extends ByteRange {
   md5: string
 }
 
-/** Ends early where the file does. */
+/** Ends early where the file does. `check` is asked after each read, since an account can end while a slow disk reads. */
 export async function* readChunks(
   file: FileHandle,
   { start, sizeBytes }: ByteRange,
   check: () => void,
 ): AsyncGenerator<Buffer> {
   for (let offset = 0; offset < sizeBytes; ) {
-    check()
     const buffer = Buffer.allocUnsafe(Math.min(MiB, sizeBytes - offset))
     const { bytesRead } = await file.read(buffer, 0, buffer.length, start + offset)
     if (bytesRead === 0) return
+    check()
     offset += bytesRead
     yield buffer.subarray(0, bytesRead)
   }
