@@ -1,2 +1,5 @@
-/** For a name that another person chose: a mark that turns the writing direction lets `fdp.exe` read as `exe.pdf`. */
-export const withoutDirectionMarks = (name: string): string => name.replace(/\p{Bidi_Control}/gu, '_')
+/**
+ * For what another person or an agent wrote, and the user judges by its looks: a mark that turns the writing direction
+ * lets `fdp.exe` read as `exe.pdf`, and a command as another one.
+ */
+export const withoutDirectionMarks = (text: string): string => text.replace(/\p{Bidi_Control}/gu, '_')

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { ApprovalChoice, ApprovalRequest } from '../../../common/conversation/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useAttempt, useCopy } from '../../base/index.ts'
 import { Button, Icon, IconButton, InlineError } from '../../ui/index.ts'
 import './asking.css'
@@ -54,11 +55,11 @@ export function ApprovalCard({ approval: { id, title, content, detail, decisions
                   title="复制"
                   onClick={() => copyField(name, value)}
                 />
-                <pre>{value}</pre>
+                <pre>{withoutDirectionMarks(value)}</pre>
               </div>
             ),
         )}
-        {!content && detail && <pre className="vrd-approval-legacy">{detail}</pre>}
+        {!content && detail && <pre className="vrd-approval-legacy">{withoutDirectionMarks(detail)}</pre>}
         {errorText && <InlineError className="vrd-approval-error">{errorText}</InlineError>}
         <footer>
           {decisions

@@ -7,6 +7,12 @@ import { button, workspacePages } from '../page/workspace-page.fixture.ts'
 const aWorkspace = workspacePages()
 const ofKind = (requests: WorkbenchRequest[], wanted: string) => requests.filter(({ kind }) => kind === wanted)
 
+test('an approval shows a command in the order in which it will run', async () => {
+  const approvals = [anApproval({ content: { command: 'cat \u202Etxt.sl' } })]
+  const { page } = await aWorkspace({ state: aConversation({ status: 'running', turnId: 't1', approvals }) })
+  await page.getByText('cat _txt.sl', { exact: true }).waitFor()
+})
+
 test('a refused decision can be made again, and a double click sends it once', async () => {
   const state = aConversation({ status: 'running', turnId: 't1', items: [aUserMessage()], approvals: [anApproval()] })
   const { manager, page } = await aWorkspace({ state })
