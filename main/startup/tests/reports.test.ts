@@ -49,11 +49,12 @@ test('a day of work and failures is reported from every source, without a word o
     await ask('vrd:diagnostic-create')
     return [...services.effects('observation.stored'), ...services.effects('activity.stored')].map(({ detail }) => {
       const { event_name, attributes, action } = fieldsOf(detail)
-      return action ?? fieldsOf(attributes).name ?? event_name
+      const { name, method } = fieldsOf(attributes)
+      return action ?? name ?? method ?? event_name
     })
   }
   const expected = [
-    ...['app.start', 'auth.result', 'client.error', 'runtime.rpc.result', 'tool.call.result', 'agent.turn.result'],
+    ...['app.start', 'auth.result', 'client.error', 'turn.start', 'tool.call.result', 'agent.turn.result'],
     ...['session_started', 'conversation_created', 'message_sent', 'client_error', 'diagnostic.report.created'],
     ...['cloud_upload_completed', 'cloud_download_completed', 'cloud_transfer_failed'],
     ...['project_created', 'agent_message', 'file_upload', 'file_download'],

@@ -30,7 +30,8 @@ export function observeRuntime(context: ConnectionContext, client: RuntimeClient
       event_name: 'runtime.rpc.result',
       ...outcomeOf(code === 'OK' ? undefined : code),
       duration_ms: durationMs,
-      attributes: { stage: 'execute', method, reason_code: code },
+      // A slash is for endpoints only, and would keep the name from travelling.
+      attributes: { stage: 'execute', method: method.replaceAll('/', '.'), reason_code: code },
     }),
   )
 }
