@@ -46,10 +46,11 @@ function namesExecutionOf({ turnId, requestId }: CancelRequest, receipt: Executi
 /** A turn that came to its own end before the stop took hold wasn't cancelled. */
 function outcomeOf(
   { turnId }: CancelRequest,
-  { lastOutcome }: ExecutionReceipt,
+  { lastOutcome, phase }: ExecutionReceipt,
   { status, confirmed }: CancelResult,
 ): OutcomeKind | undefined {
-  const recorded = lastOutcome?.turnId === turnId ? lastOutcome?.kind : undefined
+  // While it starts, an outcome without a turn is that of an earlier start, which had failed.
+  const recorded = phase !== 'starting' && lastOutcome?.turnId === turnId ? lastOutcome?.kind : undefined
   return [recorded, status].find(isOwnEnd) ?? (confirmed ? 'cancelled' : undefined)
 }
 

@@ -38,6 +38,11 @@ test.each<[string, Step[], string]>([
   ],
   ['the turn is faster', [...running, stops, ends('t1', 'completed'), confirmed], 'completed confirmed confirmed'],
   ['a stop during the start', [sends('r1'), stops, starts('t1', 'r1'), confirmed], 'cancelled confirmed confirmed'],
+  [
+    'a stop during the start after a failed one',
+    [sends('r1'), startFails, sends('r2'), stops, confirmed],
+    'cancelled confirmed confirmed',
+  ],
   ['a stop fails', [...running, stops, stopEnds({ confirmed: false })], 'running uncertain uncertain'],
   ['the runtime is lost', [...running, stops, event({ kind: 'disconnected' })], 'running stale uncertain'],
   ['an empty history', [reads()], 'idle confirmed'],
