@@ -4,6 +4,7 @@ import { CloudSaveStore } from './cloud-save/cloud-save-store.ts'
 import { CommandStore } from './commands/command-store.ts'
 import { DocumentStore } from './documents/document-store.ts'
 import type { FileOpenRequest } from './documents/open-tab.ts'
+import { TextPictures } from './documents/text-pictures.ts'
 import { checkOpenFiles } from './editing/check-open-files.ts'
 import { EditRecovery } from './editing/edit-recovery.ts'
 import { EditingStore } from './editing/editing-store.ts'
@@ -23,6 +24,7 @@ export class FileWorkbenchStore extends Store<object> {
   readonly access: FileAccess
   readonly tree: FileTreeStore
   readonly documents: DocumentStore
+  readonly pictures: TextPictures
   readonly recovery: EditRecovery
   readonly editing: EditingStore
   readonly commands: CommandStore
@@ -39,6 +41,7 @@ export class FileWorkbenchStore extends Store<object> {
     this.access = access
     this.tree = tree
     this.documents = documents
+    this.pictures = new TextPictures(access)
     this.recovery = new EditRecovery({ access, documents })
     this.editing = new EditingStore({ access, documents, tree, recovery: this.recovery, registerLeaveGuard })
     this.commands = new CommandStore({ access, tree, documents, recovery: this.recovery })
@@ -77,6 +80,7 @@ export class FileWorkbenchStore extends Store<object> {
     this.refreshing = true
     await this.tree.refreshTree()
     await checkOpenFiles(this.access, this.documents)
+    await this.pictures.check()
     this.refreshing = false
   }
 }

@@ -7,6 +7,7 @@ import { PdfViewer } from './pdf/pdf-viewer.tsx'
 import { StructureViewer } from './structure/structure-viewer.tsx'
 import { TablePreview } from './table/table-preview.tsx'
 import { LargeText } from './text/large-text.tsx'
+import { drawTextPicture, type FollowPicture, FollowPictureContext } from './text/text-picture.tsx'
 import './file-preview.css'
 
 const LocalSequencePreview = lazy(async () => ({
@@ -19,9 +20,12 @@ export interface FilePreviewProps {
   imageToolbar?: Element | null
   onFile?: OpenFile
   onWebLink?: OpenWebLink
+  /** Another function reads the pictures anew. */
+  followPicture?: FollowPicture
 }
 
-export function FilePreview({ file, imageToolbar, onFile, onWebLink }: FilePreviewProps): NonNullable<ReactNode> {
+export function FilePreview(props: FilePreviewProps): NonNullable<ReactNode> {
+  const { file, imageToolbar, onFile, onWebLink } = props
   const viewer = chooseViewer(file)
   switch (viewer) {
     case 'image':
@@ -57,7 +61,15 @@ export function FilePreview({ file, imageToolbar, onFile, onWebLink }: FilePrevi
     case 'text':
       return (
         <div className="vrd-text-preview">
-          <MessageBody text={file.text} isMarkdown={viewer === 'markdown'} onFile={onFile} onWebLink={onWebLink} />
+          <FollowPictureContext value={props.followPicture}>
+            <MessageBody
+              text={file.text}
+              isMarkdown={viewer === 'markdown'}
+              drawPicture={drawTextPicture}
+              onFile={onFile}
+              onWebLink={onWebLink}
+            />
+          </FollowPictureContext>
         </div>
       )
   }

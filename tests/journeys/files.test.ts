@@ -18,7 +18,9 @@ test('delivered files open from the conversation, and a file that appears later 
   const delivered = journey.control('region', '交付文件')
 
   await delivered.getByRole('button', { name: 'report.md' }).click()
-  await previewOf(journey, '演示结果/report.md').getByRole('cell', { name: '25.75' }).waitFor()
+  const report = previewOf(journey, '演示结果/report.md')
+  await report.getByRole('cell', { name: '25.75' }).waitFor()
+  await report.getByRole('img').waitFor()
   await journey.picture('report')
   await delivered.getByRole('button', { name: 'figure.svg' }).click()
   await previewOf(journey, '演示结果/figure.svg').waitFor()

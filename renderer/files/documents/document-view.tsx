@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
+import { resolveMessageFileLink } from '../../../common/links/index.ts'
 import { DocumentToolbar, ErrorReportNotice, FileEditor } from '../../base/index.ts'
-import { EmbeddedWebPreview, FilePreviewHost } from '../../previews/index.ts'
+import { EmbeddedWebPreview, FilePreviewHost, type FollowPicture } from '../../previews/index.ts'
 import { Button, EmptyState, type OpenWebLink } from '../../ui/index.ts'
 import { EditControls, EditNotices } from '../editing/edit-controls.tsx'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
@@ -43,6 +44,13 @@ export function DocumentView(props: DocumentViewProps) {
 
 function DocumentContent(props: DocumentViewProps & { toolbarSlot: HTMLElement | null }) {
   const { files, tab, root } = props
+  const followPicture = useCallback<FollowPicture>(
+    (link, show) => {
+      const path = resolveMessageFileLink(link, tab.path, root)
+      return path ? files.pictures.follow(path, show) : () => {}
+    },
+    [files, tab.path, root],
+  )
   if (tab.requiresLargeFileConfirmation) return <LargeFileConfirmation files={files} tab={tab} />
   if (tab.mode === 'edit' && (tab.editable || isProjectPage(tab))) {
     return <FileEditor file={tab} readOnly={!tab.editable} onEdit={buffer => files.editing.edit(tab.path, buffer)} />
@@ -55,6 +63,7 @@ function DocumentContent(props: DocumentViewProps & { toolbarSlot: HTMLElement |
         imageToolbar={props.toolbarSlot}
         onFile={link => files.documents.followPreviewLink(link, root)}
         onWebLink={props.onWebLink}
+        followPicture={tab.attachment ? undefined : followPicture}
       />
     </div>
   )
