@@ -63,10 +63,13 @@ function SequenceNotices({ store }: { store: SequenceStore }) {
       {error && (
         <ErrorReportNotice flush role="alert" noticeKey={error}>
           {error}
-          <Button size="sm" disabled={loading} onClick={() => store.retry()}>
-            重试
-          </Button>
         </ErrorReportNotice>
+      )}
+      {/* Outside the notice, which can be dismissed: nothing else loads a file's only record again. */}
+      {error && !loading && (
+        <Button size="sm" variant="secondary" className="vrd-seq-retry" onClick={() => store.retry()}>
+          重试
+        </Button>
       )}
       {loading && (
         <div className="vrd-seq-loading" role="status">
