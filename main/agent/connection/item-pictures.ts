@@ -27,8 +27,9 @@ export class ItemPictures {
     const { threadId, workspace } = this.context.state
     const fields = fieldsOf(item)
     if (!threadId) return
-    if (isBrowserCapture(fields) || (isAutomationScreenshot(fields) && status === 'completed')) {
-      await this.captureBrowserImage(item, threadId, id)
+    if (isBrowserCapture(fields) || isAutomationScreenshot(fields)) {
+      // A call that has only started has no picture yet, and no file either that could be looked for.
+      if (status === 'completed') await this.captureBrowserImage(item, threadId, id)
     } else if (imageView && workspace) {
       await this.snapshots?.capture(threadId, id, imageView.path, workspace.path)
     }
