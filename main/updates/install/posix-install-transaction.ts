@@ -42,7 +42,10 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
 
   constructor(private readonly installed: PosixInstalled) {
     this.store = new TransactionStore({
-      ...{ installed, folderName: 'update-transactions', idPattern, helperFiles: [installed.helperSource] },
+      installed,
+      folderName: 'update-transactions',
+      idPattern,
+      helperFiles: [installed.helperSource],
       isOurs: plan => plan.target === installed.target,
     })
   }

@@ -34,7 +34,9 @@ export class WindowsInstallTransaction implements UpdateInstallTransaction {
 
   constructor(private readonly installed: WindowsInstalled) {
     this.store = new TransactionStore({
-      ...{ installed, folderName: 'windows-update-transactions', idPattern },
+      installed,
+      folderName: 'windows-update-transactions',
+      idPattern,
       helperFiles: [helperExecutable, helperScript].map(name => join(installed.helperFolder, name)),
       isOurs: plan => validateInstallPlan(plan, installed),
     })
