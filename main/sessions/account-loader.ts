@@ -58,12 +58,10 @@ export class AccountLoader {
     const accountKey = await context.fence().after(context.authorize())
     if (accountKey !== context.owner) await this.load(accountKey)
     const fence = context.fence()
-    if (!context.catalog) {
-      await startCatalog(context, fence)
-      await reconcileForkReservations(context)
-    }
+    if (!context.catalog) await startCatalog(context, fence)
     await loadProjects(context)
     if (!context.data.migrated) await migrate(context)
+    await reconcileForkReservations(context)
     if (await reconcileSessionCatalog(context)) await fence.after(context.persist())
   }
 
