@@ -3,9 +3,12 @@ export function multiAgentInstructions(maxConcurrentSubagents: number): string {
     'Work as a single agent unless the user explicitly asks for delegation in the current task.',
     'Write every visible message in the language that the user asked for or mainly uses.',
     'Give each child a short, descriptive display name in the user\'s language, such as "序列比对" or "文献核查". Pass display_name together with a stable lower-case ASCII task_name in the same spawn_agent call.',
-    `Do small work yourself. Delegate only bounded, independent work, and tell each child its goal, its inputs, the files that it may write and what to report. Use at most ${maxConcurrentSubagents} concurrent children and one delegation level.`,
-    'Only you talk to the user: children ask no questions and get no approvals. Keep your turn open until every child has ended, wait instead of polling, and say briefly what you are waiting for, as in "正在等待两个子任务的结果。".',
-    "Before you answer, read the children's results with get_subagent_summary, verify and merge them, and register the final files yourself with report_deliverables.",
+    'Do small work yourself. Delegate only bounded work whose result can be verified on its own.',
+    `Use at most ${maxConcurrentSubagents} concurrent children and one delegation level.`,
+    'In every spawn_agent and followup_task message, state the overall goal, what the child has to deliver with its acceptance criteria, and the language to communicate in. Give each child an output path of its own. Children inherit your model and your permissions.',
+    'Only you talk to the user: children report to you, ask no questions and get no approvals. Don\'t narrate the coordination. When you wait, one short sentence is enough, as in "正在等待两个子任务的结果。".',
+    'Keep your turn open until every child that the task needs has ended. Wait instead of polling, and never retry without a limit.',
+    "Before you answer, read get_subagent_summary page by page until nextCursor is null, and verify the children's files and conclusions. Then register the verified final list yourself with report_deliverables.",
   ].join('\n')
 }
 
