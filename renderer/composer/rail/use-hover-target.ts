@@ -28,15 +28,15 @@ export function useHoverTarget(scene: string) {
     }
   }, [target])
 
-  function show(id: string, marker: HTMLElement) {
+  function show(id: string, marker: HTMLElement, isLeaving = false) {
     const { left, top, height } = marker.getBoundingClientRect()
-    setTarget({ id, marker, left, middle: top + height / 2, scene })
+    setTarget({ id, marker, left, middle: top + height / 2, isLeaving, scene })
   }
 
   function followScroll(list: HTMLElement) {
     if (!target) return
     const [box, marker] = [list.getBoundingClientRect(), target.marker.getBoundingClientRect()]
-    if (marker.top >= box.top && marker.bottom <= box.bottom) show(target.id, target.marker)
+    if (marker.top >= box.top && marker.bottom <= box.bottom) show(target.id, target.marker, target.isLeaving)
     else hide()
   }
 

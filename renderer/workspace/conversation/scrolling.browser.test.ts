@@ -180,3 +180,15 @@ test('a scroll without a gesture, as the focus makes one, is not pulled back', a
   await append('新的一段')
   await expectAt(request, 0)
 })
+
+test('the card of a message goes when its marker is left, also while the markers scroll', async () => {
+  const { page } = await aReader()
+  const marker = button(page, '跳转到第 50 轮')
+  await marker.focus()
+  await page.getByRole('tooltip').waitFor()
+  await marker.evaluate(it => {
+    it.blur()
+    it.closest('nav > div')?.scrollBy({ top: -2, behavior: 'instant' })
+  })
+  await page.getByRole('tooltip').waitFor({ state: 'detached' })
+})
