@@ -107,18 +107,31 @@ test('new defaults replace the permission, but not the model that the user chose
   ])
 })
 
+const driveFile = {
+  revision: 1,
+  sessionId: null,
+  reference: { nodeId: 'a'.repeat(32), kind: 'file', path: '/数据/counts.csv' },
+} as const
+
 test('a file of the cloud drive waits while a submission is held', async () => {
   const { desk, home } = await aHome()
   desk.status = 'failed'
   await home.actions.send()
-  announceFileDraftNavigation({
-    revision: 1,
-    sessionId: null,
-    reference: { nodeId: 'a'.repeat(32), kind: 'file', path: '/数据/counts.csv' },
-  })
+  announceFileDraftNavigation(driveFile)
   expect(home.state.text).not.toContain('云盘路径')
   await home.clear()
   expect(home.state.text).toContain('云盘路径："/数据/counts.csv"')
+})
+
+test('it waits for room in a full draft too, and that notice can be closed', async () => {
+  const { home } = await aHome()
+  home.setText('长'.repeat(50_000))
+  announceFileDraftNavigation(driveFile)
+  expect(home.state.error).toBe('加入文件引用后输入过长，请缩短草稿后重试。')
+  home.setError('')
+  expect(home.state.error).toBe('')
+  home.setText('短')
+  expect(home.state.text).toBe('短\n云盘路径："/数据/counts.csv"\n')
 })
 
 test.each([

@@ -21,6 +21,8 @@ const permissionQuestions = {
 export class HomeStore extends Store<HomeState> {
   readonly actions: HomeActions
   private readonly reads = new LatestRun(this.signal)
+  /** Had no room for a reference. That is said once, or else the notice would come back whenever it is closed. */
+  private fullText?: string
 
   constructor(private readonly dependencies: HomeDependencies) {
     super(initialHomeState)
@@ -41,6 +43,7 @@ export class HomeStore extends Store<HomeState> {
   }
 
   setActive(active: boolean): void {
+    this.fullText = undefined
     this.set({ active })
     if (active) void this.reload()
     else this.reads.abort()
@@ -116,6 +119,8 @@ export class HomeStore extends Store<HomeState> {
     if (!record) return
     const text = appendCloudPathReference(state.text, record.reference)
     if (text.length > maxMessageLength) {
+      if (state.text === this.fullText) return
+      this.fullText = state.text
       this.setError('加入文件引用后输入过长，请缩短草稿后重试。')
       return
     }
