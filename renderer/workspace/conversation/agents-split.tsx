@@ -58,7 +58,7 @@ function Panel({ page, ...props }: PanelProps) {
       onHide={() => page.toggleAgentPanel()}
       onAction={request => page.workbench.sessionAction(request)}
       onInspectImage={(threadId, itemId) => page.inspectImage(props.sessionId, itemId, threadId)}
-      onFile={path => page.openFile(path)}
+      onFile={path => page.openMessageFile(path)}
       onWebLink={(url, external) => page.openMessageLink(url, external)}
     />
   )

@@ -32,7 +32,7 @@ export function SessionItem({ page, scroll, sessionId, archived, ...shown }: InT
       {type === 'userMessage' && <RailAnchor id={itemId} />}
       <StableTimelineItem
         {...shown}
-        onFile={path => page.openFile(path)}
+        onFile={path => page.openMessageFile(path)}
         onWebLink={(url, external) => page.openMessageLink(url, external)}
         onAttachment={attachmentId => page.openAttachment({ sessionId, itemId, attachmentId })}
         onInspectImage={() => page.inspectImage(sessionId, itemId)}

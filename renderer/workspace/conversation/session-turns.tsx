@@ -47,7 +47,7 @@ export function SessionTurns({ page, scroll, view, state, sessionId, archived, d
     return {
       renderItem,
       answerHost,
-      onFile: (path: string) => page.openFile(path),
+      onFile: (path: string) => page.openMessageFile(path),
       onExpanded: (key: string, open: boolean) => page.viewState.update(sessionId, { [key]: open }),
     }
   }, [page, scroll, sessionId, archived])

@@ -8,6 +8,7 @@ import { prepareTaskNavigation } from '../../base/navigation/task-navigation.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { ProjectList } from '../projects/project-list.ts'
 import { FakeSessionManager } from '../workbench/session-manager.fixture.ts'
+import { isConversationVisible } from './workspace-layout.ts'
 import { WorkspaceStore } from './workspace-store.ts'
 
 async function aWorkspace(firstRequest?: WorkspaceRequest) {
@@ -130,6 +131,15 @@ test('a file link opens the files tab, unless it leads out of the project', asyn
   expect([page.state.tab, workbench.state.error]).toEqual(['chat', '此文件不在当前项目目录内，请先切换到对应项目。'])
   page.openFile('/projects/rna-seq/results/volcano.svg')
   expect(page.state).toMatchObject({ tab: 'files', fileRequest: { path: 'results/volcano.svg' } })
+})
+
+test('the conversation stays in sight, also beside the apps, once a file that it names was opened', async () => {
+  const { page } = await aWorkspace()
+  page.openMessageFile('../notes.md')
+  expect(page.state.showConversation).toBe(false)
+  page.openMessageFile('notes.md')
+  page.selectTab('apps')
+  expect(isConversationVisible(page.state)).toBe(true)
 })
 
 test('files are attached in turn up to the first that is too large, and a screenshot gets a name', async () => {

@@ -203,8 +203,14 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     return path !== undefined
   }
 
+  /** A file that the conversation names. */
+  openMessageFile(link: string): void {
+    if (this.openFile(link)) this.setShowConversation(true)
+  }
+
   openAttachment(attachment: NonNullable<FileOpenRequest['attachment']>): void {
     this.requestFile({ path: `attachment:${attachment.attachmentId}`, attachment })
+    this.setShowConversation(true)
   }
 
   /** In the task's browser, or in the system's when it is `external`. */
