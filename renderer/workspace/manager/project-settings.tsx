@@ -17,12 +17,17 @@ interface ProjectSettingsProps {
 }
 
 export function ProjectSettings({ project, busy, onSave, onMessage }: ProjectSettingsProps) {
-  // Until something is typed, the form follows the project and its revision.
+  // While nothing is changed, the form follows the project and its revision.
   const [typed, setTyped] = useState<ProjectFields>()
   const current = fieldsOfProject(project)
   const fields = typed ?? current
   const disabled = project.archived || !isManageable(project) || busy
   const maySave = !disabled && isWorthSaving(fields, current)
+
+  function type(next: ProjectFields) {
+    const isChanged = next.name !== current.name || next.description !== current.description
+    setTyped(isChanged ? next : undefined)
+  }
 
   function finish(message: string) {
     setTyped(undefined)
@@ -37,7 +42,7 @@ export function ProjectSettings({ project, busy, onSave, onMessage }: ProjectSet
     <details className="vrd-project-settings">
       <summary>项目信息与设置</summary>
       <div>
-        <ProjectFieldInputs fields={fields} disabled={disabled} onChange={setTyped} onEnter={save} />
+        <ProjectFieldInputs fields={fields} disabled={disabled} onChange={type} onEnter={save} />
         <div className="vrd-project-row-actions">
           <Button disabled={!maySave} onClick={save}>
             保存项目信息
