@@ -14,7 +14,7 @@ test.each([
   ['an aligned column', '| n |\n|--:|\n| 1 |', '<td style="text-align:right">1</td>'],
   ['HTML as text', '<img src=x onerror=alert(1)>', '<p>&lt;img src=x onerror=alert(1)&gt;</p>'],
   ['a script address as text', '[a](javascript:alert(1))', '<p>[a](javascript:alert(1))</p>'],
-  ['a data address as text', '[a](data:image/png;base64,AA)', '<p>[a](data:image/png;base64,AA)</p>'],
+  ['no address of data', '[a](data:image/png;base64,AA)![b](data:image/svg+xml,AA)', '<p>ab</p>'],
   ['only the description of a picture', '![gel](https://example.org/gel.png)', '<p>gel</p>'],
   ['a task', '- [x] 质控', '<input type="checkbox" disabled="" checked=""/>质控'],
   ['an address without a scheme', '见 www.example.org/a.', 'href="http://www.example.org/a"'],

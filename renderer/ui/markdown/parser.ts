@@ -18,8 +18,9 @@ export interface ParsedText {
 const parser = new MarkdownIt({ linkify: true }).use(footnotes).use(formulaSyntax).disable('footnote_inline')
 parser.core.ruler.after('block', 'task_lists', markTasks)
 parser.core.ruler.after('block', 'postpone_footnotes', postponeFootnotes)
-// Unlike the parser's own rule, this lets `file:` through: whoever draws the link decides about it.
-parser.validateLink = address => !/^\s*(?:javascript|vbscript|data):/i.test(address)
+// Unlike the parser's own rule, this lets `file:` and all `data:` through: whoever draws the link decides about it, and
+// a refused one would stand there with its address, which may be a whole picture.
+parser.validateLink = address => !/^\s*(?:javascript|vbscript):/i.test(address)
 // The parser's guessing of addresses stays off: it takes `README.md` and `plot.py` for hosts.
 parser.linkify.add('www.', {
   validate: (text, start) => Math.max(0, parser.linkify.testSchemaAt(`//${text.slice(start)}`, 'http:', 0) - 2),
