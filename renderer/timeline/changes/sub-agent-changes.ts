@@ -15,14 +15,19 @@ export interface PatchItem extends DisplayItem {
   summaryTarget?: string | null
 }
 
+export interface TurnWithChanges extends TurnGroup {
+  /** The turn may have changed more than its patches tell. */
+  patchesPartial: boolean
+}
+
 const longestDiff = 200_000
 
 /** Where sub-agents worked, the summary's operations replace the turn's own, which it holds too. */
-export function mergeSubAgentFileChanges(turns: TurnGroup[], summary?: SubAgentSummarySnapshot): TurnGroup[] {
+export function mergeSubAgentFileChanges(turns: TurnGroup[], summary?: SubAgentSummarySnapshot): TurnWithChanges[] {
   return turns.map(turn => {
     const worked = summary?.turns.find(({ rootTurnId }) => rootTurnId === turn.id)
-    if (!worked?.children.length) return turn
-    return { ...turn, patches: worked.files.flatMap(patchesOf), partial: turn.partial || !worked.complete }
+    if (!worked?.children.length) return { ...turn, patchesPartial: turn.partial }
+    return { ...turn, patches: worked.files.flatMap(patchesOf), patchesPartial: turn.partial || !worked.complete }
   })
 }
 

@@ -1,19 +1,15 @@
 import { useMemo } from 'react'
-import {
-  collectFileChanges,
-  hasFileChangeOutcome,
-  type TurnGroup,
-  truncatedChangesText,
-} from '../../../common/conversation/index.ts'
+import { collectFileChanges, hasFileChangeOutcome, truncatedChangesText } from '../../../common/conversation/index.ts'
 import { Icon, type OpenFile } from '../../ui/index.ts'
 import type { Folding } from '../turns/folding.tsx'
 import { ChangedFileRow } from './changed-file-row.tsx'
+import type { TurnWithChanges } from './sub-agent-changes.ts'
 import { summarizeTurnPatches } from './turn-patches.ts'
 import './patch.css'
 import './changes.css'
 
 interface TurnChangeSummaryProps extends Folding {
-  turn: TurnGroup
+  turn: TurnWithChanges
   projectRoot?: string
   defaultCollapsed?: boolean
   onFile: OpenFile
@@ -31,7 +27,7 @@ export function TurnChangeSummary({ turn, expanded, onExpanded, defaultCollapsed
   const unconfirmed = patches.filter(({ status }) => !hasFileChangeOutcome(status)).length
   const withoutDiff = patches.filter(({ fileChange }) => !fileChange?.changes.length).length
   const truncated = patches.some(({ fileChange }) => fileChange?.truncated)
-  const mayBeMore = truncated || turn.partial || withoutDiff > 0
+  const mayBeMore = truncated || turn.patchesPartial || withoutDiff > 0
 
   const heading = (
     <>
@@ -76,7 +72,7 @@ export function TurnChangeSummary({ turn, expanded, onExpanded, defaultCollapsed
             key={group.path}
             group={group}
             totals={totals.get(group.path)}
-            turnIsPartial={turn.partial}
+            turnIsPartial={turn.patchesPartial}
             offersOperations={open}
             {...rest}
           />

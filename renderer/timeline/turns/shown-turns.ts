@@ -11,10 +11,10 @@ import {
   type TurnGroup,
   type TurnTiming,
 } from '../../../common/conversation/index.ts'
-import { mergeSubAgentFileChanges } from '../changes/sub-agent-changes.ts'
+import { mergeSubAgentFileChanges, type TurnWithChanges } from '../changes/sub-agent-changes.ts'
 
 /** A turn with all of the conversation that its block draws, so that the other turns' changes don't touch it. */
-export interface ShownTurn extends TurnGroup {
+export interface ShownTurn extends TurnWithChanges {
   running: boolean
   /** Without the changed and the delivered files, which are told at the turn's end. */
   shownItems: DisplayItem[]
