@@ -43,7 +43,7 @@ export function KeptPages({ snapshot, page }: { snapshot: AppSnapshot; page: App
         </KeptPage>
       )}
       {hasWorkspace && (
-        <KeptPage name="plans" shown={page}>
+        <KeptPage name="plans" shown={page} scope="plans">
           {active => <PlansPage active={active} revision={revision} />}
         </KeptPage>
       )}
@@ -54,7 +54,7 @@ export function KeptPages({ snapshot, page }: { snapshot: AppSnapshot; page: App
 interface KeptPageProps {
   name: AppPage
   shown: AppPage
-  scope?: 'page' | 'literature'
+  scope?: 'page' | 'literature' | 'plans'
   children: (active: boolean) => ReactNode
 }
 

@@ -50,6 +50,7 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
   const navigate = useGuardedNavigate()
   const page = pageOf(useLocation().pathname)
   const mustSignIn = needsSignIn(page, account)
+  const hasWorkspace = isWorkspaceAvailable(account)
 
   useEffect(prefetchPagesWhenIdle, [])
   useEffect(() => {
@@ -63,8 +64,8 @@ function Screen({ root, snapshot }: { root: RootStore; snapshot: AppSnapshot }) 
   if (pages[shown].header === 'none') {
     return (
       <main className="vrd-entry-screen">
-        <AnnouncementsHost root={root} snapshot={snapshot} deferred={shown === 'login'} />
-        {shown === 'login' && isWorkspaceAvailable(account) && (
+        <AnnouncementsHost root={root} snapshot={snapshot} deferred={shown === 'login' || !hasWorkspace} />
+        {shown === 'login' && hasWorkspace && (
           <Button variant="ghost" className="vrd-entry-return" onClick={() => navigate('/workspace')}>
             <Icon name="ArrowLeft" />
             返回工作台
