@@ -19,7 +19,7 @@ const viewElements: Record<WorkspaceView, string> = {
   sandbox: '.vrd-apps-page',
 }
 const modals = '.vrd-modal-backdrop, dialog[open], [popover]:popover-open'
-const alerts = ':is(.vrd-notice, .vrd-browser-error)[role=alert]'
+const alerts = ':is(.vrd-notice, .vrd-browser-error)[role=alert], .vrd-preview-host [role=alert]'
 const checkIntervalMs = 100
 
 /** Shows the view that the agent asks for, and says so only once it is really on screen. The user always wins. */
@@ -68,11 +68,13 @@ export class AgentViewRequests extends Store<{ pending: WorkspaceShowRequest | n
   private check(request: WorkspaceShowRequest): void {
     const { view, path } = request
     const element = document.querySelector(viewElements[view])
+    // While a file loads, the one before it is still shown, and may have failed.
+    const hasFailed = () => !element?.querySelector('[data-load-phase=loading]') && element?.querySelector(alerts)
     const isReady = () =>
       (!path || this.dependencies.workspace.fileReady(path)) &&
       (view !== 'web' || element?.querySelector('.vrd-research-surface'))
     if (this.isOver(request)) this.settle('USER_NAVIGATION')
-    else if (path && element?.querySelector(alerts)) this.settle('PREVIEW_FAILED')
+    else if (path && hasFailed()) this.settle('PREVIEW_FAILED')
     else if (this.isOnScreen(request) && isReady()) this.settle()
   }
 

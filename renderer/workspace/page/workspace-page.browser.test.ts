@@ -3,6 +3,7 @@ import { describe, expect, test } from 'vitest'
 import type { WorkspaceShowRequest } from '../../../common/agent/index.ts'
 import { aConversation, anItem } from '../../../common/conversation/conversation.fixture.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import type { ProjectPreviewFile } from '../../../common/files/index.ts'
 import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
 import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
@@ -87,8 +88,10 @@ test('on macOS the header stands in the title bar, clear of the window’s butto
 describe('the agent’s request for a view', () => {
   async function anAskingAgent() {
     const { fake, folder, page } = await aWorkspace()
-    const read = deferred<void>()
-    fake.answerKinds('vrd:file-action', { read: ({ path }) => read.promise.then(() => folder.write(path, 'a')) })
+    const read = deferred<Partial<ProjectPreviewFile>>()
+    fake.answerKinds('vrd:file-action', {
+      read: ({ path }) => read.promise.then(fields => folder.write(path, 'a', fields)),
+    })
     let requests = 0
     function ask(fields: Partial<WorkspaceShowRequest>) {
       const request = {
@@ -117,9 +120,14 @@ describe('the agent’s request for a view', () => {
   })
 
   const failed = (error: string) => ({ file_status: 'failed', error })
-  test.each<[string, (read: Deferred<void>, page: Page) => unknown, object]>([
-    ['its preview', read => read.resolve(), { file_status: 'previewed' }],
+  test.each<[string, (read: Deferred<Partial<ProjectPreviewFile>>, page: Page) => unknown, object]>([
+    ['its preview', read => read.resolve({}), { file_status: 'previewed' }],
     ['an alert', read => read.reject(new DesktopError('FORMAT', '请选择普通文件。')), failed('PREVIEW_FAILED')],
+    [
+      'a damaged picture',
+      read => read.resolve({ kind: 'image', dataURL: 'data:image/png;base64,AAAA' }),
+      failed('PREVIEW_FAILED'),
+    ],
     ['a key', (_, page) => page.keyboard.press('Shift'), failed('USER_NAVIGATION')],
   ])('for a file replaces an earlier one, and waits for %s', async (_, end, reply) => {
     const { page, read, ask, replies } = await anAskingAgent()
