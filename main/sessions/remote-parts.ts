@@ -1,7 +1,7 @@
 // What `main/remote` uses of the manager's insides. No other subsystem needs any of it.
 
 export { trimItemsForHandoff } from './accessors/handoff-items.ts'
-export { listThreads, loadProjects, readThread, threadPages } from './catalog/listings.ts'
+export { findThread, listThreads, loadProjects, threadPages } from './catalog/listings.ts'
 export { SessionActivity } from './lists/session-activity.ts'
 export { stopNow } from './open/stop-session.ts'
 export { symbolTableOf } from './open/sub-agent-records.ts'

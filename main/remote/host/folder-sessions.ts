@@ -19,6 +19,7 @@ import {
   composerAction,
   composerOf,
   currentSessionId,
+  findThread,
   homeCommands,
   isHiddenThread,
   listThreads,
@@ -29,7 +30,7 @@ import {
 import { hasUnsentWork } from '../operations/send-message.ts'
 import { maxTitleLength, sessionStatus } from '../reads/catalog.ts'
 import { readThreadPage } from '../reads/thread-page.ts'
-import { findRealPath, findThread, type IsLive } from '../workspace/remote-access.ts'
+import { findRealPath, type IsLive } from '../workspace/remote-access.ts'
 
 export interface FolderSession {
   sessionId: string

@@ -1,7 +1,8 @@
 import type { ChildAgentMetadata } from '../../../common/conversation/index.ts'
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import { childAgentMetadata } from '../../agent/index.ts'
-import { findRealPath, findThread, type RemoteAccess, type ScopedSession } from '../workspace/remote-access.ts'
+import { findThread } from '../../sessions/index.ts'
+import { findRealPath, type RemoteAccess, type ScopedSession } from '../workspace/remote-access.ts'
 
 type Root = Pick<RuntimeThread, 'id' | 'projectId' | 'cwd'>
 

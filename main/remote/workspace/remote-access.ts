@@ -4,8 +4,7 @@ import { isProjectArchived } from '../../../common/projects/index.ts'
 import { opensAllProjects, type RemoteScope } from '../../../common/remote/index.ts'
 import type { ProjectRecord, RuntimeThread } from '../../../common/runtime/index.ts'
 import { isInside } from '../../../lib/files/walk-inside.ts'
-import { RuntimeRpcError } from '../../agent/index.ts'
-import { currentSessionId, findDraftSession, readThread, type SessionContext } from '../../sessions/index.ts'
+import { currentSessionId, findDraftSession, findThread, type SessionContext } from '../../sessions/index.ts'
 
 /** True while the host is open and bound to the account that is signed in. */
 export type IsLive = () => boolean
@@ -106,14 +105,6 @@ export class RemoteAccess {
 interface SessionRule {
   projectId?: string
   refuseArchived?: boolean
-}
-
-export function findThread(context: SessionContext, id: string): Promise<RuntimeThread | undefined> {
-  return readThread(context, id).catch(error => {
-    // A runtime that is out of reach says nothing about the thread.
-    if (!(error instanceof RuntimeRpcError)) throw error
-    return undefined
-  })
 }
 
 export const findRealPath = (path: string) => realpath(path).catch(() => undefined)

@@ -1,6 +1,5 @@
 import type { SessionRow } from '../../../common/workbench/index.ts'
-import { RuntimeRpcError } from '../../agent/index.ts'
-import { catalogContainsThread, readThread } from '../catalog/listings.ts'
+import { catalogContainsThread, findThread } from '../catalog/listings.ts'
 import { keepSelectionOnFailure } from '../open/keep-selection.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { SessionContext } from '../session-context.ts'
@@ -38,7 +37,7 @@ export async function openStatusTask(context: SessionContext, task: BrowserTask)
 
 async function readTask(context: SessionContext, id: string): Promise<SessionRow> {
   const draft = findDraftSession(context.data, id)
-  const found = draft ?? (await readThread(context, id).catch(unlessRefused))
+  const found = draft ?? (await findThread(context, id))
   if (!found || draft?.archived || !context.findActiveProject(found.projectId)) throw taskUnavailable()
   const { projectId, name, updatedAt = 0 } = found
   if (!draft && !(await catalogContainsThread(context, id, projectId, false))) throw taskUnavailable()
@@ -56,9 +55,4 @@ async function openStored(context: SessionContext, row: SessionRow): Promise<voi
   await openSelectedSession(context)
   markSessionSeen(context, row.id, attention?.id)
   await context.persist()
-}
-
-/** A runtime that is out of reach says nothing about the task. */
-function unlessRefused(error: unknown): undefined {
-  if (!(error instanceof RuntimeRpcError)) throw error
 }

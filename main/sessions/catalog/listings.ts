@@ -1,5 +1,6 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { ProjectRecord, RequestParams, RuntimeThread } from '../../../common/runtime/index.ts'
+import { RuntimeRpcError } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
 
 type ThreadQuery = RequestParams<'thread/list'>
@@ -48,6 +49,16 @@ export async function* threadPages(
 
 export async function readThread(context: SessionContext, threadId: string): Promise<RuntimeThread> {
   return (await context.request('thread/read', { threadId, includeTurns: false })).thread
+}
+
+/** Returns nothing for a thread that the runtime doesn't know. One that is out of reach says nothing about it. */
+export async function findThread(context: SessionContext, threadId: string): Promise<RuntimeThread | undefined> {
+  try {
+    return await readThread(context, threadId)
+  } catch (error) {
+    if (error instanceof RuntimeRpcError) return undefined
+    throw error
+  }
 }
 
 export async function catalogContainsThread(

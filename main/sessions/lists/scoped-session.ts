@@ -1,8 +1,8 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { SessionRow } from '../../../common/workbench/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
-import { RuntimeRpcError, readThreadArchiveStates } from '../../agent/index.ts'
-import { catalogContainsThread, readThread } from '../catalog/listings.ts'
+import { readThreadArchiveStates } from '../../agent/index.ts'
+import { catalogContainsThread, findThread } from '../catalog/listings.ts'
 import type { SessionContext } from '../session-context.ts'
 import { findDraftSession, isHiddenThread } from '../state/desktop-state.ts'
 import { threadRow } from './thread-row.ts'
@@ -27,10 +27,7 @@ export async function scopedSession(
 async function findThreadRow(context: SessionContext, id: string, archived?: boolean) {
   const { data, home } = context
   const fence = context.fence()
-  const thread = await readThread(context, id).catch(error => {
-    // A runtime that is out of reach says nothing about the session.
-    if (!(error instanceof RuntimeRpcError)) throw error
-  })
+  const thread = await findThread(context, id)
   if (!thread || thread.parentThreadId || isHiddenThread(data, thread)) return undefined
   const place = (await fence.after(readThreadArchiveStates(home, [id]))).get(id)
   if (place || archived === undefined) return threadRow(data, thread, place?.archived ?? false)

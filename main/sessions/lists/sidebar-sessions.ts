@@ -3,7 +3,7 @@ import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import type { SessionRow, SidebarPage, WorkbenchRequestOf } from '../../../common/workbench/index.ts'
 import { isIntegerBetween, isTextBetween } from '../../../lib/pure/records.ts'
 import { matchesOnlyInternalControl, readThreadCatalog } from '../../agent/index.ts'
-import { listThreads, readThread } from '../catalog/listings.ts'
+import { findThread, listThreads } from '../catalog/listings.ts'
 import type { SessionContext } from '../session-context.ts'
 import { isHiddenThread } from '../state/desktop-state.ts'
 import { projectSession } from '../status/project-session.ts'
@@ -47,7 +47,8 @@ async function headRows(context: SessionContext, scope: Scope): Promise<SessionR
   const pinned = await context.fence().after(readThreadCatalog(home, pinnedIds))
   const threads: RuntimeThread[] = []
   for (const { id, projectId, archived } of pinned?.values() ?? []) {
-    if (projectId === scope.projectId && archived === scope.archived) threads.push(await readThread(context, id))
+    const thread = projectId === scope.projectId && archived === scope.archived && (await findThread(context, id))
+    if (thread) threads.push(thread)
   }
   return [...drafts.map(row => projectSession(context, row)), ...(await rowsOf(context, threads, scope))]
 }

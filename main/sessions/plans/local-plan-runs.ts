@@ -9,8 +9,8 @@ import {
   type SessionRow,
 } from '../../../common/workbench/index.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
-import { type AgentConnection, RuntimeRpcError } from '../../agent/index.ts'
-import { readThread } from '../catalog/listings.ts'
+import type { AgentConnection } from '../../agent/index.ts'
+import { findThread } from '../catalog/listings.ts'
 import { addDraftSession } from '../home/index.ts'
 import { threadRow } from '../lists/thread-row.ts'
 import { isExecuting } from '../open/assert-idle.ts'
@@ -59,10 +59,7 @@ export async function planSession(context: SessionContext, projectId: string, se
   const id = currentSessionId(data, sessionId)
   const local = data.locals.find(row => row.id === id && row.projectId === projectId && !row.archived)
   if (local) return local
-  const thread = await readThread(context, id).catch(error => {
-    // A runtime that is out of reach says nothing about the session.
-    if (!(error instanceof RuntimeRpcError)) throw error
-  })
+  const thread = await findThread(context, id)
   if (thread?.projectId !== projectId || thread.archived) {
     throw new DesktopError('INVALID_THREAD', '所选会话不属于该项目或已归档。')
   }

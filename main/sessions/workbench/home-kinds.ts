@@ -1,7 +1,7 @@
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { type HomeProjectSummary, newComposerQueue } from '../../../common/workbench/index.ts'
 import { matches } from '../../../lib/pure/records.ts'
-import { readThread } from '../catalog/listings.ts'
+import { findThread } from '../catalog/listings.ts'
 import { reportedSubmission, submitHome } from '../home/index.ts'
 import { projectSummary, recentSessions } from '../lists/home-lists.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
@@ -15,9 +15,9 @@ export const homeCommands = {
     await context.checkHomeRevision(revision)
     // A receipt that the page still holds names the session by its draft's id.
     const id = currentSessionId(context.data, givenId)
-    const session = context.data.locals.find(row => row.id === id) ?? (await readThread(context, id))
+    const session = context.data.locals.find(row => row.id === id) ?? (await findThread(context, id))
     await context.checkHomeRevision(revision)
-    if (session.archived || !context.findActiveProject(session.projectId)) {
+    if (!session || session.archived || !context.findActiveProject(session.projectId)) {
       throw new DesktopError('INVALID_THREAD', '会话或项目已不可用。')
     }
     const attention = sessionAttention(context, id)

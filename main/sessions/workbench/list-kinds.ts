@@ -1,12 +1,10 @@
 import { invalidInput } from '../../../common/errors/index.ts'
-import { validateSidebarPreferences } from '../../../common/projects/index.ts'
+import { emptySidebarPreferences, validateSidebarPreferences } from '../../../common/projects/index.ts'
 import { selectOnlySession } from '../lists/session-list.ts'
 import { sidebarSessions } from '../lists/sidebar-sessions.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { Commands, Queries } from './kind-handlers.ts'
 import { homeView } from './views.ts'
-
-const defaultPreferences = { collapsed: {}, expanded: {}, recent: {}, scroll: { projects: 0, recycle: 0 } }
 
 export const listCommands = {
   async snapshot(context) {
@@ -35,6 +33,6 @@ export const listQueries = {
       context.data.sidebarPreferences = value
       await context.persist()
     }
-    return { ...homeView(context), sidebarPreferences: context.data.sidebarPreferences ?? defaultPreferences }
+    return { ...homeView(context), sidebarPreferences: context.data.sidebarPreferences ?? emptySidebarPreferences() }
   },
 } satisfies Queries

@@ -114,6 +114,7 @@ test('bad requests are refused in their own words, and the next one runs', async
     [{ kind: 'projectSelect', id: 'none' }, '项目不存在。'],
     [{ kind: 'sessionOpen', id: newId() }, '请从会话列表选择。'],
     [{ kind: 'sessionOpen', id: newId(), projectId }, '会话所属项目或归档状态已变化。'],
+    [{ kind: 'homeOpen', id: newId(), revision }, '会话或项目已不可用。'],
     [{ kind: 'sessionRename', id, name: ' ' }, '请输入有效会话名称。'],
     [{ kind: 'sessionRename', id, name: 'a', revision: revision - 1 }, '账号已变更，请重新打开首页。'],
     [{ kind: 'homeProjectSummaries' }, '账号已变更，请重新打开首页。'],
