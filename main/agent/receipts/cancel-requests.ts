@@ -46,11 +46,10 @@ function namesExecutionOf({ turnId, requestId }: CancelRequest, receipt: Executi
 /** A turn that came to its own end before the stop took hold wasn't cancelled. */
 function outcomeOf(
   { turnId }: CancelRequest,
-  { lastOutcome, phase }: ExecutionReceipt,
+  { lastOutcome }: ExecutionReceipt,
   { status, confirmed }: CancelResult,
 ): OutcomeKind | undefined {
-  // While it starts, an outcome without a turn is that of an earlier start, which had failed.
-  const recorded = phase !== 'starting' && lastOutcome?.turnId === turnId ? lastOutcome?.kind : undefined
+  const recorded = lastOutcome?.turnId === turnId ? lastOutcome?.kind : undefined
   return [recorded, status].find(isOwnEnd) ?? (confirmed ? 'cancelled' : undefined)
 }
 

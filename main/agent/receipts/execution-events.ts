@@ -50,14 +50,16 @@ function isOutdatedStart(receipt: ExecutionReceipt, { turnId, requestId }: Event
 }
 
 function afterStart(receipt: ExecutionReceipt, { turnId, requestId }: EventOf<'started'>): ExecutionReceipt {
-  const cancel = receipt.cancelRequest
-  const cancelsThis = (turnId && cancel?.turnId === turnId) || (requestId && cancel?.requestId === requestId)
+  const { cancelRequest: cancel, lastOutcome } = receipt
+  // Without a turn it has only begun, so what was stopped or failed was an earlier start, perhaps of the same message.
+  const cancelsThis = turnId && (cancel?.turnId === turnId || (requestId && cancel?.requestId === requestId))
   return revised(receipt, {
     turnId,
     requestId: requestId ?? (receipt.turnId === turnId ? receipt.requestId : undefined),
     phase: turnId ? 'running' : 'starting',
     freshness: 'confirmed',
     empty: false,
+    lastOutcome: lastOutcome?.turnId ? lastOutcome : undefined,
     cancelRequest: cancel && cancelsThis ? { ...cancel, turnId: cancel.turnId ?? turnId } : undefined,
   })
 }

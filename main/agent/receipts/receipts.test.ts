@@ -43,6 +43,11 @@ test.each<[string, Step[], string]>([
     [sends('r1'), startFails, sends('r2'), stops, confirmed],
     'cancelled confirmed confirmed',
   ],
+  [
+    'a message that is sent again after a stop in doubt',
+    [sends('r1'), stops, stopEnds({ confirmed: false }), sends('r1'), starts('t1', 'r1')],
+    'running confirmed',
+  ],
   ['a stop fails', [...running, stops, stopEnds({ confirmed: false })], 'running uncertain uncertain'],
   ['the runtime is lost', [...running, stops, event({ kind: 'disconnected' })], 'running stale uncertain'],
   ['an empty history', [reads()], 'idle confirmed'],
