@@ -32,8 +32,8 @@ export function ProjectOverview({ page, project, fileCache }: ProjectOverviewPro
   const failure = error || sessions.error
   const choosePaths = (paths: string[]) => setLinking(linking && { ...linking, paths })
 
-  // A cloud project's files are shown in one of its sessions.
-  const filesSession = cloud && sessions.sessions[0]
+  // Files are shown beside a session, to which they can then be handed. A cloud project's can't be without one.
+  const [filesSession] = sessions.sessions
   const hasFiles = !cloud || (filesSession && cloud.computer.capabilities.files)
   const mayChange = !busy && !archived && isReachable(project)
 
