@@ -79,7 +79,7 @@ export class SessionContext implements HomeHost {
       newId: this.newId,
       report: this.report,
     })
-    this.sidebarPages = new SidebarSessionPages(dependencies)
+    this.sidebarPages = new SidebarSessionPages(dependencies.newId)
     this.statusVersions = new StatusVersions(dependencies.newId())
   }
 

@@ -25,8 +25,8 @@ export async function endBrowserQuestion(context: SessionContext, task: BrowserT
   await check()
   await execution.hitl.action({ operation: 'terminate', key, expectedRevision, submissionId })
 
-  const deadline = context.clock.now() + terminationLimitMs
-  while (context.clock.now() < deadline) {
+  const deadline = performance.now() + terminationLimitMs
+  while (performance.now() < deadline) {
     await check()
     if (isCancelled()) return
     await setTimeout(pollMs)

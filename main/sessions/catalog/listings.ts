@@ -1,5 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import type { ProjectRecord, RequestParams, RuntimeThread } from '../../../common/runtime/index.ts'
+import type { Page, ProjectRecord, RequestParams, RuntimeThread } from '../../../common/runtime/index.ts'
 import { RuntimeRpcError } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
 
@@ -13,15 +13,8 @@ interface PagingOptions {
 
 export async function loadProjects(context: SessionContext): Promise<void> {
   const projects: ProjectRecord[] = []
-  let cursor: string | null = null
-  do {
-    const page: { data: ProjectRecord[]; nextCursor: string | null } = await context.request('project/list', {
-      limit: 100,
-      cursor,
-    })
-    projects.push(...page.data)
-    cursor = page.nextCursor
-  } while (cursor)
+  const readPage = (cursor: string | null) => context.request('project/list', { limit: 100, cursor })
+  for await (const { data } of allPages(readPage, '项目列表分页异常，请重试。')) projects.push(...data)
   context.projects = projects
 }
 
@@ -35,12 +28,23 @@ export async function* threadPages(
   query: ThreadQuery,
   { guard = request => request, repeatedCursorText = '项目会话分页异常，请重试。' }: PagingOptions = {},
 ): AsyncGenerator<RuntimeThread[]> {
+  const readPage = (cursor: string | null) => guard(listThreads(context, { ...query, cursor }))
+  for await (const { data } of allPages(readPage, repeatedCursorText)) {
+    if (!Array.isArray(data)) throw new DesktopError('INVALID_RESPONSE', '项目会话统计暂时无法读取。')
+    yield data
+  }
+}
+
+/** Fails for a cursor that comes round again, since such a list would never end. */
+async function* allPages<Entry>(
+  readPage: (cursor: string | null) => Promise<Page<Entry>>,
+  repeatedCursorText: string,
+): AsyncGenerator<Page<Entry>> {
   const seen = new Set<string>()
   let cursor: string | null = null
   do {
-    const page: Awaited<ReturnType<typeof listThreads>> = await guard(listThreads(context, { ...query, cursor }))
-    if (!Array.isArray(page.data)) throw new DesktopError('INVALID_RESPONSE', '项目会话统计暂时无法读取。')
-    yield page.data
+    const page: Page<Entry> = await readPage(cursor)
+    yield page
     cursor = page.nextCursor
     if (cursor && seen.has(cursor)) throw new DesktopError('INVALID_RESPONSE', repeatedCursorText)
     if (cursor) seen.add(cursor)

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SessionRow } from '../../../common/workbench/index.ts'
 import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
 import { newId } from '../../../lib/pure/clock.ts'
@@ -7,15 +7,14 @@ import { type SidebarQuery, SidebarSessionPages } from './sidebar-pages.ts'
 const row = (updatedAt: number, pinned = false) => aSessionRow({ id: String(updatedAt), updatedAt, pinned })
 
 function aSidebar(runtimePages: SessionRow[][], head: SessionRow[] = []) {
-  const time = { now: 0 }
-  const pages = new SidebarSessionPages({ clock: { now: () => time.now }, newId })
+  const pages = new SidebarSessionPages(newId)
   const readPage = vi.fn<SidebarQuery['readPage']>(async cursor => {
     const next = Number(cursor) + 1
     return { rows: runtimePages[next - 1] ?? [], nextCursor: next < runtimePages.length ? String(next) : null }
   })
   const read = (cursor?: string | null, scope = 'project') =>
     pages.read({ scope, limit: 2, cursor: cursor ?? undefined, readHead: async () => [...head], readPage })
-  return { read, readPage, time }
+  return { read, readPage }
 }
 
 test('each session stands once, also one that the runtime lists late, and only the needed pages are read', async () => {
@@ -35,12 +34,14 @@ test('each session stands once, also one that the runtime lists late, and only t
 })
 
 test('a cursor of another query, beyond the rows or ten minutes old is refused, and so is a runtime in a circle', async () => {
-  const { read, readPage, time } = aSidebar([[row(3), row(2), row(1)]])
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { read, readPage } = aSidebar([[row(3), row(2), row(1)]])
   const { nextCursor } = await read()
   const expired = { code: 'SIDEBAR_CURSOR_EXPIRED' }
   await expect(read(nextCursor, 'other')).rejects.toMatchObject(expired)
   await expect(read(`${nextCursor}0`)).rejects.toMatchObject(expired)
-  time.now = 600_000
+  vi.advanceTimersByTime(600_000)
   await expect(read(nextCursor)).rejects.toMatchObject(expired)
   readPage.mockResolvedValue({ rows: [], nextCursor: 'same' })
   await expect(read()).rejects.toMatchObject(expired)

@@ -1,6 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { SessionRow, SidebarPage } from '../../../common/workbench/index.ts'
-import type { Clock } from '../../../lib/pure/clock.ts'
 import { newestFirst } from './thread-row.ts'
 
 const lifetimeMs = 600_000
@@ -19,6 +18,7 @@ export interface SidebarQuery {
 interface PageSet {
   id: string
   scope: string
+  /** On the monotonic clock. */
   expires: number
   rows: SessionRow[]
   runtimeCursors: string[]
@@ -32,7 +32,7 @@ const expired = () => new DesktopError('SIDEBAR_CURSOR_EXPIRED', '会话列表�
 export class SidebarSessionPages {
   private readonly sets = new Map<string, PageSet>()
 
-  constructor(private readonly dependencies: { clock: Clock; newId(): string }) {}
+  constructor(private readonly newId: () => string) {}
 
   async read(query: SidebarQuery): Promise<Pick<SidebarPage, 'sessions' | 'nextCursor' | 'total'>> {
     const [set, offset] = query.cursor ? this.find(query.cursor, query.scope) : [await this.create(query), 0]
@@ -50,20 +50,20 @@ export class SidebarSessionPages {
   private find(cursor: string, scope: string): [PageSet, number] {
     const [, id = '', offset] = /^([^:]+):(\d+)$/.exec(cursor) ?? []
     const set = this.sets.get(id)
-    if (set?.scope !== scope || set.expires <= this.dependencies.clock.now()) throw expired()
+    if (set?.scope !== scope || set.expires <= performance.now()) throw expired()
     if (Number(offset) > set.rows.length) throw expired()
     return [set, Number(offset)]
   }
 
   private async create({ scope, readHead }: SidebarQuery): Promise<PageSet> {
     const rows = (await readHead()).sort(displayOrder)
-    const [id, expires] = [this.dependencies.newId(), this.dependencies.clock.now() + lifetimeMs]
+    const [id, expires] = [this.newId(), performance.now() + lifetimeMs]
     return { id, scope, expires, rows, runtimeCursors: [], runtimeRowCount: 0, done: false }
   }
 
   /** Only a set with a cursor is ever asked for again. */
   private keep(set: PageSet): void {
-    const now = this.dependencies.clock.now()
+    const now = performance.now()
     this.sets.set(set.id, set)
     for (const old of this.sets.values()) if (old.expires <= now || this.sets.size > maxSets) this.sets.delete(old.id)
   }

@@ -45,7 +45,7 @@ export class AgentTree<Driver extends ChildAgentDriver = ChildAgentDriver> {
 
   constructor(private readonly dependencies: AgentTreeDependencies<Driver>) {
     this.link = checkedLink(dependencies, () => this.disposed, 'AGENT_CONNECTION_CHANGED')
-    this.receipts = new ControlReceipts({ ...this.link, clock: dependencies.clock })
+    this.receipts = new ControlReceipts(this.link)
   }
 
   summaries(): AgentTreeNode[] {

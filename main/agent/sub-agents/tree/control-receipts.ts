@@ -1,5 +1,4 @@
 import type { ControlReceipt, RequestParams } from '../../../../common/runtime/index.ts'
-import type { Clock } from '../../../../lib/pure/clock.ts'
 import { dropOldest } from '../../../../lib/pure/ring.ts'
 import { SingleFlight } from '../../../../lib/pure/waiting/single-flight.ts'
 import { RuntimeRpcError } from '../../runtime-errors.ts'
@@ -23,7 +22,7 @@ export class ControlReceipts {
   private readonly refreshing = new SingleFlight<void>()
   private refreshedAt = Number.NEGATIVE_INFINITY
 
-  constructor(private readonly dependencies: RootLink & { clock: Clock }) {}
+  constructor(private readonly dependencies: RootLink) {}
 
   /** In the order of their arrival. */
   get all(): ControlReceipt[] {
@@ -41,15 +40,14 @@ export class ControlReceipts {
   }
 
   async refresh(force: boolean): Promise<void> {
-    const { clock, changed } = this.dependencies
-    if (!force && clock.now() - this.refreshedAt < refreshIntervalMs) return
+    if (!force && performance.now() - this.refreshedAt < refreshIntervalMs) return
     await this.refreshing.run(async () => {
-      this.refreshedAt = clock.now()
+      this.refreshedAt = performance.now()
       for (const open of this.all.filter(isOpenReceipt)) {
         const receipt = await this.read(open.clientActionId)
         if (!receipt || !isReceiptOf(receipt, open) || JSON.stringify(receipt) === JSON.stringify(open)) continue
         this.kept.set(open.clientActionId, receipt)
-        changed()
+        this.dependencies.changed()
       }
     })
   }
