@@ -243,7 +243,8 @@ export class ConnectionContext {
     const report = this.errors.review(this.state)
     if (!report) return
     this.events.emit('error-report', report)
-    if (!this.client || !['starting', 'running', 'failed'].includes(this.state.status)) return
+    // Only what went wrong in an execution has a code. Anything else is a notice, as of the files of an earlier turn.
+    if (!report.errorCode || !this.client || !['starting', 'running', 'failed'].includes(this.state.status)) return
     this.errors.recordFailure(this.state, report.message)
     this.stop().catch(error => this.diagnostic(error))
   }

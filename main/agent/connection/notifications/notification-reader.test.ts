@@ -110,6 +110,20 @@ test('a message sent right after a failed turn gets a new runtime, not the one t
   expect(runtime.clients.map(client => client.connected)).toEqual([false, true])
 })
 
+test('files that an earlier turn could not confirm are told of, and do not end the turn that runs now', async () => {
+  const { connection, runtime, threadId, turn } = await aRunningTurn()
+  const registration = { tool: 'report_deliverables', arguments: {}, contentItems: null, success: true }
+  runtime.notify('item/completed', { ...turn, item: aRuntimeItem('dynamicToolCall', registration) })
+  const history = runtime.holdNextAnswer('thread/items/list')
+  runtime.endTurn(threadId)
+  await connection.start(aMessage())
+  history.release()
+  await expect.poll(() => connection.state.error).toContain('交付文件清单')
+  expect([connection.state.status, connection.connected]).toEqual(['running', true])
+  await connection.stop()
+  expect(connection.state.status).toBe('interrupted')
+})
+
 test('an approval that the runtime withdraws can no longer be given', async () => {
   const { connection, runtime, turn } = await aRunningTurn()
   void runtime.ask('item/commandExecution/requestApproval', aCommandApproval(turn))
