@@ -69,6 +69,17 @@ test('a message that arrives while the badge is being read as zero isn’t lost'
   expect(shown()).toEqual([1])
 })
 
+test('a message that is read while another one is looked up isn’t looked up itself', async () => {
+  const { receive, pass, shown, service } = await aMessenger()
+  service.once(`${features}/group`, async () => {
+    await receive([aMessage(2, direct, 'read')])
+    return { muted: false }
+  })
+  await receive([aMessage(1, group), aMessage(2)])
+  await pass(350)
+  expect([shown(), service.sentTo(`${features}/direct`)]).toEqual([[1], []])
+})
+
 test('in front, the notice is the window’s own, and there is none for the conversation on screen', async () => {
   const { receive, pass, presence, notifier, output } = await aMessenger()
   presence.visible = true

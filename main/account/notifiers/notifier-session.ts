@@ -129,6 +129,8 @@ export class NotifierSession {
     if (this.isSummaryDue) await this.refreshBadge()
     for (const entry of this.backlog.waiting) {
       this.requests.check()
+      // It may have been read, or followed by a newer one, while an earlier message was being looked up.
+      if (!this.backlog.has(entry)) continue
       this.backlog.delivering = entry
       try {
         await this.deliver(entry)
