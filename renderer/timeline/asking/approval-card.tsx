@@ -24,7 +24,7 @@ const fieldLabels = [
 ] as const
 
 export function ApprovalCard({ approval: { id, title, content, detail, decisions }, onDecision }: ApprovalCardProps) {
-  const { pending, error, attempt } = useAttempt('审批提交失败，请重试。')
+  const { pending, error, attempt, clearError } = useAttempt('审批提交失败，请重试。')
   const { copied, failure, copy } = useCopy({ copiedMs: 0 })
   const [copiedField, setCopiedField] = useState('')
   const errorText = failure === undefined ? error : error || failure || '复制失败。'
@@ -32,6 +32,8 @@ export function ApprovalCard({ approval: { id, title, content, detail, decisions
 
   function copyField(name: string, value: string) {
     setCopiedField(name)
+    // Else it would stand in the place of why the copy failed.
+    clearError()
     copy(value)
   }
 

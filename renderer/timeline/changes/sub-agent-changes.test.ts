@@ -21,7 +21,10 @@ const child: ChildTurnSummary = {
   verification: 'read_by_root',
 }
 
-test('a turn keeps its answer while the summary of its sub-agents is read anew', () => {
+test.each([
+  ['is read anew', true, false],
+  ['can’t be read', false, true],
+])('while the summary of its sub-agents %s, a turn keeps its answer', (_case, syncing, patchesPartial) => {
   const unread = { rootThreadId: 's1', revision: 1, complete: false, issues: [] }
   const worked: RootTurnSummary = {
     ...unread,
@@ -31,7 +34,7 @@ test('a turn keeps its answer while the summary of its sub-agents is read anew',
     files: [],
     pendingSummary: false,
   }
-  const summary: SubAgentSummarySnapshot = { ...unread, syncing: true, turns: [worked] }
+  const summary: SubAgentSummarySnapshot = { ...unread, syncing, turns: [worked] }
   const [turn] = mergeSubAgentFileChanges([aTurn()], summary)
-  expect(turn && [selectFinalAnswers(turn).length, turn.patchesPartial]).toEqual([1, true])
+  expect(turn && [selectFinalAnswers(turn).length, turn.patchesPartial]).toEqual([1, patchesPartial])
 })

@@ -1,5 +1,6 @@
 import type {
   DisplayItem,
+  RootTurnSummary,
   SubAgentSummarySnapshot,
   SummarySource,
   TurnFileRecord,
@@ -22,10 +23,19 @@ export interface TurnWithChanges extends TurnGroup {
 
 const longestDiff = 200_000
 
+export function summaryOfTurn(
+  summary: SubAgentSummarySnapshot | undefined,
+  turnId: string,
+): RootTurnSummary | undefined {
+  const turn = summary?.turns.find(({ rootTurnId }) => rootTurnId === turnId)
+  // Each step of a running turn has the summary read anew, and until then no turn of it counts as complete.
+  return turn && summary?.syncing ? { ...turn, complete: turn.issues.length === 0 } : turn
+}
+
 /** Where sub-agents worked, the summary's operations replace the turn's own, which it holds too. */
 export function mergeSubAgentFileChanges(turns: TurnGroup[], summary?: SubAgentSummarySnapshot): TurnWithChanges[] {
   return turns.map(turn => {
-    const worked = summary?.turns.find(({ rootTurnId }) => rootTurnId === turn.id)
+    const worked = summaryOfTurn(summary, turn.id)
     if (!worked?.children.length) return { ...turn, patchesPartial: turn.partial }
     return { ...turn, patches: worked.files.flatMap(patchesOf), patchesPartial: turn.partial || !worked.complete }
   })

@@ -11,7 +11,7 @@ import {
   type TurnGroup,
   type TurnTiming,
 } from '../../../common/conversation/index.ts'
-import { mergeSubAgentFileChanges, type TurnWithChanges } from '../changes/sub-agent-changes.ts'
+import { mergeSubAgentFileChanges, summaryOfTurn, type TurnWithChanges } from '../changes/sub-agent-changes.ts'
 
 /** A turn with all of the conversation that its block draws, so that the other turns' changes don't touch it. */
 export interface ShownTurn extends TurnWithChanges {
@@ -48,10 +48,11 @@ export function shownTurns(state: ConversationState, options: ShownTurnsOptions)
 }
 
 function outcomeOf({ id, items }: TurnGroup, state: ConversationState, summary?: SubAgentSummarySnapshot) {
+  const subTasks = summaryOfTurn(summary, id)
   return {
     plan: state.interactions?.plans[id],
     deliverables: state.deliverablesPendingTurns?.includes(id) ? undefined : turnDeliverablesOf(items),
-    subTasks: summary?.turns.find(turn => turn.rootTurnId === id && (turn.participants.length > 0 || !turn.complete)),
+    subTasks: subTasks && (subTasks.participants.length > 0 || !subTasks.complete) ? subTasks : undefined,
   }
 }
 
