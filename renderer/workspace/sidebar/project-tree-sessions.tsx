@@ -1,6 +1,6 @@
 import { memo, useEffect } from 'react'
 import { type SessionRow, withStaleStatus } from '../../../common/workbench/index.ts'
-import { SessionMenu, SessionPinMenu, useStore } from '../../base/index.ts'
+import { PinnedMark, SessionMenu, SessionPinMenu, useStore } from '../../base/index.ts'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -142,7 +142,12 @@ const TreeSession = memo(function TreeSession(
   return (
     <div className="vrd-sidebar-row">
       <SessionPinMenu revision={sidebar.projects.revision} pin={pin} onOpen={open}>
-        <SessionEntry session={stale ? withStaleStatus(session) : session} current={current} onOpen={open} />
+        <SessionEntry
+          session={stale ? withStaleStatus(session) : session}
+          current={current}
+          value={session.pinned && <PinnedMark />}
+          onOpen={open}
+        />
       </SessionPinMenu>
       {project.local && (
         <span className="vrd-sidebar-actions">
