@@ -15,8 +15,6 @@ import './sessions.css'
 
 interface SessionMenuProps extends SessionOperationTarget {
   extras?: { onPin: () => void; onDismissFailure: () => void }
-  /** Of the trigger. */
-  className?: string
 }
 
 type MenuProps = SessionMenuProps & { operations: SessionOperations }
@@ -29,7 +27,7 @@ export function SessionMenu(props: SessionMenuProps) {
 }
 
 function Menu(props: MenuProps) {
-  const { operations, session, className } = props
+  const { operations, session } = props
   const copying = useStore(operations, ({ pending }) => pending.includes(session.id))
   return (
     <>
@@ -41,7 +39,7 @@ function Menu(props: MenuProps) {
       <DropdownMenu>
         <DropdownMenuTrigger
           onClick={keepFromRow}
-          render={<IconButton icon="Ellipsis" label={`管理会话 ${session.name}`} title="更多" className={className} />}
+          render={<IconButton icon="Ellipsis" label={`管理会话 ${session.name}`} title="更多" />}
         />
         <DropdownMenuContent align="end" onClick={keepFromRow}>
           <MenuItems {...props} copying={copying} />
