@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { DesktopError } from '../../../common/errors/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { aReply } from '../../base/page.fixture.ts'
@@ -134,4 +135,18 @@ test.each(['cloud', 'local'])('from a %s session, a message for a new one can be
   await expect.poll(sent, { timeout: 15_000 }).toEqual(['比较两组'])
   await page.getByText('作图').click()
   await expect.poll(() => input.inputValue()).toBe(from === 'cloud' ? '写给旧会话' : '')
+})
+
+test('what failed on this computer is told beside the cloud session, until it has been read', async () => {
+  const { fake, page } = await aCloudSession({}, {}, () => undefined)
+  fake.answerKinds('vrd:workbench', {
+    sessionNew() {
+      throw new DesktopError('SESSION_LIMIT', '会话暂时无法新建。')
+    },
+  })
+  await page.getByRole('region', { name: '项目 rna-seq' }).hover()
+  await button(page, '在「rna-seq」中新建会话').click()
+  const notice = page.getByRole('alert').filter({ hasText: '会话暂时无法新建。' })
+  await notice.getByRole('button', { name: '重试' }).click()
+  await notice.waitFor({ state: 'detached' })
 })

@@ -95,6 +95,8 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
 
   async retry(): Promise<void> {
     this.set({ actionError: '' })
+    // Beside a cloud session the column shows this one too, and no read would ever clear it.
+    if (this.page.state.cloudTarget) this.page.workbench.setError('')
     await Promise.all([this.refresh(), this.preferences.retry()])
   }
 

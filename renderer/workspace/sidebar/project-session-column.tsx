@@ -77,7 +77,8 @@ function ColumnError({ column }: { column: ColumnStore }) {
   const isInCloud = useStore(page, ({ cloudTarget }) => Boolean(cloudTarget))
   const pageError = useStore(page.workbench, ({ error }) => (isInCloud ? error : ''))
   const actionError = useStore(column, state => state.actionError)
-  const error = preferencesError || actionError || pictureError || operationError || pageError
+  // The last one only says that something failed, where the page's own error says what.
+  const error = pictureError || operationError || pageError || preferencesError || actionError
   if (!error) return null
   return (
     <p role="alert" className="vrd-sidebar-note" data-failed>
