@@ -85,9 +85,9 @@ export function ActivityCodeClaim({ enabled, onBenefits, ...dependencies }: Acti
       {receipt && (
         <ReceiptBox
           title={say('奖励已到账', 'Reward received')}
-          onBenefits={receipt.reward.type === 'points' ? undefined : onBenefits}
+          onBenefits={receipt.reward?.type === 'points' ? undefined : onBenefits}
         >
-          <RewardSummary reward={receipt.reward} />
+          {receipt.reward && <RewardSummary reward={receipt.reward} />}
         </ReceiptBox>
       )}
     </div>

@@ -23,6 +23,11 @@ const reward = v.union([
     v.object({ plan_name: text, label: text, months: finiteNumber, ...period }),
     v.transform(membership => ({ ...membership, type: 'membership' as const })),
   ),
+  // One that this version can't describe is left out. It mustn't keep a confirmed operation pending, or hide the rest.
+  v.pipe(
+    v.record(v.string(), v.unknown()),
+    v.transform(() => undefined),
+  ),
 ])
 
 const item = v.object({
@@ -105,7 +110,7 @@ export const codePreviewSchema = v.object({
   receipt: v.nullish(claimReceiptSchema),
 })
 
-export type Reward = v.InferOutput<typeof reward>
+export type Reward = NonNullable<v.InferOutput<typeof reward>>
 export type RedemptionItem = v.InferOutput<typeof item>
 export type Referral = v.InferOutput<typeof referralSchema>
 export type PointsAccount = v.InferOutput<typeof pointsAccountSchema>

@@ -17,6 +17,7 @@ function aShop(record?: object) {
 
 test.each([
   ['a receipt', 'nothing', receipt, undefined, undefined, false],
+  ['a receipt for something new', 'nothing', { ...receipt, reward: { type: 'voucher' } }, undefined, undefined, false],
   ['no answer', 'a receipt', noAnswer, receipt, undefined, false],
   ['a refusal', 'a receipt', refusal(409), receipt, undefined, false],
   ['a refusal', 'none', refusal(409, 'REWARD_OPERATION_CONFLICT'), undefined, '此操作的信息已变化', false],
