@@ -88,8 +88,12 @@ export class FilePass {
     const key = multipartKey({ ...entry, ...digests, path, parentId })
     const operationId = this.olderUploads.flatMap(older => (older.key === key ? [older.operationId] : [])).find(isUuid)
     if (!operationId) return file
-    const adopted = this.context.task.save(entry.seq, { operationId, protocol: 1, attempted: true })
-    return { ...file, entry: await reconcile(this.context, adopted, parentId) }
+    const { task } = this.context
+    const adopted = task.save(entry.seq, { operationId, protocol: 1, attempted: true })
+    const reconciled = await reconcile(this.context, adopted, parentId)
+    if (reconciled.partSize) return { ...file, entry: reconciled }
+    // It had expired. The new upload goes in the parts that were just hashed.
+    return { ...file, entry: task.saveProgress(entry.seq, { partSize: olderPartSize, protocol: 2 }) }
   }
 
   private async obtainTickets(files: ReadyFile[]): Promise<void> {

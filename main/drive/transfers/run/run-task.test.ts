@@ -259,3 +259,13 @@ test('what an older save has begun is continued, not repeated', async () => {
   expect(inDrive()).toMatchObject({ 'd/sub/big.bin': md5(threeParts), 'alone.bin': md5(threeParts) })
   expect([bytesReceived(), reservedBytes()]).toEqual([2 * threeParts.length + 1, 0])
 })
+
+test('what an older save had begun and let expire starts over, still in parts', async () => {
+  const { service, services, upload, inDrive } = await someTransfers({ 'big.bin': threeParts })
+  services.faults.next(partRequest(3), faults.dropRequest())
+  await expect(service.saveLocal({ projectId: 'p', sourcePath: 'big.bin', parentId: null })).rejects.toThrow()
+  services.advanceClock(25 * 3_600_000)
+  const sentBefore = services.requests(put).length
+  await upload(['big.bin'])
+  expect([inDrive(), services.requests(put).length - sentBefore]).toEqual([{ 'big.bin': md5(threeParts) }, 3])
+})
