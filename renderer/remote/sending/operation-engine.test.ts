@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { noAnswer, refusal } from '../../account/scripted-service.fixture.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aComputer, computerId } from '../cloud.fixture.ts'
+import { clearCloudPendingOperation, writeCloudPendingOperation } from '../operations/pending-operation.ts'
 import type { CloudSessionStore } from '../session/cloud-session-store.ts'
 import { aCloudView, aRead, draftOf, target } from '../session/session.fixture.ts'
 import { echoStatusText } from './echoes.ts'
@@ -22,9 +23,13 @@ const aSubmission = (status: string, more = {}) => ({
 })
 const echoLines = (view: CloudSessionStore) => view.operations.state.echoes.map(echoStatusText)
 
-async function sending(options: Parameters<typeof aCloudView>[0]) {
+function withKnownIds() {
   const ids = vi.spyOn(crypto, 'randomUUID').mockReturnValue(id)
   onTestFinished(() => ids.mockRestore())
+}
+
+async function sending(options: Parameters<typeof aCloudView>[0]) {
+  withKnownIds()
   const page = await aCloudView(options)
   page.view.type(' 画一张图 ')
   expect(page.view.send({ effort: 'high', permission: 'read_only' })).toBe(true)
@@ -55,6 +60,24 @@ test('a task submission is posted only while the service doesn’t know it, and 
   await pass(2000)
   expect([echoLines(view), view.state.conditions.canSend]).toEqual([[], true])
   expect(sent('POST /task-submissions')).toHaveLength(2)
+})
+
+test.each([
+  ['at once', 0],
+  ['while the service can’t be reached', 1],
+])('a message whose view is left %s is posted all the same', async (_case, posts) => {
+  withKnownIds()
+  const { view, sent, leave } = await aCloudView({
+    computer: autostart,
+    answers: { [submissionRead]: unknownSubmission, 'POST /task-submissions': refusal(503) },
+  })
+  view.type('画一张图')
+  view.send({ effort: 'high', permission: 'read_only' })
+  if (posts > 0) await pass()
+  expect(sent('POST /task-submissions')).toHaveLength(posts)
+  leave()
+  await pass()
+  expect(sent('POST /task-submissions')).toHaveLength(posts + 1)
 })
 
 test.each([
@@ -93,6 +116,16 @@ test('an operation whose post was lost waits for the user, who repeats the very 
   await pass()
   const [first, ...others] = sent('POST /operations')
   expect(others).toEqual([first])
+})
+
+test('a new project that its dialog has given up keeps no session from working', async () => {
+  const { view, sent } = await aCloudView({ answers: { [receiptRead]: unknownOperation } })
+  await writeCloudPendingOperation(1, { path: '/tasks', body: { operation_id: id, name: '低氧' } })
+  await pass(1200)
+  expect(view.state.conditions.busy).toBe(true)
+  await clearCloudPendingOperation(1, id)
+  await pass(1200)
+  expect([view.operations.state, sent('POST /tasks')]).toEqual([{ phase: 'idle', echoes: [], error: '' }, []])
 })
 
 test('a turn can be stopped while a message waits for it to end', async () => {

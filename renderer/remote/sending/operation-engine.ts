@@ -59,6 +59,7 @@ export class OperationEngine extends Store<EngineState> {
         const isNews = operationId !== this.state.operation?.body.operation_id
         if (revision === this.dependencies.revision && isNews) void this.pickUp()
       }),
+      () => this.hasSubmission && this.postUnwatched(this.state.operation),
     )
   }
 
@@ -72,7 +73,10 @@ export class OperationEngine extends Store<EngineState> {
       if (this.isCurrent(operation)) this.set({ ...settled, error: failureText(failure, '消息尚未保存，请重试。') })
       return false
     }
-    if (this.ended) return false
+    if (this.ended) {
+      this.postUnwatched(operation)
+      return false
+    }
     this.follow(operation)
     // A task submission is posted by its check, and only while the service says that it doesn't know it.
     if (!isTaskSubmissionPath(operation)) await this.post(operation)
@@ -164,13 +168,21 @@ export class OperationEngine extends Store<EngineState> {
     }
   }
 
+  /** The user has sent it and gone elsewhere, perhaps for hours. The next view finds out what came of it. */
+  private postUnwatched(operation: CloudPendingOperation | undefined): void {
+    if (operation) postCloudOperation(this.dependencies.revision, operation).catch(() => {})
+  }
+
   private check(operation: CloudPendingOperation): Promise<void> {
     const since = Date.now()
     const isOpen = () => this.isCurrent(operation) && this.state.phase === 'following'
     const poll = async (signal: AbortSignal) => {
       while (isOpen()) {
-        await this.pass(operation, since, signal).catch(failure => {
-          if (!signal.aborted && isOpen()) this.showPassFailure(failure, since)
+        await this.pass(operation, since, signal).catch(async failure => {
+          const isGivenUp = isCloudOperationNotFound(failure) && (await this.wasClearedElsewhere(operation))
+          if (signal.aborted || !isOpen()) return
+          if (isGivenUp) this.set(settled)
+          else this.showPassFailure(failure, since)
         })
         if (isOpen()) await pause(passMs, signal)
       }
@@ -194,6 +206,13 @@ export class OperationEngine extends Store<EngineState> {
     if (receipt.status !== 'uncertain') return this.set({ error: '' })
     this.changeEcho(operation, { phase: 'uncertain' })
     this.set({ phase: 'uncertain', error: '执行结果待确认，请先查看原会话记录，避免重复发送。' })
+  }
+
+  /** The dialog for a new project clears its own operation when that is refused. A post from here may be doing the same. */
+  private async wasClearedElsewhere(operation: CloudPendingOperation): Promise<boolean> {
+    if (this.isPosting) return false
+    const stored = await readCloudPendingOperation(this.dependencies.revision).catch(() => operation)
+    return stored?.body.operation_id !== operation.body.operation_id
   }
 
   private showPassFailure(failure: unknown, since: number): void {

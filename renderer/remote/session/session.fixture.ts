@@ -60,7 +60,7 @@ export async function aCloudView({ computer, snapshot, answers, stored, shown = 
     await pass()
     return view
   }
-  return { ...page, moves, reopen, view: await reopen() }
+  return { ...page, moves, reopen, view: await reopen(), leave: () => close() }
 }
 
 export const draftOf = (view: CloudSessionStore) => view.drafts.of(view.state.open.key)
