@@ -54,6 +54,8 @@ export async function readAgentTree(access: RemoteAccess, session: ScopedSession
 
   const root = runtimes.get(id)?.state ?? sessionStateFromSnapshot(await readSession(access, id))
   const { nodes, isCut } = await listChildren(access, session)
+  // As an open session has them, so that they don't change places with each sign of life.
+  nodes.sort((one, other) => one.agentPath.localeCompare(other.agentPath))
   return {
     ...empty,
     nodes,

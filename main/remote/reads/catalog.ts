@@ -21,7 +21,6 @@ import {
   threadPages,
 } from '../../sessions/index.ts'
 import type { RemoteAccess } from '../workspace/remote-access.ts'
-import { childOf, isChildWaiting } from './child-threads.ts'
 
 export interface RemoteWorkspaceCatalog {
   projects: RemoteProject[]
@@ -103,17 +102,14 @@ function projectItem(project: ProjectRecord, sessionCount: number): RemoteProjec
 }
 
 async function listSessions(access: RemoteAccess, activity: SessionActivity, projectIds: Set<unknown>) {
-  const { context, scope } = access
+  const { context } = access
   const { data } = context
   const threads = await listAllThreads(access)
-  const activeChildren = scope.cloud ? threads.filter(it => it.parentThreadId && it.status.type === 'active') : []
   const listed = threads.filter(it => !it.parentThreadId && projectIds.has(it.projectId) && !isHiddenThread(data, it))
   const sessions: RemoteSession[] = []
   for (const batch of inBatches(listed, threadsAtOnce)) {
     if (sessions.length > 0) await access.after(setImmediate())
-    for (const thread of await access.after(activity.rows(batch))) {
-      sessions.push(await sessionItem(context, thread, activeChildren))
-    }
+    for (const thread of await access.after(activity.rows(batch))) sessions.push(sessionItem(context, thread))
   }
   for (const { id, draft, projectId, name: title, updatedAt: updated_at, archived } of data.locals) {
     if (!draft || !projectId || !projectIds.has(projectId)) continue
@@ -122,16 +118,10 @@ async function listSessions(access: RemoteAccess, activity: SessionActivity, pro
   return sessions.map(it => (data.topicFiles?.[it.id] ? { ...it, topicFiles: data.topicFiles[it.id] } : it))
 }
 
-async function sessionItem(
-  context: SessionContext,
-  thread: RuntimeThread,
-  activeChildren: RuntimeThread[],
-): Promise<RemoteSession> {
+function sessionItem(context: SessionContext, thread: RuntimeThread): RemoteSession {
   const { id, name, preview, archived, updatedAt: updated_at, projectId } = thread
   const written = name || lastVisibleUserText(context.data.userMessages[id]) || preview
-  const status = context.waitingAttention(id)
-    ? 'waiting_input'
-    : ((await statusByChildren(context, thread, activeChildren)) ?? sessionStatus(context, thread))
+  const status = context.waitingAttention(id) ? 'waiting_input' : sessionStatus(context, thread)
   const title = cutText(written || '未命名会话', maxTitleLength)
   return { id, project_id: projectId ?? '', title, updated_at, archived, status }
 }
@@ -146,14 +136,6 @@ async function listAllThreads(access: RemoteAccess): Promise<RuntimeThread[]> {
     }
   }
   return [...threads.values()]
-}
-
-async function statusByChildren({ runtimes }: SessionContext, root: RuntimeThread, activeChildren: RuntimeThread[]) {
-  if (runtimes.has(root.id)) return undefined
-  for (const child of activeChildren) {
-    if (await childOf(root, child)) return isChildWaiting(child) ? 'waiting_input' : 'children_running'
-  }
-  return undefined
 }
 
 /** A cloud computer has no way to the plans service, which knows its plans anyway. */
