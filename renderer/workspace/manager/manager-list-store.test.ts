@@ -24,6 +24,7 @@ test('a batch goes on after a refusal, and leaves ticked what it could not archi
         if (request.kind === 'projectUpdate' && request.archived) asked.push(request.id)
         return asked.at(-1) !== 'busy'
       },
+      setError() {},
     },
   })
 

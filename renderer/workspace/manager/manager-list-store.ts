@@ -29,7 +29,7 @@ interface ManagerListState {
 interface ManagerListDependencies {
   desktop: DesktopApi
   projects: ProjectList
-  workbench: Pick<WorkbenchStore, 'execute'>
+  workbench: Pick<WorkbenchStore, 'execute' | 'setError'>
   cloudOperations: Pick<CloudSidebarOperationRunner, 'run' | 'retry'>
 }
 
@@ -77,6 +77,8 @@ export class ManagerListStore extends Store<ManagerListState> {
   }
 
   async refresh(): Promise<void> {
+    // The table stands over the session's own notice, so this is the only way to be rid of a failure.
+    this.dependencies.workbench.setError('')
     this.dependencies.projects.computers.refresh()
     this.dependencies.cloudOperations.retry()
     await Promise.all([this.dependencies.projects.organization.refresh(), this.readSummaries()])

@@ -31,6 +31,11 @@ export function showsLocalSession(layout: WorkspaceLayout): boolean {
   return !showsManager(layout) && !layout.cloudTarget
 }
 
+/** The sidebar then tells what the notice above the local session would. The project manager does so by itself. */
+export function hidesPageNotice({ cloudTarget, computerManager }: WorkspaceLayout): boolean {
+  return Boolean(cloudTarget) || computerManager !== null
+}
+
 /** The local one. */
 export function isConversationVisible(layout: WorkspaceLayout): boolean {
   return showsLocalSession(layout) && (layout.tab === 'chat' || isSplit(layout))

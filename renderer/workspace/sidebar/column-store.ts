@@ -1,6 +1,7 @@
 import { projectKeyOf } from '../../../common/projects/index.ts'
 import type { WorkbenchView } from '../../../common/workbench/index.ts'
 import { type CancelTimer, type Navigation, Store } from '../../base/index.ts'
+import { hidesPageNotice } from '../page/workspace-layout.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import { cloudTargetOf, saveCloudProject } from '../projects/cloud-projects.ts'
 import { type ProjectFields, queryOf, type SidebarProjectEntry } from '../projects/project-entries.ts'
@@ -95,8 +96,8 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
 
   async retry(): Promise<void> {
     this.set({ actionError: '' })
-    // Beside a cloud session the column shows this one too, and no read would ever clear it.
-    if (this.page.state.cloudTarget) this.page.workbench.setError('')
+    // Reading again would never clear it.
+    if (hidesPageNotice(this.page.state)) this.page.workbench.setError('')
     await Promise.all([this.refresh(), this.preferences.retry()])
   }
 

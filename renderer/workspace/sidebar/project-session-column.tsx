@@ -3,6 +3,7 @@ import { projectKeyOf } from '../../../common/projects/index.ts'
 import { useOwnedStore, useStore, windowNavigation } from '../../base/index.ts'
 import { CloudRefreshButton } from '../../remote/index.ts'
 import { Button, IconButton } from '../../ui/index.ts'
+import { hidesPageNotice } from '../page/workspace-layout.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import { ColumnStore } from './column-store.ts'
 import { ProjectScroll } from './project-scroll.tsx'
@@ -73,9 +74,8 @@ function ColumnError({ column }: { column: ColumnStore }) {
   const { page } = column
   const pictureError = useStore(column.projects.computers, state => state.error)
   const operationError = useStore(page.cloudOperations, state => state.error)
-  // The local session's own notice is out of sight then.
-  const isInCloud = useStore(page, ({ cloudTarget }) => Boolean(cloudTarget))
-  const pageError = useStore(page.workbench, ({ error }) => (isInCloud ? error : ''))
+  const tellsForPage = useStore(page, hidesPageNotice)
+  const pageError = useStore(page.workbench, ({ error }) => (tellsForPage ? error : ''))
   const actionError = useStore(column, state => state.actionError)
   // The last one only says that something failed, where the page's own error says what.
   const error = pictureError || operationError || pageError || preferencesError || actionError
