@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { ControlReceipt, RuntimeThread } from '../../../../common/runtime/index.ts'
+import type { ControlReceipt, RuntimeThread, TurnError } from '../../../../common/runtime/index.ts'
 import { aRuntimeItem, aRuntimeTurn } from '../../../../tests/support/scripted-runtime/index.ts'
 import { addChild, spawnedBy } from '../../sub-agents/family.fixture.ts'
 import { aCommandApproval, aRunningTurn } from '../scripted-connection.fixture.ts'
@@ -122,6 +122,19 @@ test('an interruption of the whole tree ends root and child and keeps the runtim
     'interrupted',
     true,
   ])
+})
+
+test('a child whose turn fails is shown as failed, and its root goes on', async () => {
+  const { runtime, connection, tree, answerControls } = await aFamily()
+  await connection.childService('child')
+  answerControls('stopped')
+  runtime.endTurn('child', {
+    status: 'failed',
+    error: { message: '', divurErrorInfo: 'serverOverloaded' } as TurnError,
+  })
+  await expect.poll(() => runtime.requests('thread/backgroundTerminals/list')).toHaveLength(1)
+  await expect.poll(() => tree.summaries()[0]?.status).toBe('failed')
+  expect(connection.state.status).toBe('running')
 })
 
 test('the model stays while a child works on after its root', async () => {

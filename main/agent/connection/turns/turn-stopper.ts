@@ -1,4 +1,4 @@
-import type { ConversationState } from '../../../../common/conversation/index.ts'
+import { type ConversationState, isFinalStatus } from '../../../../common/conversation/index.ts'
 import { classifyErrorCode, DesktopError } from '../../../../common/errors/index.ts'
 import { newId } from '../../../../lib/pure/clock.ts'
 import { deferred } from '../../../../lib/pure/waiting/deferred.ts'
@@ -62,6 +62,8 @@ export class TurnStopper {
   async cleanAgentResources(cancelsBrowserWork = true): Promise<void> {
     const { context } = this.dependencies
     const { state } = context
+    // A sub-agent that had failed or finished by itself still has.
+    const endStatus = isFinalStatus(state.status) ? state.status : 'interrupted'
     if (context.parent) context.epoch++
     state.status = 'stopping'
     context.interruptInteractions()
@@ -70,7 +72,7 @@ export class TurnStopper {
     if (cancelsBrowserWork) await this.cancelBrowserWork()
     if (state.turnId) context.dependencies.cloudDriveAdapter?.releaseRun(state.turnId)
     state.turnId = null
-    state.status = 'interrupted'
+    state.status = endStatus
     context.changed()
   }
 
