@@ -9,7 +9,7 @@ const previewParts = Object.entries({
   pdf: '.vrd-drive-preview .vrd-pdf-scroll',
   image: '.vrd-drive-preview .vrd-local-image-viewport',
   'table-content': '.vrd-drive-preview .vrd-table-scroll',
-  text: '.vrd-drive-preview :is(.vrd-large-text, .vrd-binary-preview)',
+  text: '.vrd-drive-preview .vrd-large-text',
 })
 
 export function selectListingKey(state: ListingState): string {
