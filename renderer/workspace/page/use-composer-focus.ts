@@ -14,7 +14,13 @@ export function useComposerFocus(page: WorkspaceStore): void {
   const { workbench, accountRevision } = page
   const sessionId = useStore(workbench, selectSessionId)
 
-  useEffect(() => workbench.notices.on('composerWanted', () => void requestAnimationFrame(focusComposer)), [workbench])
+  useEffect(() => {
+    function showComposer() {
+      page.setShowConversation(true)
+      requestAnimationFrame(focusComposer)
+    }
+    return workbench.notices.on('composerWanted', showComposer)
+  }, [page, workbench])
 
   useEffect(() => {
     if (!sessionId) return

@@ -34,8 +34,9 @@ test('news count as seen only while the conversation is visible, which beside th
   await expect.poll(seen).toEqual(['done'])
 })
 
-test('a message that is written and sent right after the click on a new session goes to that one', async () => {
+test.each(['对话', '应用'])('from %s, a message written right after the click on a new session is its', async tab => {
   const { manager, page } = await aWorkspace()
+  await button(page, tab).click()
   const opening = manager.delay('sessionNew')
   await page
     .getByRole('region', { name: /^项目 / })
