@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import type { AccountState } from '../../common/account/index.ts'
+import { newComposerQueue } from '../../common/workbench/index.ts'
+import { aHomeView } from '../../common/workbench/workbench.fixture.ts'
 import { accessibilityProblems } from '../../tests/support/window/accessibility.ts'
 import { headlessWindows } from '../../tests/support/window/headless-window.ts'
 import { aReply } from '../base/page.fixture.ts'
@@ -84,17 +86,22 @@ describe('the root', () => {
       message: '暂时无法连接',
     }
     fake.refuse('vrd:recover-connection', 'NETWORK_UNAVAILABLE', '')
+    fake.answerKinds('vrd:workbench', { homeSnapshot: () => ({ ...aHomeView(), composer: newComposerQueue() }) })
     await page.clock.install({ time: 0 })
     await page.clock.pauseAt(60_000)
     fake.changeAccount(lost)
     await button(page, '重试恢复登录').waitFor()
+    const task = page.getByRole('textbox', { name: '描述你的科研任务' })
+    await task.fill('比较两组')
 
-    fake.snapshot = { ...fake.snapshot, account: signedIn(3) }
+    fake.snapshot = { ...fake.snapshot, account: signedIn(lost.revision) }
     await raise(page, 'focus')
     await page.clock.runFor(500)
     await button(page, '林知远，打开账户菜单').waitFor()
     await page.clock.runFor(60_000)
     expect(fake.asked('vrd:recover-connection')).toHaveLength(1)
+    await page.getByRole('button', { name: '发送任务', disabled: false }).waitFor()
+    expect(await task.inputValue()).toBe('比较两组')
   })
 
   test('hands web addresses to the desktop, shows each refusal, and leaves other links alone', async () => {

@@ -10,7 +10,6 @@ import { emptyDraft, type HomeState, hasMessage, modelChoiceOf, projectLostText 
 export interface HomeDependencies {
   desktop: DesktopApi
   navigation: Pick<Navigation, 'navigate' | 'confirmLeaveGuards'>
-  signedIn: boolean
   /** The account's. */
   revision: number
 }
@@ -32,9 +31,9 @@ export class HomeActions {
   ) {}
 
   async send(): Promise<void> {
-    const { desktop, navigation, signedIn } = this.dependencies
+    const { desktop, navigation } = this.dependencies
     const state = this.draft.read()
-    if (!signedIn) return void navigation.navigate('/login')
+    if (!state.signedIn) return void navigation.navigate('/login')
     if (state.busy || !state.loaded || state.receipt || !(state.submission || hasMessage(state))) return
     if (state.isProjectLost) return this.draft.set({ error: projectLostText })
     await this.exclusive('提交回执未收到，请先核对本次提交。', async () => {

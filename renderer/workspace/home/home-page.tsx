@@ -21,9 +21,8 @@ interface HomePageProps {
 /** Its host makes it anew for each account revision. */
 export function HomePage({ signedIn, active, revision }: HomePageProps) {
   const { translate } = useMessages('shell')
-  const home = useOwnedStore(
-    () => new HomeStore({ desktop: window.desktop, navigation: windowNavigation, signedIn, revision }),
-  )
+  const home = useOwnedStore(() => new HomeStore({ desktop: window.desktop, navigation: windowNavigation, revision }))
+  useEffect(() => home.setSignedIn(signedIn), [home, signedIn])
   useEffect(() => home.setActive(active), [home, active])
   const recent = useRecentSessions(useStore(home, state => (state.active && state.loaded ? state.projectId : null)))
 

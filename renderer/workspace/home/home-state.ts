@@ -6,6 +6,7 @@ import type { HomeSubmission, HomeSubmissionRecord, WorkbenchResults } from '../
 export interface HomeState {
   /** The page is the one that is shown. */
   active: boolean
+  signedIn: boolean
   loaded: boolean
   /** A send, a check, an opening or the folder dialog is under way. */
   busy: boolean
@@ -51,6 +52,7 @@ export const emptyDraft = {
 export const initialHomeState: HomeState = {
   ...emptyDraft,
   active: false,
+  signedIn: false,
   loaded: false,
   busy: false,
   focusRequests: 0,

@@ -34,11 +34,12 @@ async function aHome() {
     })
   serve()
   const navigation = { navigate: vi.fn(async () => true), confirmLeaveGuards: async () => true }
-  const home = new HomeStore({ desktop: fake.desktop, navigation, signedIn: true, revision: 1 })
+  const home = new HomeStore({ desktop: fake.desktop, navigation, revision: 1 })
   onTestFinished(home.start())
   home.setActive(true)
-  await pass()
   home.setText('比对这两条序列')
+  home.setSignedIn(true)
+  await pass()
   const sentKeys = () => fake.askedKind('vrd:workbench', 'homeSubmit').map(({ key }) => key)
   return { fake, desk, home, navigation, serve, sentKeys }
 }

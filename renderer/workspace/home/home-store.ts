@@ -42,6 +42,12 @@ export class HomeStore extends Store<HomeState> {
     )
   }
 
+  /** An account whose restore had to wait for the network keeps its revision, and the task that was written meanwhile. */
+  setSignedIn(signedIn: boolean): void {
+    this.set({ signedIn })
+    void this.reload()
+  }
+
   setActive(active: boolean): void {
     this.fullText = undefined
     this.set({ active })
@@ -102,8 +108,8 @@ export class HomeStore extends Store<HomeState> {
   }
 
   private async reload(): Promise<void> {
-    const { desktop, signedIn } = this.dependencies
-    if (!signedIn || !this.state.active) return
+    const { desktop } = this.dependencies
+    if (!this.state.signedIn || !this.state.active) return
     await this.reads.run(
       () => askDesktop(() => desktop.workbench({ kind: 'homeSnapshot' }), '项目暂时无法读取，请重试。'),
       result =>
