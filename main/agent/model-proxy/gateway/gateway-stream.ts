@@ -1,7 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import type { ModelActivity } from '../../../../common/conversation/index.ts'
 import { type GatewayFailure, gatewayFailureFromEvent } from '../../../../common/turn-failures/index.ts'
-import type { Clock } from '../../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { type Deferred, deferred } from '../../../../lib/pure/waiting/deferred.ts'
@@ -23,7 +22,6 @@ const eventLimit: EventLimit = {
 interface GatewayStreamDependencies {
   request: GatewayRequest
   response: ServerResponse
-  clock: Clock
   onParked(): void
   onFailure(failure: GatewayFailure): void
   /** `activity` may have changed. */
@@ -40,7 +38,7 @@ export class GatewayStream {
   private isDone = false
 
   constructor(private readonly dependencies: GatewayStreamDependencies) {
-    this.started = this.lastProgress = dependencies.clock.now()
+    this.started = this.lastProgress = performance.now()
   }
 
   get isParked(): boolean {
@@ -49,7 +47,7 @@ export class GatewayStream {
 
   get activity(): ModelActivity | undefined {
     if (this.isDone || this.parking) return undefined
-    return modelActivityState(this.started, this.lastProgress, this.dependencies.clock.now())
+    return modelActivityState(this.started, this.lastProgress, performance.now())
   }
 
   /** Until the runtime has the last event or the refusal, or the stream is aborted. */
@@ -118,8 +116,8 @@ export class GatewayStream {
 
   /** Before the runtime has the event, since its report of a failure is looked up at once. */
   private note(event: Record<string, unknown>): void {
-    const { request, clock, onFailure, onChange } = this.dependencies
-    if (isProgressEvent(event)) this.lastProgress = clock.now()
+    const { request, onFailure, onChange } = this.dependencies
+    if (isProgressEvent(event)) this.lastProgress = performance.now()
     if (isTerminalEvent(event)) {
       this.isDone = request.settled = true
       const failure = gatewayFailureFromEvent(event, request.requestId)

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { systemClock } from '../../../../lib/pure/clock.ts'
 import { faults, startServices, steps } from '../../../../tests/support/services.ts'
 import { ModelGatewayProxy } from './model-gateway-proxy.ts'
 
@@ -8,14 +9,13 @@ const never = new AbortController().signal
 async function aProxy() {
   const services = await startServices()
   const key = services.tokenFor()
-  const clock = { time: 0, now: (): number => clock.time }
   const activities: unknown[] = []
   const upstream = `${services.origin}/api/model/v1`
   const proxy = new ModelGatewayProxy({
     upstream,
     key,
     request: fetch,
-    clock,
+    clock: systemClock,
     failed() {},
     onActivity: activity => activities.push(activity),
   })
@@ -27,7 +27,7 @@ async function aProxy() {
     input: [{ type: 'message', role: 'user', content: '你好' }],
   })
   const ask = (token = key) => fetch(url, { method: 'POST', body, headers: { authorization: `Bearer ${token}` } })
-  return { services, proxy, clock, activities, ask }
+  return { services, proxy, activities, ask }
 }
 
 test.each([
@@ -53,11 +53,13 @@ test.each([
 })
 
 test('a silent model shows as waiting, then as long running, and is stopped by closing', async () => {
-  const { services, proxy, clock, activities, ask } = await aProxy()
+  const { services, proxy, activities, ask } = await aProxy()
+  const now = vi.spyOn(performance, 'now').mockReturnValue(0)
+  onTestFinished(() => now.mockRestore())
   services.model.next([steps.silence()])
   await ask()
   for (const time of [19_999, 20_000, 120_000]) {
-    clock.time = time
+    now.mockReturnValue(time)
     proxy.refreshActivity()
   }
   expect(await proxy.close()).toBe(true)

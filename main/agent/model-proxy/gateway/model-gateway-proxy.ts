@@ -136,7 +136,6 @@ export class ModelGatewayProxy {
     const stream = new GatewayStream({
       request,
       response,
-      clock: this.dependencies.clock,
       onParked: () => this.dependencies.failed(),
       onFailure: failure => this.keepFailure(failure),
       onChange: () => this.refreshActivity(),
