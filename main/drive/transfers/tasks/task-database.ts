@@ -1,6 +1,9 @@
-import { chmod, mkdir } from 'node:fs/promises'
+import { chmod, mkdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DatabaseSyncInstance, StatementSyncInstance } from '@photostructure/sqlite'
+import { unreadableCopyPath } from '../../../../lib/files/keep-unreadable-copy.ts'
+import { fieldsOf, matches } from '../../../../lib/pure/records.ts'
+import { unlessMissing } from '../../../../lib/system-error.ts'
 
 type Value = string | number | null
 
@@ -25,6 +28,9 @@ const schema = `
   CREATE INDEX IF NOT EXISTS entry_scan ON entries(task, kind, scanned, seq);
   CREATE INDEX IF NOT EXISTS entry_parent ON entries(task, parent, seq);`
 
+/** What SQLite says of a damaged file. A failed statement brings no code. */
+const damageMessage = /not a database|malformed/
+
 /** One account's `tasks.sqlite`. What a call has written is on the disk when it returns, except in `withoutSync`. */
 export class TaskDatabase {
   private readonly statements = new Map<string, StatementSyncInstance>()
@@ -33,21 +39,35 @@ export class TaskDatabase {
 
   private constructor(private readonly sqlite: DatabaseSyncInstance) {}
 
-  static async open(folder: string): Promise<TaskDatabase> {
+  /**
+   * Returns what `begin` makes of the database. Files that SQLite finds damaged before that has ended are put aside for
+   * new ones: no later try could read them, and the account could never upload again.
+   */
+  static async open<Result>(folder: string, begin: (database: TaskDatabase) => Result): Promise<Result> {
     // The native library isn't needed for the first page.
     const { DatabaseSync } = await import('@photostructure/sqlite')
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await chmod(folder, 0o700)
     const path = join(folder, 'tasks.sqlite')
-    const sqlite = new DatabaseSync(path)
-    try {
-      await chmod(path, 0o600)
-      sqlite.exec(schema)
-    } catch (error) {
-      sqlite.close()
-      throw error
+
+    async function connect(): Promise<Result> {
+      const sqlite = new DatabaseSync(path)
+      try {
+        await chmod(path, 0o600)
+        sqlite.exec(schema)
+        return begin(new TaskDatabase(sqlite))
+      } catch (error) {
+        sqlite.close()
+        throw error
+      }
     }
-    return new TaskDatabase(sqlite)
+
+    return connect().catch(async error => {
+      if (!matches(fieldsOf(error).message, damageMessage)) throw error
+      console.error('The list of uploads was damaged, and has been put aside:', error)
+      await putAside(path)
+      return connect()
+    })
   }
 
   all<Row>(sql: string, ...values: Value[]): Row[] {
@@ -100,4 +120,10 @@ export class TaskDatabase {
     this.statements.set(sql, statement)
     return statement
   }
+}
+
+/** The database goes last: a new one would take in a log that still lay beside it. */
+async function putAside(path: string): Promise<void> {
+  const copy = unreadableCopyPath(path)
+  for (const end of ['-wal', '-shm', '']) await unlessMissing(rename(path + end, copy + end))
 }

@@ -1,5 +1,6 @@
-import { stat } from 'node:fs/promises'
+import { mkdir, readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
 import { expect, onTestFinished, test } from 'vitest'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
@@ -13,8 +14,8 @@ function anEntry(seq: number, given: EntryPatch = {}): CloudTransferEntry {
 
 async function aStore() {
   const root = await temporaryFolder()
-  async function open() {
-    const store = await TransferTaskStore.open(root, 'anna', { now: () => 1 })
+  async function open(accountKey = 'anna') {
+    const store = await TransferTaskStore.open(root, accountKey, { now: () => 1 })
     onTestFinished(() => store.close())
     return store
   }
@@ -35,6 +36,21 @@ test('a new process finds running tasks paused and all else as it was, in a priv
   expect(reopened.readTask(cancelled)).toMatchObject({ phase: 'cancelled', cleanupPending: true })
   const modeOf = async (name: string) => (await stat(join(root, sha256Hex('anna'), name))).mode & 0o777
   expect(await Promise.all(['.', 'tasks.sqlite', 'tasks.sqlite-wal'].map(modeOf))).toEqual([0o700, 0o600, 0o600])
+})
+
+test.each([0, 4096])('a file that is damaged from byte %i is put aside, so that uploads go on', async start => {
+  const { root, open } = await aStore()
+  const folder = join(root, sha256Hex('bert'))
+  await mkdir(folder)
+  const path = join(folder, 'tasks.sqlite')
+  const sqlite = new DatabaseSync(path)
+  sqlite.exec('CREATE TABLE tasks (id TEXT PRIMARY KEY, created INTEGER NOT NULL, data TEXT NOT NULL)')
+  sqlite.close()
+  await writeFile(path, (await readFile(path)).fill(0xff, start))
+
+  const { id } = (await open('bert')).create({ name: 'data', roots: [], parentId: null })
+  expect((await open('bert')).list()).toMatchObject([{ id }])
+  expect((await readdir(folder)).filter(name => name.endsWith('.unreadable'))).toHaveLength(1)
 })
 
 test('a summary follows every write, and leaves what is skipped out of the bytes', async () => {

@@ -39,13 +39,14 @@ export class TransferTaskStore {
   ) {}
 
   /** What was running when the last process ended is paused: nothing resumes by itself. */
-  static async open(root: string, accountKey: string, clock: Clock): Promise<TransferTaskStore> {
-    const database = await TaskDatabase.open(join(root, sha256Hex(accountKey)))
-    const store = new TransferTaskStore(database, accountKey, clock)
-    for (const { id, phase } of database.records<CloudTransferTask>('SELECT data FROM tasks')) {
-      if (isRunningPhase(phase)) store.patchTask(id, { phase: 'paused', message: '上次传输已暂停，可以继续。' })
-    }
-    return store
+  static open(root: string, accountKey: string, clock: Clock): Promise<TransferTaskStore> {
+    return TaskDatabase.open(join(root, sha256Hex(accountKey)), database => {
+      const store = new TransferTaskStore(database, accountKey, clock)
+      for (const { id, phase } of database.records<CloudTransferTask>('SELECT data FROM tasks')) {
+        if (isRunningPhase(phase)) store.patchTask(id, { phase: 'paused', message: '上次传输已暂停，可以继续。' })
+      }
+      return store
+    })
   }
 
   create(fields: NewTask): CloudTransferTask {
