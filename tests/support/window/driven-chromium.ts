@@ -22,8 +22,10 @@ export async function writeChromiumWithPort(folder: string): Promise<string> {
   const path = join(folder, 'chromium-with-port')
   // Without a graphics card, only the second gives WebGL. The third plays a computer with little memory, as far as the
   // product lets it.
-  const flags = '--remote-debugging-port=0 --enable-unsafe-swiftshader --renderer-process-limit=1'
-  const script = `#!/bin/sh\necho $$ > "$0.pid"\nexec "${installedChromium()}" ${flags} "$@"\n`
+  const flags = ['--remote-debugging-port=0', '--enable-unsafe-swiftshader', '--renderer-process-limit=1']
+  // A test's click can miss what still moves. The benches measure the product as it is.
+  if (process.env.VITEST) flags.push('--force-prefers-reduced-motion')
+  const script = `#!/bin/sh\necho $$ > "$0.pid"\nexec "${installedChromium()}" ${flags.join(' ')} "$@"\n`
   await writeFile(path, script, { mode: 0o700 })
   return path
 }
