@@ -12,6 +12,7 @@ test.each<[unknown, string]>([
   [new Error('SESSION_CHANGED'), 'SESSION_CHANGED'],
   [errorWith({ code: -32000, runtimeCode: 'RUNTIME_TIMEOUT' }), 'RUNTIME_TIMEOUT'],
   [errorWith({ code: 'ENOSPC' }), 'DISK_FULL'],
+  [Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' }), 'DISK_FULL'],
   [new DOMException('late', 'TimeoutError'), 'NETWORK_TIMEOUT'],
   [new TypeError('fetch failed'), 'NETWORK_UNAVAILABLE'],
   [new Error('Divur request timed out'), 'RUNTIME_TIMEOUT'],

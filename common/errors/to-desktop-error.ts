@@ -2,10 +2,11 @@ import { isRecord } from '../../lib/pure/records.ts'
 import { DesktopError } from './desktop-error.ts'
 import { type StandardCode, standardMessages } from './standard-messages.ts'
 
-/** What the file system and the runtime client say, in our own codes. */
+/** What the file system, SQLite and the runtime client say, in our own codes. */
 const foreignCodes = new Map<unknown, StandardCode>([
   ['ENOSPC', 'DISK_FULL'],
   ['EDQUOT', 'DISK_FULL'],
+  ['database or disk is full', 'DISK_FULL'],
   ['EROFS', 'DISK_READ_ONLY'],
   ['EACCES', 'FILE_ACCESS_DENIED'],
   ['Divur request timed out', 'RUNTIME_TIMEOUT'],
