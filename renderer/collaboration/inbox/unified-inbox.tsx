@@ -27,6 +27,7 @@ import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../parts/conversation-time.tsx'
 import { formatUnreadBadge } from '../sync/unread-total.ts'
 import { type InboxEntry, type InboxSources, inboxEntries } from './inbox-entries.ts'
+import { useReadingPlace } from './use-reading-place.ts'
 import './inbox.css'
 
 interface UnifiedInboxProps extends InboxSources {
@@ -61,6 +62,7 @@ export function UnifiedInbox(props: UnifiedInboxProps) {
   const [menu, setMenu] = useState<RowMenu>()
   const [showsAllContacts, setShowsAllContacts] = useState(false)
   const onSelect = useStableCallback(props.onSelect)
+  useReadingPlace(list)
 
   const withConversation = new Set(direct.map(conversation => conversation.friendship_id))
   const isOffered = (friend: CollaborationFriend) => search.trim() !== '' && !withConversation.has(friend.friendship_id)

@@ -1,8 +1,9 @@
-import { type MouseEvent, useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
 import type { ResearchGroup } from '../../../../common/collaboration/index.ts'
 import { useMinuteClock, useStore } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
 import { Button, Icon } from '../../../ui/index.ts'
+import { useReadingPlace } from '../../inbox/use-reading-place.ts'
 import type { MessengerStore } from '../../page/messenger-store.ts'
 import { CollaborationAvatar } from '../../parts/collaboration-avatar.tsx'
 import { ConversationTime } from '../../parts/conversation-time.tsx'
@@ -18,11 +19,13 @@ export function GroupList({ messenger }: { messenger: MessengerStore }) {
   const { value: marks, ready } = useStore(preferences.group)
   const selectedId = useStore(messenger, state => state.groupId)
   const now = useMinuteClock()
+  const list = useRef<HTMLElement>(null)
+  useReadingPlace(list)
   const [menu, setMenu] = useState<ConversationMenuRequest>()
   const menuGroup = groups.find(group => group.group_id === menu?.id)
 
   return (
-    <nav className="collaboration-list-rows" aria-label={translate('group.conversationListLabel')}>
+    <nav ref={list} className="collaboration-list-rows" aria-label={translate('group.conversationListLabel')}>
       {groups.map(group => (
         <GroupRow
           key={group.group_id}
