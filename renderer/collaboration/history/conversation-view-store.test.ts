@@ -84,3 +84,26 @@ test('rows get stand-ins while metadata fails; then a quoted picture is found th
     reply: { image: { content_path: '/photo' } },
   })
 })
+
+test('a quoted picture that was on its way when the reader left is asked for again on their return', async () => {
+  let isSlow = true
+  const reply = { message_id: 'm1', available: true, summary: '[图片]' }
+  const { store } = await aStore(({ path }) => {
+    if (path.includes('/metadata?')) return aReply({ items: [{ message_id: 'm2', reply, discussion_count: 0 }] })
+    if (isSlow) return new Promise(() => {})
+    return aReply({ items: [aMessage(1, { file_name: 'a.png', content_path: '/photo' })] })
+  })
+  store.windowOf(direct('a')).acceptSent(aMessage(2, { reply_to_message_id: 'm1' }))
+  const poll = new MetadataPoll(store, direct('a'))
+  const visit = async () => {
+    const leave = poll.start()
+    void poll.watch(['m2'])
+    await pass()
+    return leave
+  }
+  const leave = await visit()
+  leave()
+  isSlow = false
+  onTestFinished(await visit())
+  expect(store.metadata(direct('a')).m2?.reply?.image?.content_path).toBe('/photo')
+})

@@ -27,8 +27,8 @@ export class MetadataPoll {
   private poller: Poller | undefined
   private hasPolled = false
   private stopping = new AbortController()
-  private readonly askedQuotes = new Set<string>()
-  private readonly waitingQuotes: string[] = []
+  private askedQuotes = new Set<string>()
+  private waitingQuotes: string[] = []
   private contextReads = 0
 
   constructor(
@@ -42,6 +42,8 @@ export class MetadataPoll {
     this.stopping = stopping
     this.poller = poller
     this.hasPolled = false
+    this.waitingQuotes = []
+    this.contextReads = 0
     return () => {
       poller()
       stopping.abort()
@@ -51,6 +53,8 @@ export class MetadataPoll {
   /** New ones are asked for at once, and alone: among hundreds their rows would come late, and hold up the page. */
   async watch(messageIds: string[]): Promise<void> {
     this.messageIds = messageIds
+    // Each quote is asked for once, but again after new messages or a return: the first time may have failed.
+    this.askedQuotes = new Set(this.waitingQuotes)
     const known = this.store.metadata(this.conversation)
     const unknown = messageIds.filter(id => !known[id])
     if (!this.hasPolled || unknown.length === 0) return
@@ -111,14 +115,15 @@ export class MetadataPoll {
   }
 
   private async readQuotes(): Promise<void> {
+    const { waitingQuotes } = this
     const { signal } = this.stopping
     this.contextReads++
-    for (let id = this.waitingQuotes.shift(); id && !signal.aborted; id = this.waitingQuotes.shift()) {
+    for (let id = waitingQuotes.shift(); id && !signal.aborted; id = waitingQuotes.shift()) {
       // After a failure the quote keeps its placeholder.
       const context = await CollaborationApi.messageContext(this.conversation, id, { signal, timeout }).catch(() => {})
       if (context && !signal.aborted) this.settleQuote(id, context)
     }
-    this.contextReads--
+    if (!signal.aborted) this.contextReads--
   }
 
   private settleQuote(messageId: string, context: CollaborationMessage[]): void {
