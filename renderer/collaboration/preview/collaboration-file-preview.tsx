@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useStableCallback, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
@@ -28,6 +28,11 @@ export function CollaborationFilePreview(props: CollaborationFilePreviewProps) {
   const { translate } = useMessages('collaboration')
   const [retries, setRetries] = useState(0)
   const store = usePreviewStore(props, retries)
+  const closing = useRef<AbortController>(undefined)
+  useEffect(() => {
+    closing.current = new AbortController()
+    return () => closing.current?.abort()
+  }, [])
   const { access, content, loadFailed, failedAction, ...flags } = useStore(store)
   const name = withoutDirectionMarks(entry.file_name || translate('direct.unnamedFile'))
   const hasAccess = access === 'allowed' || (access === 'checking' && Boolean(preparedImage?.url))
@@ -43,7 +48,7 @@ export function CollaborationFilePreview(props: CollaborationFilePreviewProps) {
       (access === 'unavailable' ? '文件暂不可访问，请重试。' : '') ||
       (loadFailed ? translate('direct.filePreviewFailed') : ''),
     actionError: failedAction ? translate(actionErrors[failedAction]) : '',
-    onDownload: () => store.download(name),
+    onDownload: () => store.download(name, closing.current?.signal),
     onSave: onSave && (() => store.save(onSave)),
     onClose,
     onRetry() {

@@ -17,7 +17,7 @@ import type { PreviewContent } from './load-preview.ts'
 import { PdfPages } from './pdf-pages.tsx'
 import { isMarkdownFile } from './preview-kinds.ts'
 import { GalleryBar, PreviewFailure, PreviewWaiting, useFocusKept } from './preview-parts.tsx'
-import { isPlainKey, type PreviewProps, pageByArrowKey } from './preview-props.ts'
+import { galleryStatus, isPlainKey, type PreviewProps, pageByArrowKey } from './preview-props.ts'
 import './preview.css'
 
 interface FileDialogProps extends PreviewProps {
@@ -69,7 +69,7 @@ export function FileDialog(props: FileDialogProps) {
             {props.actionError}
           </Notice>
         )}
-        {gallery && <GalleryBar gallery={gallery} status={gallery.message || gallery.position} />}
+        {gallery && <GalleryBar gallery={gallery} status={galleryStatus(gallery)} />}
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it. */}
         <div ref={body} className="collaboration-file-body" tabIndex={0}>
           {error && <PreviewFailure text={error} onRetry={props.onRetry} />}

@@ -42,10 +42,10 @@ export class FilePreviewStore extends Store<FilePreviewState> {
     this.followLease()
   }
 
-  async download(name: string): Promise<void> {
+  /** `signal` is the dialog's: a download goes on while the user pages to the next picture. */
+  async download(name: string, signal?: AbortSignal): Promise<void> {
     if (this.state.downloading) return
     this.set({ downloading: true, failedAction: undefined })
-    const { signal } = this
     await downloadCollaborationFile(this.dependencies.entry, { name, signal }).catch(() =>
       this.set({ failedAction: 'download' }),
     )

@@ -4,12 +4,13 @@ import { useMessages } from '../../i18n/index.ts'
 import { Button, IconButton } from '../../ui/index.ts'
 import { copyImageAtCentre } from '../content/copy-image.ts'
 import { GalleryBar, PreviewFailure, PreviewWaiting, useFocusKept } from './preview-parts.tsx'
-import { isPlainKey, type PreviewProps, pageByArrowKey } from './preview-props.ts'
+import { galleryStatus, isPlainKey, type PreviewProps, pageByArrowKey } from './preview-props.ts'
 import { largestZoom, useStageView } from './use-stage-view.ts'
 import { ViewerWindow } from './viewer-window.tsx'
 
 const zoomStep = 1.25
 const wheelStep = 1.15
+const usageHint = '滚轮缩放 · 双击放大 · 拖动查看'
 
 /** What has happened to the picture that is shown. It is forgotten with the next. */
 interface Happenings {
@@ -102,7 +103,10 @@ export function CollaborationImageViewer(props: PreviewProps & { url: string }) 
           />
         )}
       </div>
-      <GalleryBar gallery={gallery} status={props.actionError || happenings.notice || galleryStatus(props)} />
+      <GalleryBar
+        gallery={gallery}
+        status={props.actionError || happenings.notice || (gallery ? galleryStatus(gallery) : usageHint)}
+      />
       {happenings.menuAt && (
         <PointMenu
           label={translate('composer.imageActions')}
@@ -115,12 +119,6 @@ export function CollaborationImageViewer(props: PreviewProps & { url: string }) 
       )}
     </ViewerWindow>
   )
-}
-
-function galleryStatus({ gallery }: PreviewProps): string {
-  if (gallery?.busy) return '正在查找图片…'
-  if (gallery?.pending) return '正在加载下一张…'
-  return gallery?.message || gallery?.position || '滚轮缩放 · 双击放大 · 拖动查看'
 }
 
 interface ToolsProps extends PreviewProps {

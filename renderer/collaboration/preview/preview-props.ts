@@ -12,6 +12,12 @@ export interface GalleryState {
   move(direction: 'before' | 'after'): void
 }
 
+/** What its bar says, unless something else has happened. */
+export function galleryStatus({ busy, pending, message, position }: GalleryState): string {
+  if (busy) return '正在查找图片…'
+  return pending ? '正在加载下一张…' : message || position
+}
+
 /** What the picture viewer and the file dialog both get. */
 export interface PreviewProps {
   name: string
