@@ -52,7 +52,8 @@ function useMenuItems(props: MessageMenuProps): Record<(typeof orders.group)[num
   const isActing = useStore(host.feedback, ({ running }) => running > 0)
   const isRecallOn = host.tools?.message_recall === true
   const isDirect = chat.conversation.kind === 'direct'
-  const files = message.message_type === 'text' ? [] : messageFileEntries(message)
+  // A direct message without references is its own entry, also one that is no file.
+  const files = ['text', 'share_card'].includes(message.message_type) ? [] : messageFileEntries(message)
   const file = isDirect ? files[0] : files.find(entry => entry.gallery_ref_index === target.refIndex)
   const text =
     messagePreviewText(message) ??
