@@ -18,7 +18,8 @@ const replySchema = v.object({
   summary: v.optional(text),
   pending: v.optional(v.boolean()),
   sequence_no: v.optional(integer),
-  has_images: v.optional(v.boolean()),
+  /** Only a hint, in whatever form. */
+  has_images: v.optional(v.unknown()),
   image: v.optional(
     v.object({ file_name: text, media_type: text, content_path: text, preview_path: v.optional(text) }),
   ),

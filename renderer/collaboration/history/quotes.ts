@@ -60,6 +60,6 @@ export function resolveReplyImage(
 }
 
 function speaksOfImage({ has_images, summary = '' }: ReplyPreview): boolean {
-  if (has_images || /^\[(图片|image)\]/i.test(summary)) return true
+  if (has_images === true || /^\[(图片|image)\]/i.test(summary)) return true
   return /^\[(文件|file)\]/i.test(summary) && looksLikeImage({ file_name: summary.trimEnd() })
 }
