@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 
 interface SeenRow {
   row: Element
-  /** Below the list's top edge. */
+  /** In the scrolled content, so that a scroll in between doesn't count. */
   top: number
 }
 
@@ -29,7 +29,7 @@ export function useReadingPlace(list: RefObject<HTMLElement | null>): void {
     const shifts = staying.map(({ row, top }) => topIn(element, row) - top)
     // Of the two rows, one may itself have jumped elsewhere: the other has moved less.
     const [shift = 0] = shifts.toSorted((a, b) => Math.abs(a) - Math.abs(b))
-    if (shift !== 0) element.scrollTop += shift
+    if (Math.abs(shift) > 0.5) element.scrollTop += shift
     seen.current = firstRowsInView(element)
   })
 }
@@ -44,5 +44,5 @@ function firstRowsInView(list: HTMLElement): SeenRow[] {
 }
 
 function topIn(list: HTMLElement, row: Element): number {
-  return row.getBoundingClientRect().top - list.getBoundingClientRect().top
+  return row.getBoundingClientRect().top - list.getBoundingClientRect().top + list.scrollTop
 }
