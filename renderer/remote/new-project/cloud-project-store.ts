@@ -15,6 +15,7 @@ import {
   postCloudOperation,
   readCloudPendingOperation,
 } from '../operations/pending-operation.ts'
+import { settleStoredOperation } from '../sending/settle-stored-operation.ts'
 import { type CloudProjectState, createRequestOf } from './cloud-project-rules.ts'
 
 interface CloudProjectDependencies {
@@ -88,8 +89,13 @@ export class CloudProjectStore extends Store<CloudProjectState> {
   }
 
   private async restore(): Promise<void> {
+    const { revision } = this.dependencies
     try {
-      const request = await readCloudPendingOperation(this.dependencies.revision)
+      let request = await readCloudPendingOperation(revision)
+      if (request && request.path !== path) {
+        await settleStoredOperation(revision)
+        request = await readCloudPendingOperation(revision)
+      }
       if (request?.path === path) this.takeUp(request)
       else if (request) this.set({ blocked: '有待确认的云端操作，请从项目列表打开原会话查看。' })
     } catch (failure) {

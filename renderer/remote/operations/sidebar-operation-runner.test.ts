@@ -67,6 +67,20 @@ test.for([false, true])('a new session is opened unless the user has gone elsewh
 })
 
 test.for([
+  ['applied', true],
+  ['rejected', false],
+] as const)('a message that was %s after its view was left', async ([status, makesRoom]) => {
+  const messageId = 'm'.repeat(36)
+  const body = { operation_id: messageId, kind: 'session.send', project_id: 'p1', session_id: 's1', text: '画一张图' }
+  const stored = { 'cloud-computer-pending-v1': { path: `/computers/${computerId}/operations`, body } }
+  const { runner, answers, drafts, sent } = await aRunner(aReceipt('pending'), stored)
+  answers[`GET /operations/${messageId}`] = { ...aReceipt(status), operation_id: messageId }
+  expect(await runner.run(target, 'session.create')).toBe(makesRoom)
+  await pass()
+  expect([drafts.has('cloud-computer-pending-v1'), sent(post).length]).toEqual([!makesRoom, Number(makesRoom)])
+})
+
+test.for([
   ['a message is pending', { 'cloud-computer-pending-v1': {} }],
   ['the stored record is invalid', { [key]: { id, target, kind: 'files.save' } }],
 ] as const)('nothing is posted while %s', async ([, stored]) => {

@@ -1,3 +1,4 @@
+import { hasCode } from '../../../common/errors/index.ts'
 import { type CloudSidebarOperation, validateCloudSidebarOperation } from '../../../common/projects/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
@@ -12,6 +13,7 @@ import {
   isFinalRefusal,
   projectOperationErrorText,
 } from '../client/index.ts'
+import { settleStoredOperation } from '../sending/settle-stored-operation.ts'
 import { refusalTextOf, requestOf, syncNoteOf } from './sidebar-operation-rules.ts'
 
 export interface SidebarOperationListeners {
@@ -87,9 +89,15 @@ export class CloudSidebarOperationRunner extends Store<{ busy: boolean; error: s
   }
 
   private async store(value: CloudSidebarOperation): Promise<boolean> {
+    const write = async () =>
+      valueOrThrow(await window.desktop.businessDraft({ kind: 'write', key, revision: this.revision, value }))
     this.isStoring = true
     try {
-      valueOrThrow(await window.desktop.businessDraft({ kind: 'write', key, revision: this.revision, value }))
+      await write().catch(async failure => {
+        if (!hasCode(failure, 'CLOUD_OPERATION_PENDING')) throw failure
+        await settleStoredOperation(this.revision)
+        await write()
+      })
       this.set({ error: '' })
       return true
     } catch (failure) {

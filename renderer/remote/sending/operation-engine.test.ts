@@ -207,6 +207,14 @@ test('a new session goes on under its thread’s id, with what was typed meanwhi
   expect(view.state.conditions.progressText).toBe('消息已接收，等待云端更新…')
 })
 
+test('a session whose first message was sent from a view that was left is shown under its new id', async () => {
+  const { view, moves } = await aCloudView({
+    shown: { ...target, sessionId: 'draft:1' },
+    answers: { 'GET /sessions/draft%3A1': aRead({ session_id: 's1' }) },
+  })
+  expect([moves, view.state.open.target]).toEqual([[target], target])
+})
+
 test.each([
   ['the same terms', 1, undefined, [{ action: 'start', tariff_version: 1 }]],
   ['new terms that are accepted', 2, 'confirm', [{ action: 'start', tariff_version: 2 }]],

@@ -35,7 +35,8 @@ export interface EngineState {
 interface EngineDependencies {
   revision: number
   drafts: CloudDraftsStore
-  onApplied: (operation: CloudPendingOperation, receipt: CloudReceipt) => void
+  /** Without a view, a failure stays stored: only a view can tell the user, and give the message back. */
+  onApplied?: (operation: CloudPendingOperation, receipt: CloudReceipt) => void
 }
 
 const passMs = 1200
@@ -232,10 +233,11 @@ export class OperationEngine extends Store<EngineState> {
     const isQueued = ({ operationId }: Echo) =>
       operationId === operation.body.operation_id && operation.body.kind === 'queue.enqueue'
     this.set({ ...settled, echoes: this.state.echoes.filter(echo => !isQueued(echo)) })
-    this.dependencies.onApplied(operation, receipt)
+    this.dependencies.onApplied?.(operation, receipt)
   }
 
   private async fail(operation: CloudPendingOperation, error: string, code?: string): Promise<void> {
+    if (!this.dependencies.onApplied) return this.set(settled)
     const message = messageCarriedBy(operation)
     if (message) this.changeDraft(operation, draft => withMessageBack(draft, message))
     if (code === 'CLOUD_ATTACHMENT_EXPIRED') this.changeDraft(operation, withExpiredFiles)

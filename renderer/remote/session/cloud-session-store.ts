@@ -239,8 +239,15 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     this.moveTo(shown)
   }
 
-  private onSnapshot({ effort, permission, composer }: CloudSessionSnapshot): void {
-    const { key, history } = this.state.open
+  private onSnapshot({ session_id: sessionId, effort, permission, composer }: CloudSessionSnapshot): void {
+    const { key, history, target } = this.state.open
+    // A new session gets another id with its first message, which may have been sent from a view that was left.
+    if (sessionId && sessionId !== target.sessionId && this.operations.state.phase === 'idle') {
+      const renamed = { ...target, sessionId }
+      this.drafts.move(key, cloudTargetKey(renamed))
+      this.moveTo(renamed)
+      return
+    }
     this.operations.dropEchoesIn(history.state.items, composer)
     const isCloudPermission =
       permission === 'workspace' || permission === 'workspace_auto' || permission === 'read_only'
