@@ -46,6 +46,8 @@ export class DirectInboxStore extends Store<DirectInboxState> {
   private poller: Poller | undefined
   private cancelSearch: (() => void) | undefined
   private query = ''
+  /** The search that the lists answer. Their cursors are worth nothing in another one. */
+  private shownQuery = ''
   /** Rises when the lists are changed from elsewhere, so that a poll on its way is dropped. */
   private generation = 0
   private areFriendsDue = false
@@ -87,7 +89,10 @@ export class DirectInboxStore extends Store<DirectInboxState> {
         CollaborationApi.bootstrap({ signal }),
         query ? readPages({ query }, { query }, signal) : undefined,
       ])
-      return () => this.takeBootstrap({ ...bootstrap, ...found })
+      return () => {
+        this.takeBootstrap({ ...bootstrap, ...found })
+        this.shownQuery = query
+      }
     })
   }
 
@@ -97,7 +102,8 @@ export class DirectInboxStore extends Store<DirectInboxState> {
       const cursor = nextCursor(page)
       return cursor ? { cursor, query: this.query } : undefined
     })
-    if (searching || (!friends && !conversations)) return
+    if (searching || this.query !== this.shownQuery || (!friends && !conversations)) return
+    this.set({ searchFailure: undefined })
     await this.load(async signal => {
       const more = await readPages(friends, conversations, signal)
       return () => {
@@ -144,11 +150,11 @@ export class DirectInboxStore extends Store<DirectInboxState> {
   }
 
   private async load(work: (signal: AbortSignal) => Promise<() => void>): Promise<void> {
-    this.set({ searching: true, searchFailure: undefined })
+    this.set({ searching: true })
     try {
       await this.loads.run(work, apply => {
         apply()
-        this.set({ searching: false, starting: false })
+        this.set({ searching: false, starting: false, searchFailure: undefined })
       })
     } catch (searchFailure) {
       this.set({ searching: false, searchFailure })
@@ -174,6 +180,7 @@ export class DirectInboxStore extends Store<DirectInboxState> {
   private async pollDirectInbox(signal: AbortSignal): Promise<void> {
     const { generation } = this
     const isCurrent = () => !signal.aborted && generation === this.generation
+    if (this.query !== this.shownQuery) return this.repeatSearch()
     if (this.query) return this.set({ starting: false })
     try {
       const apply = await (this.state.model ? this.readChanges(signal) : this.readBootstrap(signal))
@@ -189,6 +196,14 @@ export class DirectInboxStore extends Store<DirectInboxState> {
       }
       throw listFailure
     }
+  }
+
+  /** After a search has failed. Fails like it, so that the poller backs off. */
+  private async repeatSearch(): Promise<void> {
+    this.set({ starting: false })
+    if (this.state.searching) return
+    await this.reloadInbox()
+    if (this.state.searchFailure) throw this.state.searchFailure
   }
 
   private async readBootstrap(signal: AbortSignal): Promise<() => void> {

@@ -36,6 +36,8 @@ export class GroupListStore extends Store<GroupListState> {
   private poller: Poller | undefined
   private cancelSearch: (() => void) | undefined
   private query = ''
+  /** The search that the list answers. Its cursor is worth nothing in another one. */
+  private shownQuery = ''
   private hasFurtherPages = false
 
   constructor(private readonly onAccessLost: () => void) {
@@ -65,6 +67,11 @@ export class GroupListStore extends Store<GroupListState> {
     this.cancelSearch = this.timers.after(searchAfterMs, () => this.refresh())
   }
 
+  /** For when another group is opened. */
+  forgetMoreFailure(): void {
+    this.set({ moreFailure: undefined })
+  }
+
   async loadMoreGroups(): Promise<void> {
     const { cursor, loading, loadingMore } = this.state
     if (!cursor || loading || loadingMore) return
@@ -88,6 +95,7 @@ export class GroupListStore extends Store<GroupListState> {
     const page = await CollaborationApi.researchGroups()
     this.moreLoads.abort()
     this.query = ''
+    this.shownQuery = ''
     this.hasFurtherPages = false
     this.show(page.items)
     this.set({ cursor: nextCursor(page), loading: false, loadingMore: false })
@@ -136,6 +144,7 @@ export class GroupListStore extends Store<GroupListState> {
     try {
       const page = await CollaborationApi.researchGroups({ query }, signal)
       if (query !== this.query) return
+      this.shownQuery = query
       const known = this.state.groups
       const fresh = page.items.map(group => withPin(group, pinOf(known.find(old => old.group_id === group.group_id))))
       this.show(this.hasFurtherPages ? mergeUniqueBy(fresh, known, groupKey) : fresh)
@@ -146,7 +155,7 @@ export class GroupListStore extends Store<GroupListState> {
       })
     } catch (listFailure) {
       if (signal.aborted) return
-      this.set({ loading: false, listFailure })
+      this.set({ loading: this.query !== this.shownQuery, listFailure })
       if (isAccessLost(listFailure)) {
         this.show([])
         this.onAccessLost()

@@ -208,6 +208,7 @@ export class MessengerStore extends Store<MessengerState> {
   }
 
   private select(change: Partial<Selection>): void {
+    if (change.groupId && change.groupId !== this.state.groupId) this.groups.forgetMoreFailure()
     this.set(change)
     void this.saveSelection()
   }

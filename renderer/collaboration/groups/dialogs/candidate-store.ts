@@ -31,6 +31,7 @@ export class CandidateStore extends Store<CandidateState> {
     if (search.trim() === this.query) return
     this.cancelSearch = this.timers.after(searchAfterMs, () => {
       this.query = search.trim()
+      this.set({ cursor: undefined })
       void this.reload()
     })
   }
