@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { aChangePage, aMessage } from '../../../common/collaboration/records.fixture.ts'
+import { raiseWindowEvent } from '../../base/index.ts'
 import { aReply, pass } from '../../base/page.fixture.ts'
 import { applyCollaborationChangePage, currentConversationViewStore } from '../history/current-views.ts'
 import { aMessengerPage, inFront } from '../messenger-page.fixture.ts'
@@ -68,6 +69,17 @@ test('who reads on from an old place gets the new messages page by page, and the
     await pass(10)
   }
   expect(looks).toEqual([60, 110, 120])
+})
+
+test('the retry beside a failure loads the older page that failed', async () => {
+  const { service, chat, shown } = await aConversation(100)
+  chat.following = false
+  service.status = 503
+  await chat.loadOlderMessages()
+  service.status = 200
+  raiseWindowEvent('vrd:collaboration-retry')
+  await pass()
+  expect([shown(), chat.state.failure]).toEqual([range(1, 100), undefined])
 })
 
 test('a recall from the feed blanks its row; an outage keeps the rest, and a refusal takes them', async () => {

@@ -1,6 +1,6 @@
 import type { ConversationRef } from '../../../common/account/index.ts'
 import type { CollaborationMessage, MessagePage } from '../../../common/collaboration/index.ts'
-import { LatestRun, Store } from '../../base/index.ts'
+import { endAll, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
 import type { ConversationViewStore } from '../history/conversation-view-store.ts'
 import { mergeMessages } from '../history/merge-messages.ts'
 import type { MessageWindow } from '../history/message-window.ts'
@@ -67,10 +67,12 @@ export class ConversationStore extends Store<ConversationState> {
       shouldPoll,
     })
     this.poller = poller
-    return () => {
-      poller()
-      this.stopLoadingOlder()
-    }
+    return endAll(
+      poller,
+      () => this.stopLoadingOlder(),
+      // While no poll would run, the failure is that of an older page.
+      onWindowEvent('vrd:collaboration-retry', () => this.state.failure && !shouldPoll() && this.loadOlderMessages()),
+    )
   }
 
   refresh(): void {
