@@ -33,7 +33,9 @@ function Body(props: ContentProps) {
   if (type === 'text') return <p className="collaboration-text">{message.body}</p>
   if (type === 'share_card') return <ShareCard {...props} />
   if (conversation.kind === 'group' && type !== 'file' && type !== 'image') return <ResearchResult {...props} />
-  return messageFileEntries(message).map(entry => <Attachment key={imageEntryKey(entry)} entry={entry} {...props} />)
+  const entries = messageFileEntries(message)
+  if (entries.length === 0 && type === 'image') return <UnavailableImage />
+  return entries.map(entry => <Attachment key={imageEntryKey(entry)} entry={entry} {...props} />)
 }
 
 function ShareCard({ message, onOpenShare }: ContentProps) {
@@ -58,7 +60,7 @@ function Attachment({ conversation, host, message, entry }: ContentProps & { ent
   const { file_name, preview_path, size_bytes, gallery_ref_index: fileRefIndex } = entry
   const name = file_name ?? ''
   const isImageMessage = message.message_type === 'image'
-  if (isImageMessage && !preview_path) return <small>{translate('composer.imageUnavailable')}</small>
+  if (isImageMessage && !preview_path) return <UnavailableImage />
 
   const open = () => host.onOpenFile(entry)
   const messageId = message.message_id
@@ -88,6 +90,11 @@ function Attachment({ conversation, host, message, entry }: ContentProps & { ent
       </ExternalFileDragSource>
     </div>
   )
+}
+
+function UnavailableImage() {
+  const { translate } = useMessages('collaboration')
+  return <small>{translate('composer.imageUnavailable')}</small>
 }
 
 function ResearchResult({ host, message }: ContentProps) {

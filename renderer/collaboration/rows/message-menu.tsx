@@ -1,6 +1,6 @@
 import { Undo2 } from 'lucide-react'
 import type { ComponentProps } from 'react'
-import type { MessageMetadata } from '../../../common/collaboration/index.ts'
+import { isRecalled, type MessageMetadata } from '../../../common/collaboration/index.ts'
 import { PointMenu, PointMenuItem, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { canSaveToDrive } from '../content/file-transfers.ts'
@@ -24,20 +24,30 @@ const orders = {
 } as const
 
 export function MessageMenu(props: MessageMenuProps) {
-  const { chat, request, onClose } = props
+  const { chat, request, message, onClose } = props
   const { translate } = useMessages('collaboration')
   const items = useMenuItems(props)
+  // While the menu was open: a recalled message has none.
+  const isGone = isRecalled(message)
   return (
     <PointMenu
+      // Its focused item has gone with the others.
+      key={String(isGone)}
       label={translate('direct.messageActions')}
       at={request.at}
       anchor={request.target.anchor}
       onClose={onClose}
     >
-      {orders[chat.conversation.kind].map(name => {
-        const item = items[name]
-        return item && <PointMenuItem key={name} {...item} />
-      })}
+      {isGone && (
+        <PointMenuItem aria-disabled onClick={onClose}>
+          消息已撤回
+        </PointMenuItem>
+      )}
+      {!isGone &&
+        orders[chat.conversation.kind].map(name => {
+          const item = items[name]
+          return item && <PointMenuItem key={name} {...item} />
+        })}
     </PointMenu>
   )
 }
