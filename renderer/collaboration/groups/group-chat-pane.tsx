@@ -126,7 +126,8 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
         <ResearchGroupMembersDialog
           detail={detail}
           isOwner={detail.owner_principal_id === model.principal.id}
-          onChanged={() => Promise.all([reload(), groups.updateListed()])}
+          // The change is made even if neither can be read now. The polls bring both.
+          onChanged={() => Promise.allSettled([reload(), groups.updateListed()])}
           onLeft={() => messenger.forget({ kind: 'group', id })}
           onClose={() => setShowsMembers(false)}
         />

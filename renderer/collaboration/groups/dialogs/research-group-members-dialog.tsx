@@ -18,7 +18,7 @@ import { GroupDialog } from './group-dialog.tsx'
 interface ResearchGroupMembersDialogProps {
   detail: ResearchGroupDetail
   isOwner: boolean
-  /** Resolves when `detail` has been read anew. */
+  /** Resolves when `detail` has been read anew, or can't be. */
   onChanged: () => Promise<unknown>
   onLeft: () => void
   onClose: () => void
