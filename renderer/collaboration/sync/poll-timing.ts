@@ -1,3 +1,5 @@
+import { systemClock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import { DesktopRequestError } from '../../base/index.ts'
 import { isServerOrNetworkFailure } from '../service/failures.ts'
 
@@ -6,13 +8,13 @@ const slowestMs = 60_000
 const serverRetryMs = 15_000
 const otherRetryMs = 5000
 
-let pushesLiveUntil = 0
+let pushWindow: Cooldown | undefined
 
 /** While the change feed answers, polls are only a safety net. */
 export const collaborationPushWindow = {
-  isOpen: () => Date.now() < pushesLiveUntil,
+  isOpen: () => pushWindow?.isRunning === true,
   set(isFeedOnline: boolean): void {
-    pushesLiveUntil = isFeedOnline ? Date.now() + pushWindowMs : 0
+    pushWindow = isFeedOnline ? new Cooldown(systemClock, pushWindowMs) : undefined
   },
 }
 

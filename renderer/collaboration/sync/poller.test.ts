@@ -70,6 +70,15 @@ test.each([
   expect([await runsWithin(earliestMs - 51), await runsWithin(latestMs - earliestMs + 51)]).toEqual([0, 1])
 })
 
+test('a clock that is set back does not stretch the pause after a failure', async () => {
+  const { task, poller, runsWithin } = await aPoller()
+  task.mockRejectedValueOnce(new Error('offline'))
+  await pass(50)
+  vi.setSystemTime(Date.now() - 86_400_000)
+  poller.refresh()
+  expect(await runsWithin(5500)).toBeGreaterThan(0)
+})
+
 test('minimising calls the run off without counting a failure, and nothing runs until the window is back', async () => {
   const { fake, task, runsWithin } = await aPoller()
   task.mockImplementationOnce(signal => new Promise((_, reject) => signal.addEventListener('abort', reject)))

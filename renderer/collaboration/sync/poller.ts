@@ -1,6 +1,8 @@
 import type { BusinessChangesEvent } from '../../../common/account/index.ts'
 import { type ConversationFilter, collaborationChangeMatches } from '../../../common/collaboration/index.ts'
+import { systemClock } from '../../../lib/pure/clock.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import { endAll, onWindowEvent, retryCountRegistry } from '../../base/index.ts'
 import { collaborationRetryDelay, pollDelay } from './poll-timing.ts'
 import { canSync, onPresenceChange } from './window-presence.ts'
@@ -33,7 +35,7 @@ class CollaborationPoller {
   private timer: ReturnType<typeof setTimeout> | undefined
   private running: AbortController | undefined
   private failures = 0
-  private backOffUntil = 0
+  private backOffPause: Cooldown | undefined
   private isForced = false
   private runsAgain = false
   private stopped = false
@@ -86,7 +88,7 @@ class CollaborationPoller {
   private schedule(delayMs: number): void {
     clearTimeout(this.timer)
     if (this.stopped || !canSync()) return
-    this.timer = setTimeout(() => void this.run(), Math.max(delayMs, this.backOffUntil - Date.now()))
+    this.timer = setTimeout(() => void this.run(), Math.max(delayMs, this.backOffPause?.remainingMs ?? 0))
   }
 
   private async run(): Promise<void> {
@@ -106,7 +108,7 @@ class CollaborationPoller {
     try {
       await this.task(signal)
       this.failures = 0
-      this.backOffUntil = 0
+      this.backOffPause = undefined
     } catch (error) {
       if (!signal.aborted) return this.backOff(error)
     }
@@ -115,7 +117,7 @@ class CollaborationPoller {
 
   private backOff(error: unknown): number {
     const delayMs = collaborationRetryDelay(++this.failures, error)
-    this.backOffUntil = Date.now() + delayMs
+    this.backOffPause = new Cooldown(systemClock, delayMs)
     return delayMs
   }
 }
