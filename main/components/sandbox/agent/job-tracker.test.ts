@@ -1,6 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Fence } from '../../../../common/fence.ts'
-import { systemClock } from '../../../../lib/pure/clock.ts'
 import { SerialQueue } from '../../../../lib/pure/waiting/serial-queue.ts'
 import type { SandboxJobClient } from '../job-client.ts'
 import { JobTracker } from './job-tracker.ts'
@@ -13,7 +12,7 @@ test('a failing project is tried ever more rarely without holding up another, an
   const askedAt: Record<string, number[]> = { down: [], up: [] }
   let failing = 'down'
   async function query({ projectId }: { projectId: string }) {
-    askedAt[projectId]?.push(Date.now() / 1000)
+    askedAt[projectId]?.push(performance.now() / 1000)
     if (projectId === failing) throw new Error('The service is down')
     return { jobs: [] }
   }
@@ -22,7 +21,6 @@ test('a failing project is tried ever more rarely without holding up another, an
     jobs: { query } as unknown as SandboxJobClient,
     store: { read, async write() {} } as unknown as AgentSettingsStore,
     queue: new SerialQueue(),
-    clock: systemClock,
     fence: () => new Fence(() => [], 'SESSION_CHANGED', ''),
   })
   tracker.watch('down')

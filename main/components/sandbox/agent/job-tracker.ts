@@ -1,6 +1,5 @@
 import { isTerminalJobState } from '../../../../common/components/index.ts'
 import type { Fence } from '../../../../common/fence.ts'
-import type { Clock } from '../../../../lib/pure/clock.ts'
 import type { SerialQueue } from '../../../../lib/pure/waiting/serial-queue.ts'
 import { Timers } from '../../../../lib/waiting/timers.ts'
 import type { SandboxJobClient } from '../job-client.ts'
@@ -17,7 +16,6 @@ interface TrackerDependencies {
   store: AgentSettingsStore
   /** The tools' own, since they write the same settings. */
   queue: SerialQueue
-  clock: Clock
   /** Holds until the account changes or the tracker is stopped. */
   fence(): Fence
 }
@@ -52,16 +50,15 @@ export class JobTracker {
   }
 
   private async pass(): Promise<void> {
-    const { clock } = this.dependencies
     for (const localProjectId of this.watched) {
       const { attempt = 0, next = 0 } = this.failures.get(localProjectId) ?? {}
-      if (clock.now() < next) continue
+      if (performance.now() < next) continue
       try {
         await this.follow(localProjectId)
         this.failures.delete(localProjectId)
       } catch {
         const backOffMs = Math.min(longestBackOffMs, intervalMs * 2 ** (attempt + 1))
-        this.failures.set(localProjectId, { attempt: attempt + 1, next: clock.now() + backOffMs })
+        this.failures.set(localProjectId, { attempt: attempt + 1, next: performance.now() + backOffMs })
       }
     }
   }

@@ -149,7 +149,7 @@ export class SandboxTool implements SandboxAdapter {
   }
 
   private newTracker(): JobTracker {
-    const { jobs, clock } = this.dependencies
-    return new JobTracker({ jobs, clock, store: this.store, queue: this.queue, fence: () => this.fence() })
+    const { jobs } = this.dependencies
+    return new JobTracker({ jobs, store: this.store, queue: this.queue, fence: () => this.fence() })
   }
 }
