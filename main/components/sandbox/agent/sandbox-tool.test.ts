@@ -22,6 +22,9 @@ async function anAgent() {
   await mkdir(workspace)
   await writeFile(join(workspace, 'proteins.fasta'), sampleProteins)
   await tool.configure('local', true, projectId)
+  await tool.configure('local', false)
+  // The link has outlasted that.
+  await tool.configure('local', true)
   const approve = vi.fn(async (_question: string) => true)
   const context = {
     owner: account.accountKey(),

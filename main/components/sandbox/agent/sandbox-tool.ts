@@ -76,11 +76,12 @@ export class SandboxTool implements SandboxAdapter {
     const fence = this.fence()
     return this.queue.run(async () => {
       const catalog = enabled ? await fence.after(this.dependencies.jobs.query({ kind: 'catalog' })) : undefined
-      if (catalog && !catalog.projects.some(({ id }) => id === projectId)) {
+      const settings = await fence.after(this.store.read(localProjectId))
+      const linkedId = projectId || settings.projectId
+      if (catalog && !catalog.projects.some(({ id }) => id === linkedId)) {
         throw new DesktopError('SANDBOX_PROJECT', '请选择有权限的 VL 项目。')
       }
-      const settings = await fence.after(this.store.read(localProjectId))
-      await this.store.write(localProjectId, { ...settings, enabled, projectId: projectId || settings.projectId })
+      await this.store.write(localProjectId, { ...settings, enabled, projectId: linkedId })
       return this.settings(localProjectId)
     })
   }
