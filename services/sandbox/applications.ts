@@ -43,10 +43,11 @@ const mafft: Application = {
       key: 'iterations',
       label: '迭代次数',
       type: 'integer',
+      default_value: 1000,
       minimum: 0,
       maximum: 1000,
       visible_when: 'strategy=localpair|globalpair',
-      help_text: '仅用于 L-INS-i 和 G-INS-i，自动选择时请留空。',
+      help_text: '仅用于 L-INS-i 和 G-INS-i。',
     },
     {
       key: 'flags',

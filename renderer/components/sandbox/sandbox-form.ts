@@ -1,4 +1,9 @@
-import { defaultTextOf, type SandboxApp, type SandboxAsset } from '../../../common/components/index.ts'
+import {
+  defaultTextOf,
+  type SandboxApp,
+  type SandboxAsset,
+  type SandboxSubmission,
+} from '../../../common/components/index.ts'
 
 const longestShownValue = 1000
 
@@ -12,6 +17,9 @@ export interface SandboxForm {
 
 const inputFieldsOf = (app: SandboxApp) => app.fields.filter(({ type }) => type !== 'toggle_section')
 
+const editedFieldsOf = ({ app, values }: SandboxForm) =>
+  inputFieldsOf(app).filter(field => values[field.key] !== defaultTextOf(field))
+
 export function openForm(app: SandboxApp): SandboxForm {
   const values = Object.fromEntries(inputFieldsOf(app).map(field => [field.key, defaultTextOf(field)]))
   return { app, values, assets: {}, confirming: false }
@@ -19,9 +27,14 @@ export function openForm(app: SandboxApp): SandboxForm {
 
 export function hasChanges(form: SandboxForm | null): boolean {
   if (!form) return false
-  const { app, values, assets, confirming } = form
-  const isEdited = inputFieldsOf(app).some(field => values[field.key] !== defaultTextOf(field))
-  return isEdited || confirming || Object.keys(assets).length > 0
+  return form.confirming || Object.keys(form.assets).length > 0 || editedFieldsOf(form).length > 0
+}
+
+/** Defaults aren't sent: that of a field which doesn't apply would count as something entered there. */
+export function submissionOf(form: SandboxForm, projectId: string): SandboxSubmission {
+  const { app, values, assets } = form
+  const entered = Object.fromEntries(editedFieldsOf(form).map(({ key }) => [key, values[key] ?? '']))
+  return { projectId, appId: app.id, version: app.version, values: entered, assets }
 }
 
 /** A file takes the place of the field's text. */

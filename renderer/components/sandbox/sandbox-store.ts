@@ -13,7 +13,7 @@ import { DesktopError, type ErrorCode } from '../../../common/errors/index.ts'
 import type { PreviewFile } from '../../../common/files/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { askDesktop, LatestRun, raiseWindowEvent, Store } from '../../base/index.ts'
-import { hasChanges, openForm, type SandboxForm, withAsset } from './sandbox-form.ts'
+import { hasChanges, openForm, type SandboxForm, submissionOf, withAsset } from './sandbox-form.ts'
 
 const pollIntervalMs = 10_000
 const accountFailures: ErrorCode[] = ['LOGIN_REQUIRED', 'SESSION_INVALID', 'SESSION_CHANGED']
@@ -77,9 +77,20 @@ export class SandboxStore extends Store<SandboxState> {
     }
   }
 
-  /** Lists the jobs now and every ten seconds. Unlike the user's own refresh, this disables no button. */
+  /**
+   * Lists the jobs now and every ten seconds. Unlike the user's own refresh, this disables no button, and its failure
+   * is shown only until the next listing succeeds.
+   */
   pollJobs(): Unsubscribe {
-    const poll = () => void (this.state.operating || this.loadJobs().catch(failure => this.showFailure(failure)))
+    let shownFailure = ''
+    const showListed = () => {
+      if (this.state.error === shownFailure) this.dismissError()
+    }
+    const showFailed = (failure: Error) => {
+      shownFailure = failure.message
+      this.showFailure(failure)
+    }
+    const poll = () => void (this.state.operating || this.loadJobs().then(showListed, showFailed))
     poll()
     return this.timers.every(pollIntervalMs, poll)
   }
@@ -153,14 +164,11 @@ export class SandboxStore extends Store<SandboxState> {
     const { form, projectId } = this.state
     return this.operate(async desktop => {
       if (!form) return
-      const { app, values, assets } = form
       this.discardForm()
-      await ask(() => desktop.sandboxSubmit({ projectId, appId: app.id, version: app.version, values, assets })).catch(
-        failure => {
-          if (isRefusal(failure)) this.set({ form: { ...form, confirming: false } })
-          throw failure
-        },
-      )
+      await ask(() => desktop.sandboxSubmit(submissionOf(form, projectId))).catch(failure => {
+        if (isRefusal(failure)) this.set({ form: { ...form, confirming: false } })
+        throw failure
+      })
       this.set({ view: 'jobs' })
       await this.loadJobs()
     })

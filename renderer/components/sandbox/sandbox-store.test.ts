@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SandboxApp } from '../../../common/components/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
+import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
+import { openForm, submissionOf } from './sandbox-form.ts'
+import { SandboxStore } from './sandbox-store.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('a failed poll is shown until the next one succeeds', async () => {
+  let isOnline = false
+  const { desktop } = new FakeDesktop().answer('vrd:sandbox-query', () => {
+    if (!isOnline) throw new DesktopError('NETWORK_UNAVAILABLE', 'offline')
+    return { jobs: [], uncertain: 0 }
+  })
+  const store = new SandboxStore({ desktop, localProjectId: 'p', confirm: () => true })
+  const stop = store.pollJobs()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(store.state.error).toBe('offline')
+  isOnline = true
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(store.state.error).toBe('')
+  stop()
+})
+
+test('only what differs from the defaults is submitted, so that a field which does not apply stays empty', () => {
+  const fields = ['hidden', 'changed', 'cleared'].map(key => ({ key, label: key, type: 'text', required: false }))
+  const app = { id: 'a', version: '1', fields: fields.map(field => ({ ...field, default_value: 5 })) } as SandboxApp
+  const form = openForm(app)
+  const values = { ...form.values, changed: '6', cleared: '' }
+  expect(submissionOf({ ...form, values }, 'p').values).toEqual({ changed: '6', cleared: '' })
+})
