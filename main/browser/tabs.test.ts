@@ -177,7 +177,7 @@ test('changes that wait to be stored follow a renamed task, and go with a delete
   expect(await urls('doomed')).toEqual(['', 'https://c.org/'])
 })
 
-test('a failed write is told and the next one still runs; a reopened browser reads the last one back', async () => {
+test('a failed write is told, and tried again when the browser closes; a reopened one reads it back', async () => {
   const { browser, open, state, storage, urls } = await aBrowser()
   const { save } = storage
   const slowDisk = deferred()
@@ -188,12 +188,11 @@ test('a failed write is told and the next one still runs; a reopened browser rea
   await untilSaved()
   expect((await state()).notice).toBe('网页标签恢复信息未能保存。')
 
-  await open('https://b.org/')
   void browser.close()
   const reopened = urls()
   await settle()
   slowDisk.resolve()
-  expect(await reopened).toEqual(['', 'https://a.org/', 'https://b.org/'])
+  expect(await reopened).toEqual(['', 'https://a.org/'])
 })
 
 test('when the account changes the browser closes by itself, and the next account gets nothing of the last', async () => {

@@ -15,6 +15,8 @@ interface RecordSaverDependencies {
 export class RecordSaver {
   private readonly writes = new SerialQueue()
   private readonly cancelTimers = new Map<BrowserTask, () => void>()
+  /** Their last write has failed. */
+  private readonly unstored = new Set<BrowserTask>()
   private readonly deleted = new WeakSet<BrowserTask>()
 
   constructor(private readonly dependencies: RecordSaverDependencies) {}
@@ -30,9 +32,9 @@ export class RecordSaver {
     this.deleted.add(task)
   }
 
-  /** Writes at once what waits for its timer. */
+  /** Writes at once what waits for its timer, and once more what could not be written. */
   flush(): Promise<void> {
-    for (const task of this.cancelTimers.keys()) this.persist(task)
+    for (const task of new Set([...this.cancelTimers.keys(), ...this.unstored])) this.persist(task)
     return this.writes.idle()
   }
 
@@ -40,8 +42,13 @@ export class RecordSaver {
     const { write, failed } = this.dependencies
     this.cancelTimers.get(task)?.()
     this.cancelTimers.delete(task)
+    this.unstored.delete(task)
     const record = task.toRecord()
     // The id is read when the write's turn has come, so that a renamed task is never stored under its old one.
-    this.writes.run(() => (this.deleted.has(task) ? undefined : write(task.id, record))).catch(() => failed(task))
+    const store = () => (this.deleted.has(task) ? undefined : write(task.id, record))
+    this.writes.run(store).catch(() => {
+      this.unstored.add(task)
+      failed(task)
+    })
   }
 }
