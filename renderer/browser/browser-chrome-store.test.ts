@@ -12,9 +12,11 @@ import { aTaskState } from './task-state.fixture.ts'
 function aChrome() {
   const sent: ResearchBrowserRequest[] = []
   const waiting: ((result: BridgeResult<BrowserTaskState>) => void)[] = []
+  const openedLinks: string[] = []
   let push = (_event: ResearchBrowserEvent) => {}
   const store = new BrowserChromeStore({
     taskId: 'task',
+    linkOpened: ({ serial }) => openedLinks.push(serial),
     desktop: {
       researchBrowser(request) {
         const result = deferred<BridgeResult<BrowserTaskState>>()
@@ -36,7 +38,7 @@ function aChrome() {
     await settle()
   }
   return {
-    ...{ store, sent, end },
+    ...{ store, sent, openedLinks, end },
     push: (state: BrowserTaskState) => push({ kind: 'state', state }),
     answer: (value = aTaskState()) => reply({ ok: true, value }),
     refuse: (message: string) => reply({ ok: false, code: asErrorCode('INVALID_INPUT'), message }),
@@ -75,7 +77,7 @@ test('a refusal stands until the user succeeds with something, or its tab is no 
 })
 
 test('a link is tried again under its own id, and of those that come during an attempt the newest is next', async () => {
-  const { store, sent, answer, refuse } = aChrome()
+  const { store, sent, openedLinks, answer, refuse } = aChrome()
   const open = (serial: string) => store.openLink({ taskId: 'task', url: `https://${serial}.org/`, serial })
   await answer()
   open('a')
@@ -91,5 +93,5 @@ test('a link is tried again under its own id, and of those that come during an a
   await answer()
 
   expect(sent.slice(1).map(({ requestId }) => requestId)).toEqual(['a', 'a', 'c'])
-  expect(store.state.linkFailed).toBe(false)
+  expect([openedLinks, store.state.linkFailed]).toEqual([['c'], false])
 })

@@ -36,6 +36,7 @@ interface BrowserChromeState {
 interface BrowserChromeDependencies {
   desktop: Pick<DesktopApi, 'researchBrowser' | 'onResearchBrowser'>
   taskId: string
+  linkOpened(link: BrowserOpenRequest): void
 }
 
 export const hiddenSurface = {
@@ -135,7 +136,8 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
       this.set({ linkFailed: false })
       if (!this.state.task) await this.send({ kind: 'state' })
       const isOpen = link === this.link && (await this.send({ kind: 'create', url: link.url }, link.serial))
-      if (!isOpen && link === this.link) this.set({ linkFailed: true })
+      if (isOpen) this.dependencies.linkOpened(link)
+      else if (link === this.link) this.set({ linkFailed: true })
     })
   }
 

@@ -18,6 +18,8 @@ interface ResearchBrowserChromeProps {
   /** A dialog of the page stands over the browser. */
   blocked?: boolean
   openURL?: BrowserOpenRequest
+  /** To be left out from now on: each new chrome opens what it is given, and so brings its tab to the front. */
+  onLinkOpened: (link: BrowserOpenRequest) => void
 }
 
 /** What stands around a task's web pages. The pages themselves are the desktop's, which lays them over the surface. */
@@ -26,8 +28,10 @@ export function ResearchBrowserChrome(props: ResearchBrowserChromeProps) {
   return <TaskChrome key={`${identity}|${props.taskId}`} {...props} />
 }
 
-function TaskChrome({ taskId, visible, blocked = false, openURL }: ResearchBrowserChromeProps) {
-  const store = useOwnedStore(() => new BrowserChromeStore({ desktop: window.desktop, taskId }))
+function TaskChrome({ taskId, visible, blocked = false, openURL, onLinkOpened }: ResearchBrowserChromeProps) {
+  const store = useOwnedStore(
+    () => new BrowserChromeStore({ desktop: window.desktop, taskId, linkOpened: onLinkOpened }),
+  )
   const tab = useStore(store, selectActiveTab)
   const { isLoaded, challenge } = useStore(store, ({ task }) => ({ isLoaded: !!task, challenge: task?.challenge }))
   const surface = usePresentedSurface(store, { visible, blocked })

@@ -8,7 +8,7 @@ const aWorkspace = workspacePages()
 
 async function aWorkspaceWithLink() {
   const items = [anItem({ type: 'agentMessage', text: '[论文](https://example.org/paper)' })]
-  const { fake, page } = await aWorkspace({ state: aConversation({ items }) })
+  const { fake, manager, page } = await aWorkspace({ state: aConversation({ items }) })
   let state = aTaskState({ taskId: 's1' })
   fake.answer('vrd:research-browser', () => state).answer('vrd:open-external-link', () => null)
   const sent = (kind: string) => fake.asked('vrd:research-browser').filter(request => request.kind === kind)
@@ -16,11 +16,11 @@ async function aWorkspaceWithLink() {
     state = { ...state, ...fields }
     fake.push('vrd:research-browser-event', { kind: 'state', state })
   }
-  return { fake, page, sent, change, presented: () => sent('present').at(-1) }
+  return { fake, manager, page, sent, change, presented: () => sent('present').at(-1) }
 }
 
 test("a link opens in the task's browser, whose page gives way to dialogs and other tabs; the agent may point at it", async () => {
-  const { fake, page, sent, presented } = await aWorkspaceWithLink()
+  const { fake, manager, page, sent, presented } = await aWorkspaceWithLink()
   await page.getByRole('link', { name: '论文' }).click({ modifiers: ['Control'] })
   await page.getByRole('link', { name: '论文' }).click()
   await expect.poll(() => sent('create')).toMatchObject([{ taskId: 's1', url: 'https://example.org/paper' }])
@@ -36,6 +36,15 @@ test("a link opens in the task's browser, whose page gives way to dialogs and ot
   await expect.poll(presented).toMatchObject({ obscured: true })
   await button(page, '关闭面板').click()
   await expect.poll(presented).toMatchObject({ obscured: false })
+
+  for (const sessionId of ['s2', 's1']) {
+    manager.selected = sessionId
+    manager.announce()
+    await expect.poll(() => sent('state').at(-1)?.taskId).toBe(sessionId)
+  }
+  await button(page, '新建网页标签').click()
+  expect(sent('create').map(request => 'url' in request && request.url)).toEqual(['https://example.org/paper', false])
+
   await button(page, '网页').click()
   await expect.poll(presented).toMatchObject({ visible: false })
   await page.keyboard.press('Control+w')

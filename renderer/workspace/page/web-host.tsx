@@ -24,6 +24,7 @@ export function WebHost({ page }: { page: WorkspaceStore }) {
         visible={tab === 'web' && isShown}
         blocked={hasDialog}
         openURL={linkRequest?.taskId === sessionId ? linkRequest : undefined}
+        onLinkOpened={page.forgetLink}
       />
     </Suspense>
   )

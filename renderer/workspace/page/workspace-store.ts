@@ -225,6 +225,10 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     if (!result.ok) this.workbench.setError(result.message)
   }
 
+  readonly forgetLink = (link: BrowserOpenRequest): void => {
+    if (this.state.linkRequest === link) this.set({ linkRequest: null })
+  }
+
   /** A link that the conversation names. */
   openMessageLink(url: string, external: boolean): Promise<void> {
     if (!external) this.setShowConversation(true)
