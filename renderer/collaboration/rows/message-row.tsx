@@ -1,6 +1,11 @@
 import { type MouseEvent, memo } from 'react'
 import type { ConversationRef } from '../../../common/account/index.ts'
-import { type CollaborationMessage, isRecalled, type MessageMetadata } from '../../../common/collaboration/index.ts'
+import {
+  type CollaborationMessage,
+  isRecalled,
+  type MessageMetadata,
+  ownAvatarPath,
+} from '../../../common/collaboration/index.ts'
 import { menuPointOf, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { Button, Checkbox, Icon, openMenuByKey } from '../../ui/index.ts'
@@ -51,7 +56,7 @@ function StandingMessage(props: MessageRowProps) {
   const { forwarded_from: source, created_at: time } = message
   const isOwn = message.sender_principal_id === host.principal.id
   const sender = isOwn
-    ? { name: host.principal.display_name, avatarPath: host.principal.avatar_path }
+    ? { name: host.principal.display_name, avatarPath: host.principal.avatar_path || ownAvatarPath }
     : host.personOf(message.sender_principal_id)
   const showsAuthor = conversation.kind === 'group' && !isOwn
   // Absent outside selection mode.
