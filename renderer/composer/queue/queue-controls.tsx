@@ -18,6 +18,7 @@ export interface QueueControlsProps {
   canSend: boolean
   waitingHitl: boolean
   waitingApproval: boolean
+  /** Not so in the queue of a cloud computer, where a removal can't be undone either. */
   allowSteer?: boolean
   onAction: (operation: ComposerOperation) => void
   onRemove: (itemId: string) => void
@@ -58,7 +59,7 @@ export function QueueControls(props: QueueControlsProps) {
         icon="X"
         iconSize={14}
         label="删除待发送消息"
-        title={`删除消息（${isMac() ? '⌘' : 'Ctrl+'}Z 撤销）`}
+        title={allowSteer ? `删除消息（${isMac() ? '⌘' : 'Ctrl+'}Z 撤销）` : '删除消息'}
         disabled={isFixed}
         onClick={() => props.onRemove(id)}
       />
