@@ -1,7 +1,10 @@
+import { hasCode } from '../../../common/errors/index.ts'
 import { refusalCode, refusalStatus } from '../../base/index.ts'
 
+/** By the service, or by the desktop, which lets nothing pass that is too long or malformed. */
 export function isRefusal(failure: unknown): boolean {
-  return refusalStatus(failure) >= 400 && refusalStatus(failure) <= 499
+  const status = refusalStatus(failure)
+  return (status >= 400 && status <= 499) || hasCode(failure, 'INVALID_INPUT')
 }
 
 /** The service has said no, and would say so again. After any other failure the operation may still take effect. */

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { invalidInput } from '../../../common/errors/index.ts'
 import { noAnswer, refusal } from '../../account/scripted-service.fixture.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aComputer, computerId } from '../cloud.fixture.ts'
@@ -82,6 +83,7 @@ test.each([
 
 test.each([
   ['a refused post', {}, { 'POST /operations': refusal(401) }, 0, '连接暂时不可用'],
+  ['a post that the desktop lets not pass', {}, { 'POST /operations': invalidInput('无效') }, 0, '连接暂时不可用'],
   ['a rejection', {}, { [receiptRead]: aReceipt('rejected') }, 0, '操作未完成，输入已保留'],
   ['a cancelled submission', autostart, { [submissionRead]: aSubmission('cancelled') }, 0, '发送已取消'],
   ['ten minutes of a lapsed sign-in', autostart, { 'POST /task-submissions': refusal(401) }, 601_200, '超过 10 分钟'],
@@ -205,6 +207,13 @@ test('a new session goes on under its thread’s id, with what was typed meanwhi
   expect(sent('POST /operations')).toMatchObject([{ kind: 'session.send' }])
   expect([moves, draftOf(view).text, view.state.conditions.split]).toEqual([[target], '再加图例', true])
   expect(view.state.conditions.progressText).toBe('消息已接收，等待云端更新…')
+})
+
+test('a file that has grown too large to be saved is never sent', async () => {
+  const { view, sent } = await aCloudView()
+  const file = { path: 'a.md', version: 'v1', buffer: '字'.repeat(13_334) }
+  await expect(view.saveFile(file)).rejects.toThrow('超过 40 KB')
+  expect([sent('POST /operations'), view.state.conditions.busy]).toEqual([[], false])
 })
 
 test('a session whose first message was sent from a view that was left is shown under its new id', async () => {

@@ -1,6 +1,8 @@
 import { resolveMessageFileLink } from '../../../common/links/index.ts'
+import { maxRemoteEditBytes } from '../../../common/remote/index.ts'
 import type { ComposerOperation } from '../../../common/workbench/index.ts'
 import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
+import { utf8Size } from '../../../lib/pure/text/utf8-size.ts'
 import { askDesktop, type CloudReadTicket, keepUnchanged, Store } from '../../base/index.ts'
 import { type CloudReceipt, type CloudSessionTarget, type CloudWorkspace, cloudTargetKey } from '../client/index.ts'
 import { AttachmentUploads } from '../drafts/attachment-uploads.ts'
@@ -160,6 +162,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
 
   /** Rejects with the words to show. */
   async saveFile({ path, buffer, version }: { path: string; buffer: string; version: string }): Promise<void> {
+    if (utf8Size(buffer) > maxRemoteEditBytes) throw new Error('文件超过 40 KB，无法在这里保存，编辑内容已保留。')
     const operation = sessionOperation(this.place, { kind: 'files.save', path, file_text: buffer, version })
     if (!(await this.operations.carryOut(operation))) throw new Error('请先处理当前操作。')
     await awaitSave(this.revision, operation.body.operation_id, this.signal)
