@@ -262,6 +262,7 @@ test('in the enterprise edition a plan confirmed on its card runs, and the page 
   await new PlansDesk(journey).visit()
   await page.getByText('此功能不在企业版中提供。').waitFor()
   expect(await journey.control('button', '＋ 新建计划').isDisabled()).toBe(true)
+  expect(await page.getByText(/云端状态暂未更新|正在连接云端计划/).count()).toBe(0)
   await lookAt(journey, 'enterprise-page')
   expect(journey.services.requests()).toEqual([])
 })

@@ -51,11 +51,11 @@ export function PlansPageContainer({ active, revision }: { active: boolean; revi
 }
 
 function PlansBar({ page }: { page: PlansStore }) {
-  const { connected, saving, snapshot } = useStore(page)
+  const { connected, saving, snapshot, message } = useStore(page)
   return (
     <header className="vrd-bar vrd-plans-bar">
       <h1>计划</h1>
-      <small>{connected ? '云端保存 · 所有设备同步' : offlineText(snapshot.at)}</small>
+      <small>{connected ? '云端保存 · 所有设备同步' : offlineText(snapshot.at, message)}</small>
       <Button variant="ghost" disabled={saving} onClick={() => page.refresh()}>
         刷新
       </Button>
@@ -66,6 +66,8 @@ function PlansBar({ page }: { page: PlansStore }) {
   )
 }
 
-function offlineText(syncedAt: number): string {
-  return syncedAt ? `离线查看 · 最近同步 ${new Date(syncedAt).toLocaleString('zh-CN')}` : '正在连接云端计划…'
+/** While a message stands below, it says why nothing has come yet. */
+function offlineText(syncedAt: number, message: string): string {
+  if (syncedAt) return `离线查看 · 最近同步 ${new Date(syncedAt).toLocaleString('zh-CN')}`
+  return message ? '' : '正在连接云端计划…'
 }

@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { DesktopError } from '../../../common/errors/index.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { refusal } from '../../account/scripted-service.fixture.ts'
 import { raiseWindowEvent } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'
+import { aSnapshot, signedOut } from '../../shell/desktop.fixture.ts'
 import { aCloudPage, aComputer, aWorkspace, computerId } from '../cloud.fixture.ts'
 import { CloudComputersStore } from './cloud-computers-store.ts'
 
@@ -40,12 +40,14 @@ test.for([
   expect(store.state).toMatchObject({ loaded: true, loading: false, error })
 })
 
-test.for([
-  ['a service', refusal(404)],
-  ['an edition', new DesktopError('FEATURE_UNAVAILABLE', '此功能不在企业版中提供。')],
-] as const)('%s without cloud computers is no error', async ([, answer]) => {
-  const { store } = await aWatchedPicture({ 'GET /catalog': answer })
-  expect(store.state).toMatchObject({ loaded: true, error: '', computers: [] })
+test('neither a service without cloud computers nor a window without an account is an error', async () => {
+  const none = { loaded: true, error: '', computers: [] }
+  const { fake, store } = await aWatchedPicture({ 'GET /catalog': refusal(404) })
+  expect(store.state).toMatchObject(none)
+  fake.snapshot = aSnapshot({ account: signedOut() })
+  store.refresh()
+  await pass()
+  expect(store.state).toMatchObject(none)
 })
 
 test('a round undoes no workspace that was accepted meanwhile, listed or not', async () => {

@@ -52,7 +52,7 @@ export class CloudComputersStore extends Store<CloudComputersState> {
         readings =>
           this.endRound(readings ? withRound(this.state, readings, this.touched) : { ...emptyPicture, loaded: true }),
       )
-      .catch(failure => this.endRound(withFailedRound(this.state, refusalStatus(failure))))
+      .catch(failure => this.endRound(withFailedRound(this.state, isWithoutComputers(failure))))
   }
 
   /** For a workspace that was read elsewhere. A round that began earlier doesn't undo it. */
@@ -80,13 +80,13 @@ export class CloudComputersStore extends Store<CloudComputersState> {
   }
 }
 
+/** A service that has none answers 404, and nobody has any without an account, as in the enterprise edition. */
+const isWithoutComputers = (failure: unknown) => refusalStatus(failure) === 404 || hasCode(failure, 'LOGIN_REQUIRED')
+
 /** Returns nothing when cloud computers aren't open to the account. */
 async function readAll(client: CloudComputerClient): Promise<Reading[] | undefined> {
-  const catalog = await client.catalog().catch(failure => {
-    // The enterprise edition has no way to the maker's services.
-    if (!hasCode(failure, 'FEATURE_UNAVAILABLE')) throw failure
-  })
-  if (!catalog?.enabled) return undefined
+  const { enabled } = await client.catalog()
+  if (!enabled) return undefined
   const { items } = await client.computers()
   const reads = await Promise.allSettled(items.map(({ id }) => client.workspace(id)))
   return items.map((computer, index) => {

@@ -47,11 +47,11 @@ export function withRound(picture: CloudPicture, readings: Reading[], touched: R
   return { ...aligned({ computers, workspaces, staleComputerIds }), loaded: true, error }
 }
 
-/** A 404 is what a service without cloud computers answers. */
-export function withFailedRound(picture: CloudPicture, status: number): CloudPicture {
+/** `isWithoutComputers` says that the failure means there are none. It is believed if none are known. */
+export function withFailedRound(picture: CloudPicture, isWithoutComputers: boolean): CloudPicture {
   const staleComputerIds = picture.computers.map(({ id }) => id)
-  const error = status === 404 && staleComputerIds.length === 0 ? '' : '云端状态暂未更新'
-  return { ...aligned({ ...picture, staleComputerIds }), loaded: picture.loaded || status === 404, error }
+  const error = isWithoutComputers && staleComputerIds.length === 0 ? '' : '云端状态暂未更新'
+  return { ...aligned({ ...picture, staleComputerIds }), loaded: picture.loaded || isWithoutComputers, error }
 }
 
 export function withWorkspace(picture: CloudPicture, workspace: CloudWorkspace): CloudPicture {
