@@ -4,6 +4,7 @@ import {
   planExecutionLabel,
   planPermissionLabels,
 } from '../../../common/plans/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useNow, useStore } from '../../base/index.ts'
 import { Button, Icon } from '../../ui/index.ts'
 import { type PlansStore, selectLocked } from '../store/plans-store.ts'
@@ -19,7 +20,7 @@ export function OpenProposals({ page, active }: { page: PlansStore; active: bool
       <article key={id} className="vrd-approval-card vrd-open-proposal">
         <div className="vrd-box-head">
           <Icon name="Bot" />
-          <b>{`智能体提议创建计划：${config.title}`}</b>
+          <b>{`智能体提议创建计划：${withoutDirectionMarks(config.title)}`}</b>
         </div>
         <div className="vrd-approval-body">
           <ProposedPlan config={config} targets={targets} />
@@ -42,7 +43,7 @@ function ProposedPlan({ config, targets }: { config: CloudPlanConfig; targets: r
   const session = config.session_policy.mode === 'existing' ? '在指定会话继续' : '新建专用会话'
   return (
     <div className="vrd-proposed-plan">
-      <p className="vrd-plan-text">{config.note}</p>
+      <p className="vrd-plan-text">{withoutDirectionMarks(config.note)}</p>
       <small>{[planExecutionLabel(config, targets), start, time_zone].filter(Boolean).join(' · ')}</small>
       <small>{`${session} · ${planPermissionLabels[config.permission]}`}</small>
     </div>

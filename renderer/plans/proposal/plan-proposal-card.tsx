@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { isCloudPlanId } from '../../../common/plans/index.ts'
 import { useOwnedStore, useStableCallback, useStore } from '../../base/index.ts'
 import type { TimelineScroll } from '../../timeline/index.ts'
 import { Button, classNames, Icon, type IconName, InlineError, type Tone } from '../../ui/index.ts'
@@ -76,7 +77,7 @@ function Card({ resetKey, proposal, revision, reading, ...props }: PlanProposalC
             ◇
           </span>
           <b>智能体提议创建计划</b>
-          <small>确认后保存到云端，所有设备同步</small>
+          {isCloudPlanId(proposal.proposalId) && <small>确认后保存到云端，所有设备同步</small>}
         </div>
       )}
       {(isOpen || expanded) && (

@@ -2,13 +2,16 @@ import * as v from 'valibot'
 import type { DisplayItem } from '../../../common/conversation/index.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 
 const createTool = 'vrd_local_plan_create'
 const longestDetail = 200_000
 
 // The card is the only way to decide a local proposal, so an odd detail is left out rather than costing the card.
 const ifGiven = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
-const textIfGiven = ifGiven(v.string())
+/** The user judges the plan by it. */
+const shownText = v.pipe(v.string(), v.transform(withoutDirectionMarks))
+const textIfGiven = ifGiven(shownText)
 
 const proposalSchema = v.object({
   proposalId: v.pipe(
@@ -20,8 +23,8 @@ const proposalSchema = v.object({
   expiresAt: v.string(),
   plan: v.object({
     id: v.string(),
-    title: v.string(),
-    note: v.string(),
+    title: shownText,
+    note: shownText,
     date: textIfGiven,
     time: textIfGiven,
     repeat: textIfGiven,
@@ -30,7 +33,7 @@ const proposalSchema = v.object({
     endDate: textIfGiven,
     endTime: textIfGiven,
     timeZone: textIfGiven,
-    executionTarget: ifGiven(v.object({ kind: v.string(), target_id: v.string() })),
+    executionTarget: ifGiven(v.object({ kind: v.string(), target_id: shownText })),
     executionLabel: textIfGiven,
     sessionTarget: textIfGiven,
     projectId: textIfGiven,

@@ -45,6 +45,11 @@ test.each([
   expect(found && planScheduleText(found)).toBe(text)
 })
 
+test('a proposal can’t make its text read in another order', () => {
+  const found = proposalIn({ plan: { ...plan, title: 'a\u202eb', note: '删除 \u2067x' } })
+  expect(found?.plan).toMatchObject({ title: 'a_b', note: '删除 _x' })
+})
+
 async function aCard() {
   const desk = { state: 'pending', expansions: [] as boolean[] }
   const fake = new FakeDesktop().answerKinds('vrd:local-plan', {
