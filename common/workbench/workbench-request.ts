@@ -50,7 +50,8 @@ type ProjectRequest =
 
 /** Without a `projectId`, the selected project is meant. */
 type SessionRequest =
-  | { kind: 'sessionOpen'; id: string; projectId?: string; archived?: boolean; revision?: number }
+  /** With a project, a session that isn't archived is meant. Null also takes one that is. */
+  | { kind: 'sessionOpen'; id: string; projectId?: string; archived?: boolean | null; revision?: number }
   | { kind: 'sessionNew'; projectId?: string; revision?: number }
   | { kind: 'sessionArchive'; id: string; archived: boolean; projectId?: string; revision?: number }
   | { kind: 'sessionPin'; id: string; pinned: boolean; projectId?: string }

@@ -90,8 +90,8 @@ export const sessionQueries = {
   },
 } satisfies Queries
 
-async function openInProject(context: SessionContext, id: string, projectId: string, archived: boolean) {
-  const row = await scopedSession(context, id, projectId, archived)
+async function openInProject(context: SessionContext, id: string, projectId: string, archived: boolean | null) {
+  const row = await scopedSession(context, id, projectId, archived ?? undefined)
   await keepSelectionOnFailure(context, async () => {
     context.select(projectId, null, row.archived)
     // Its runtime starts while the list is read.

@@ -28,7 +28,11 @@ async function openRun(page: WorkspaceStore): Promise<void> {
   const { target, sessionId } = jump
   if (target?.kind === 'cloud_computer') {
     await page.moves.openCloudTarget({ computerId: target.target_id, projectId: target.project_id, sessionId })
-  } else if (await page.workbench.execute({ kind: 'sessionOpen', id: sessionId })) {
+    return
+  }
+  // The run may be an old one, of another project than the workspace shows.
+  const place = target ? { projectId: target.project_id, archived: null } : {}
+  if (await page.workbench.execute({ kind: 'sessionOpen', id: sessionId, ...place })) {
     page.showSession(null)
     page.selectTab('chat')
   }
