@@ -24,7 +24,13 @@ export async function aDraftStore(accountKey: () => string): Promise<DraftStore>
 
 /** Service and scheduler over a real store, with played sessions, at 08:00 on Monday 3 March 2025. */
 export async function someLocalPlans(plans: LocalPlan[] = [], given: { drafts?: PlanDrafts; hold?: boolean } = {}) {
-  const world = { account: 'ada', now: at('08:00'), refusal: undefined as Error | undefined, session: busySession }
+  const world = {
+    account: 'ada',
+    now: at('08:00'),
+    refusal: undefined as Error | undefined,
+    session: busySession,
+    isFull: false,
+  }
   const drafts = given.drafts ?? (await aDraftStore(() => world.account))
   const shared = {
     ...{ drafts, clock: { now: () => world.now }, findAccountKey: () => world.account },
@@ -35,8 +41,11 @@ export async function someLocalPlans(plans: LocalPlan[] = [], given: { drafts?: 
   const sessions = {
     async runLocalPlan(run: LocalPlanRun) {
       if (world.refusal) throw world.refusal
-      return { sessionId: `session-${started.push(run)}`, projectId: run.projectId, turnId: 'turn' }
+      const sessionId = `session-${started.push(run)}`
+      if (world.isFull) return { sessionId: `draft:${sessionId}`, projectId: run.projectId }
+      return { sessionId, projectId: run.projectId, turnId: 'turn' }
     },
+    currentSessionId: (id: string) => id.replace('draft:', ''),
     stopLocalPlan: async (id: string) => void stopped.push(id),
   }
   const begin = () => {

@@ -17,6 +17,7 @@ import { isExecuting } from './open/assert-idle.ts'
 import { type LocalPlanRun, planSession, runLocalPlan, stopLocalPlan } from './plans/local-plan-runs.ts'
 import { SessionContext } from './session-context.ts'
 import type { SessionEvents, SessionManagerDependencies } from './session-dependencies.ts'
+import { currentSessionId } from './state/desktop-state.ts'
 import { attentionCounts, taskStatus } from './status/task-status.ts'
 import { action } from './workbench/action.ts'
 import { assertProjectArchivable } from './workbench/assert-project-archivable.ts'
@@ -85,6 +86,7 @@ export class SessionManager {
   readonly planOptions = (projectId?: unknown) => this.context.whenReady(() => planOptions(this.context, projectId))
   readonly planSession = (projectId: string, sessionId: string) =>
     this.context.whenReady(() => planSession(this.context, projectId, sessionId))
+  readonly currentSessionId = (sessionId: string) => currentSessionId(this.context.data, sessionId)
   readonly stopLocalPlan = (sessionId: string) => this.context.whenReady(() => stopLocalPlan(this.context, sessionId))
 
   runLocalPlan(request: LocalPlanRun) {

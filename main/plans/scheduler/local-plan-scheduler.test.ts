@@ -38,6 +38,21 @@ test('a run in whose middle the last process ended is closed at the next start',
   expect(await plan(1)).toMatchObject({ ...failed, latestResult: { summary: '本地执行启动失败' } })
 })
 
+test('a run whose message had to wait for its turn still takes the agent’s report, and ends with that turn', async () => {
+  const plans = ['reported', 'silent'].map(id => aLocalPlan({ id }))
+  const { world, tickAt, endTurn, started, tool, plan } = await someLocalPlans(plans)
+  world.isFull = true
+  await tickAt('09:00')
+  const report = { plan_id: 'reported', execution_id: started[0]?.localPlan?.executionId, status: 'success' }
+  await tool('record_result', { ...report, summary: '好' })
+  await endTurn('session-1')
+  await endTurn('session-2')
+  expect([await plan(), await plan(1)]).toMatchObject([
+    { lastRunStatus: 'success', latestResult: { summary: '好' } },
+    { lastRunStatus: 'waiting_result', activeExecutionId: undefined },
+  ])
+})
+
 test('a start that is refused is recorded, and not tried again', async () => {
   const { world, tickAt, started, plan } = await someLocalPlans([aLocalPlan()])
   world.refusal = new Error('The project is archived')

@@ -7,7 +7,7 @@ import { isActiveAgentPlan } from './due-occurrence.ts'
 import type { ScheduledPlans } from './scheduled-plans.ts'
 
 export interface PlanRunDependencies {
-  sessions: Pick<SessionManager, 'runLocalPlan' | 'stopLocalPlan'>
+  sessions: Pick<SessionManager, 'runLocalPlan' | 'stopLocalPlan' | 'currentSessionId'>
   executions: PlanExecutions
   clock: Clock
   /** For a failure that no user sees. */
@@ -61,13 +61,15 @@ export class PlanRuns {
   async finishWindow(plans: ScheduledPlans, plan: LocalPlan, now: number): Promise<boolean> {
     const window = this.activeWindows.get(plan.id)
     if (!window || now < window.endAt || plan.lastRunStatus !== 'running') return false
+    const { sessions, report } = this.dependencies
+    const sessionId = sessions.currentSessionId(window.sessionId)
     this.activeWindows.delete(plan.id)
-    this.plannedStops.add(window.sessionId)
+    this.plannedStops.add(sessionId)
     try {
-      await this.dependencies.sessions.stopLocalPlan(window.sessionId)
+      await sessions.stopLocalPlan(sessionId)
     } catch (error) {
-      this.dependencies.report(error)
-      this.plannedStops.delete(window.sessionId)
+      report(error)
+      this.plannedStops.delete(sessionId)
       await plans.markFailed(plan.id, '时段结束时停止执行失败')
     }
     return true
@@ -75,11 +77,12 @@ export class PlanRuns {
 
   /** Returns the plans whose run this turn was. */
   async endTurn(plans: ScheduledPlans, all: LocalPlan[], turn: EndedTurn): Promise<LocalPlan[]> {
-    const { executions, report } = this.dependencies
+    const { executions, sessions, report } = this.dependencies
     const { sessionId } = turn
+    const isItsSession = ({ lastRunSessionId: id }: LocalPlan) => id && sessions.currentSessionId(id) === sessionId
     const hasCompleted = this.plannedStops.delete(sessionId) || turn.status === 'completed'
     const ended: LocalPlan[] = []
-    for (const plan of all.filter(({ lastRunSessionId }) => lastRunSessionId === sessionId)) {
+    for (const plan of all.filter(isItsSession)) {
       const executionId =
         this.executionIds.get(plan.id) ?? plan.activeExecutionId ?? executions.findOpen(plan.id, sessionId)
       if (!executionId && plan.lastRunStatus !== 'running') continue
@@ -117,7 +120,8 @@ export class PlanRuns {
       sessionId: plan.sessionId,
       localPlan: { planId: plan.id, executionId },
     })
-    executions.bind(executionId, { owner, sessionId, threadId: sessionId, turnId })
+    // A message that is held back has no turn yet, and its session gets another id with the first one.
+    executions.bind(executionId, { owner, sessionId, threadId: turnId && sessionId, turnId })
     this.executionIds.set(plan.id, executionId)
     await plans.mutate(plan.id, stored => {
       stored.lastRunSessionId = sessionId
