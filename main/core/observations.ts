@@ -49,7 +49,8 @@ export function createTraceContext(requestId = newId()): TraceContext {
   }
 }
 
-/** The same fact gets the same id, however often it is reported. */
+/** The same fact gets the same id, however often it is reported. It has the fixed digits of an id that is drawn. */
 export function deterministicEventId(owner: string, eventName: string, key: string): string {
-  return uuidOf([owner, eventName, key].join('\n'))
+  const id = uuidOf([owner, eventName, key].join('\n'))
+  return `${id.slice(0, 14)}4${id.slice(15, 19)}8${id.slice(20)}`
 }
