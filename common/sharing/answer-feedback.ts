@@ -29,8 +29,10 @@ export interface AnswerFeedbackState {
   request_id?: string | null
 }
 
-/** A reaction's receipt holds the new state, a report's the ticket. */
-export type AnswerFeedbackReceipt = Partial<AnswerFeedbackState> & { ticket_no?: string }
+export interface AnswerFeedbackReceipt {
+  /** Of a report. */
+  ticket_no?: string | null
+}
 
 export const answerFeedbackCategories = ['unspecified', 'inaccurate', 'unhelpful', 'format', 'tool', 'other'] as const
 

@@ -40,13 +40,14 @@ const sourceRequest = v.object({
   cloudComputerId: v.optional(v.unknown()),
 })
 
-const stateEntries = {
+const stateSchema = v.object({
   state: v.picklist(['dislike', 'none']),
   revision: v.number(),
   request_id: v.nullish(v.string()),
-}
-const statesSchema = v.object({ items: v.looseTuple([v.object(stateEntries)]) })
-const receiptSchema = v.partial(v.object({ ...stateEntries, ticket_no: v.string() }))
+})
+const statesSchema = v.object({ items: v.looseTuple([stateSchema]) })
+// Only what is read of it: a surprise in any other field would make a failure of a report that was taken.
+const receiptSchema = v.object({ ticket_no: v.nullish(v.string()) })
 
 /** Serves `vrd:answer-feedback`. It repeats nothing by itself: the window keeps each operation's id, and asks. */
 export class AnswerFeedbackService {

@@ -17,7 +17,7 @@ function anAnswer(code?: string) {
     reaction: ({ state, expectedRevision }) => {
       known = { state, revision: expectedRevision + 1 }
       if (code && reactions().length === 1) throw new DesktopError(code, '未确认')
-      return { receipt: known }
+      return { receipt: {} }
     },
   })
   const reactions = () => fake.askedKind('vrd:answer-feedback', 'reaction')

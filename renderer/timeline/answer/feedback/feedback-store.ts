@@ -113,7 +113,7 @@ export class FeedbackStore extends Store<FeedbackState> {
     return operation
   }
 
-  private async findTicket({ id: operationId }: FeedbackOperation): Promise<string | undefined> {
+  private async findTicket({ id: operationId }: FeedbackOperation): Promise<string | null | undefined> {
     const { revision } = this.dependencies
     const result = await askDesktop(() => window.desktop.answerFeedback({ kind: 'operation', operationId, revision }))
     return hasCode(result, 'OPERATION_NOT_FOUND') ? undefined : valueOrThrow(result).receipt?.ticket_no
