@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { emptyInteractions, isFinalStatus, isRecovering } from '../../../common/conversation/index.ts'
-import { systemClock } from '../../../lib/pure/clock.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { processesNaming } from '../../../tests/support/machine/processes.ts'
 import { faults, steps } from '../../../tests/support/services.ts'
@@ -129,9 +128,10 @@ test('a silent gateway is waited for and shown as that, and is not asked again',
   await host.write('message-1')
   await expect.poll(() => connection.state.items.at(-1)?.text, patiently).toBe('一')
 
-  const now = vi.spyOn(systemClock, 'now').mockImplementation(() => Date.now() + 20_000)
+  const elapsed = performance.now.bind(performance)
+  const now = vi.spyOn(performance, 'now').mockImplementation(() => elapsed() + 20_000)
   await expect.poll(() => connection.state.modelActivity, patiently).toBe('waiting')
-  now.mockImplementation(() => Date.now() + 120_000)
+  now.mockImplementation(() => elapsed() + 120_000)
   await expect.poll(() => connection.state.modelActivity, patiently).toBe('long_running')
   now.mockRestore()
   thinking.resolve()
