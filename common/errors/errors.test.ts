@@ -10,6 +10,7 @@ test('our own errors pass unchanged', () => {
 
 test.each<[unknown, string]>([
   [new Error('SESSION_CHANGED'), 'SESSION_CHANGED'],
+  [new Error('MCP_CONFIG_INVALID'), 'MCP_CONFIG_INVALID'],
   [errorWith({ code: -32000, runtimeCode: 'RUNTIME_TIMEOUT' }), 'RUNTIME_TIMEOUT'],
   [errorWith({ code: 'ENOSPC' }), 'DISK_FULL'],
   [Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' }), 'DISK_FULL'],

@@ -1,7 +1,10 @@
+import { DesktopError } from '../../../common/errors/index.ts'
 import { isSettled } from '../questions/record-changes.ts'
 import { settleHitlRecords } from '../questions/settle-records.ts'
 import { threadFence } from '../request-host.ts'
 import { type ReconciliationHost, turnItemPages } from './turn-item-pages.ts'
+
+const unsettled = (message: string) => new DesktopError('UNAVAILABLE', message)
 
 /** Looks in the history for the answer that the runtime received. It sends nothing again. */
 export async function reconcileHitl(
@@ -13,7 +16,7 @@ export async function reconcileHitl(
   const { threadId } = host.state
   const findRecord = () => host.state.interactions?.hitl?.[key]
   const record = findRecord()
-  if (!record?.turnId || !client || !threadId) throw new Error('请重新打开会话以核对答复。')
+  if (!record?.turnId || !client || !threadId) throw unsettled('请重新打开会话以核对答复。')
   const fence = threadFence(host)
   const check = () => {
     if (!fence.holds) throw new Error('HITL_STALE')
@@ -35,5 +38,5 @@ export async function reconcileHitl(
     check()
     if (isSettled(findRecord() ?? record)) return
   }
-  throw new Error('暂未找到已接收答案的记录。不会自动重发，可停止后重新继续任务。')
+  throw unsettled('暂未找到已接收答案的记录。不会自动重发，可停止后重新继续任务。')
 }

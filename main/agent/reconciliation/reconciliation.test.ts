@@ -34,7 +34,10 @@ test('an uncertain answer is settled from the history, even if its item is not l
     host.records[record.key] = record
     return reconcileHitl(host, record.key, host.persist).finally(() => expect(host.responses).toEqual([]))
   }
-  await expect(reconcile(call)).rejects.toThrow('暂未找到已接收答案的记录')
+  await expect(reconcile(call)).rejects.toMatchObject({
+    message: expect.stringMatching(/^暂未找到已接收答案的记录/),
+    code: 'UNAVAILABLE',
+  })
   await reconcile({ ...call, ...reply })
   expect(record.status).toBe('answered')
 })
