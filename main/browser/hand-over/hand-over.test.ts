@@ -22,6 +22,7 @@ test('the tab that the agent drives is locked and read-only for the user, whose 
   await act({ kind: 'reload', tabId })
   expect([control.lease.phase, page.placement.locked]).toEqual(['human', false])
   await expect(asAgent({ kind: 'navigate', tabId, url: 'b.org' })).rejects.toThrow('HUMAN_CONTROL')
+  expect((await asAgent({ kind: 'state' })).control).toBe('human')
 })
 
 type Setting = Awaited<ReturnType<typeof aDrivenTab>>

@@ -31,6 +31,7 @@ export async function performAsAgent(
 ): Promise<BrowserTaskState> {
   const { browser, control } = dependencies
   const { kind } = request
+  if (kind === 'state') return browser.state(task)
   checkRequest(dependencies, task, request)
   await before?.()
   checkRequest(dependencies, task, request)
@@ -40,7 +41,7 @@ export async function performAsAgent(
   if (kind === 'agentControl' && request.operation === 'resume') throw new Error('RESUME_TRANSACTION_REQUIRED')
   if (kind === 'agentControl') await control.of(task.id).pause()
   else if (claimingKinds.includes(kind)) await takeTab(dependencies, task, request, after)
-  else if (kind !== 'state') await carryOut(browser, task, request)
+  else await carryOut(browser, task, request)
   browser.changed(task)
   return browser.state(task)
 }
