@@ -20,7 +20,7 @@ import { PaneNotices, useListErrors } from '../page/pane-parts.tsx'
 import { useChatPane } from '../page/use-chat-pane.ts'
 import { CollaborationSyncNotice } from '../parts/status-notices.tsx'
 import type { MessageHost } from '../rows/message-host.ts'
-import { collaborationErrorText, shownFailure } from '../service/failures.ts'
+import { collaborationErrorText, isAccessLost, shownFailure } from '../service/failures.ts'
 import { MessageStream } from '../stream/message-stream.tsx'
 import { ConversationTools } from '../tools/conversation-tools.tsx'
 import { MessageCommentsDialog } from './dialogs/message-comments-dialog.tsx'
@@ -40,11 +40,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   const { groups, feedback, preferences } = messenger
   const errors = useListErrors(messenger)
   const mayMarkRead = useStore(preferences.group, () => preferences.group.canMarkRead(id))
-  const {
-    detail,
-    failure: detailFailure,
-    reload,
-  } = useGroupDetail(id, active, messenger.groupDetails, error => chat.dropIfRefused(error))
+  const { detail, failure: detailFailure, reload } = useGroupDetail(id, active, messenger.groupDetails, takeRefusal)
   const summary = useLastKnown(useStore(groups, state => state.groups.find(group => group.group_id === id)))
   const [showsMembers, setShowsMembers] = useState(false)
   const [discussed, onDiscuss] = useState<CollaborationMessage>()
@@ -64,6 +60,14 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
     messages.some(message => message.message_id === discussed?.message_id && !isRecalled(message)),
   )
   if (discussed && !(active && isDiscussable)) onDiscuss(undefined)
+
+  function takeRefusal(error: unknown): void {
+    chat.dropIfRefused(error)
+    if (summary || !isAccessLost(error)) return
+    // A group that was open at the last visit, or that a notice names, and that the user has left since.
+    messenger.forget({ kind: 'group', id })
+    feedback.showError(collaborationErrorText(error, translate('group.messagesFailed')))
+  }
 
   const sendGroupUnit: UnitSender = async (unit, key, save) => {
     try {
