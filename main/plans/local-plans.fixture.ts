@@ -7,8 +7,8 @@ import { DraftStore } from '../sessions/drafts/draft-store.ts'
 import type { CompletedTurn, LocalPlanRun } from '../sessions/index.ts'
 import { LocalPlanService } from './local/local-plan-service.ts'
 import type { PlanDrafts } from './local/plan-workspace.ts'
-import type { SessionState } from './migration/settle-run.ts'
 import { LocalPlanScheduler } from './scheduler/local-plan-scheduler.ts'
+import type { SessionState } from './scheduler/run-end.ts'
 
 const at = (time: string) => new Date(time.length > 5 ? time : `2025-03-03T${time}`).getTime()
 

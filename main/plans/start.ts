@@ -9,8 +9,8 @@ import { cloudPlanAdapter } from './cloud/cloud-plan-tool.ts'
 import { CloudPlansService } from './cloud/cloud-plans-service.ts'
 import { LocalPlanService } from './local/local-plan-service.ts'
 import { PlanMigration } from './migration/plan-migration.ts'
-import type { SessionState } from './migration/settle-run.ts'
 import { LocalPlanScheduler } from './scheduler/local-plan-scheduler.ts'
+import type { SessionState } from './scheduler/run-end.ts'
 
 /** What the plans need of remote access, which lies on a floor above them. */
 interface RemotePorts {
@@ -33,7 +33,7 @@ interface StartDependencies
 
 const allProjects: RemoteScope = { scope: 'account-projects', workspace: '', node_id: '', host_token: '' }
 
-export function startPlans(dependencies: StartDependencies) {
+export function startPlans(dependencies: StartDependencies): void {
   const { account, accountSwitch, agentHost, sessionManager, shutdown, registerHandler } = dependencies
   const shared = sharedOf(dependencies)
   const local = new LocalPlanService(shared)
@@ -52,7 +52,6 @@ export function startPlans(dependencies: StartDependencies) {
   agentHost.localPlanAdapter = cloud?.adapter ?? local
   registerLocalPlanChannel(registerHandler, { account, local, cloud: cloud?.service })
   planScheduler.start()
-  return { planScheduler }
 }
 
 function startCloudPlans(dependencies: StartDependencies, local: LocalPlanService, scheduler: LocalPlanScheduler) {

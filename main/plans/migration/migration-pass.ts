@@ -9,6 +9,7 @@ import { type CloudPlansService, readAnswer } from '../cloud/cloud-plans-service
 import { migrationStateKey } from '../local/plan-executions.ts'
 import { workspaceKey } from '../local/plan-workspace.ts'
 import type { LocalPlanScheduler } from '../scheduler/local-plan-scheduler.ts'
+import type { RunEndDependencies } from '../scheduler/run-end.ts'
 import { legacyPlanToCloudConfig, withoutLostPlaces } from './legacy-config.ts'
 import {
   backupKey,
@@ -19,10 +20,10 @@ import {
   sourceSchema,
   sourcesOf,
 } from './migration-records.ts'
-import { reconcileMigration, type SettleDependencies } from './settle-run.ts'
+import { reconcileMigration } from './settle-run.ts'
 import { canonicalPlanJson, hashPlanJson, mergedWithBackup, type StoredPlan } from './stored-plans.ts'
 
-export interface MigrationDependencies extends SettleDependencies {
+export interface MigrationDependencies extends RunEndDependencies {
   account: AccountClient
   service: CloudPlansService
   scheduler: Pick<LocalPlanScheduler, 'quiesceForCloud'>

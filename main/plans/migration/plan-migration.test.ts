@@ -6,8 +6,8 @@ import { aCloudAccount } from '../cloud-account.fixture.ts'
 import { workspaceKey } from '../local/plan-workspace.ts'
 import { aDraftStore } from '../local-plans.fixture.ts'
 import { LocalPlanScheduler, type SchedulerDependencies } from '../scheduler/local-plan-scheduler.ts'
+import type { SessionState } from '../scheduler/run-end.ts'
 import { PlanMigration } from './plan-migration.ts'
-import type { SessionState } from './settle-run.ts'
 
 const result = {
   id: 'result-1',

@@ -26,7 +26,7 @@ test.each([
 test('a run in whose middle the last process ended is closed at the next start', async () => {
   const running = { lastRunStatus: 'running', lastRunAt: '2025-03-03T00:00:00.000Z' } as const
   const { world, restart, tickAt, plan } = await someLocalPlans([
-    aLocalPlan({ repeat: 'once', activeExecutionId: 'cut off', lastRunSessionId: 'old', ...running }),
+    aLocalPlan({ repeat: 'once', activeExecutionId: 'cut off', lastRunSessionId: 'draft:old', ...running }),
     aLocalPlan({ id: 'sessionless', activeExecutionId: 'never sent', ...running }),
   ])
   const turnTimings = { turn: { status: 'interrupted', startedAt: Date.parse(running.lastRunAt) + 5000 } } as const

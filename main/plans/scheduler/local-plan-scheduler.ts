@@ -4,13 +4,13 @@ import { fieldsOf } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
 import type { CompletedTurn } from '../../sessions/index.ts'
-import { findRunEnd, type SettleDependencies } from '../migration/settle-run.ts'
 import { dueOccurrence, eventOccurrence, isActiveAgentPlan } from './due-occurrence.ts'
 import { matchesEvent } from './event-match.ts'
 import { type PlanRunDependencies, PlanRuns } from './plan-runs.ts'
+import { findRunEnd, type RunEndDependencies } from './run-end.ts'
 import { ScheduledPlans } from './scheduled-plans.ts'
 
-export interface SchedulerDependencies extends SettleDependencies, PlanRunDependencies {
+export interface SchedulerDependencies extends RunEndDependencies, PlanRunDependencies {
   turns: EventSource<{ 'local-turn-completed': [turn: CompletedTurn] }>
   /** Where plans move to the cloud, no run starts here; those that exist are still followed. */
   holdNewExecutions: boolean

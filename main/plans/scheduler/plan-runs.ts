@@ -78,7 +78,7 @@ export class PlanRuns {
   /** Returns the plans whose run this turn was. */
   async endTurn(plans: ScheduledPlans, all: LocalPlan[], turn: EndedTurn): Promise<LocalPlan[]> {
     const { executions, sessions, report } = this.dependencies
-    const { sessionId } = turn
+    const sessionId = sessions.currentSessionId(turn.sessionId)
     const isItsSession = ({ lastRunSessionId: id }: LocalPlan) => id && sessions.currentSessionId(id) === sessionId
     const hasCompleted = this.plannedStops.delete(sessionId) || turn.status === 'completed'
     const ended: LocalPlan[] = []
