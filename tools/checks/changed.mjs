@@ -2,24 +2,28 @@
 
 import { execFileSync } from 'node:child_process'
 
-const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge']
+const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge', 'workers']
 
 /** Each file that runs or loads something built, with the folders that it is built from. */
 export const loaders = {
-  'tests/support/installation.ts': [...mainProcess, 'workers', 'renderer', 'runtime', 'services', 'resources'],
+  'tests/support/installation.ts': [...mainProcess, 'renderer', 'runtime', 'services', 'resources'],
   'tests/support/window/headless-window.ts': ['lib/pure', 'common', 'bridge', 'renderer', 'tests/gallery'],
   'tests/support/machine/programs.ts': [
     ...mainProcess,
-    'tests/crashes',
-    'tests/exactly-once',
-    'tests/update-kills',
     'runtime/mcp',
+    'services',
+    'tests/books',
+    'tests/cloud-computers',
+    'tests/component-kills',
+    'tests/crashes',
+    'tests/drive-kills',
+    'tests/exactly-once',
+    'tests/queue-kills',
+    'tests/update-kills',
   ],
   'tests/support/runtime/runtime-client.ts': ['lib', 'common/runtime', 'runtime'],
   'main/core/runtime-integrity/runtime-check.test.ts': ['lib', 'common/runtime', 'runtime'],
   'runtime/program-folder.test.ts': ['lib', 'common/runtime', 'runtime'],
-  'services/main.test.ts': ['services'],
-  'tools/launch/local-services.test.ts': ['services'],
   'shell/tests/running-shell.fixture.ts': ['lib/pure', 'shell', 'bridge'],
 }
 
