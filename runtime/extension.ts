@@ -54,7 +54,7 @@ export interface ExtensionHost {
   /** Writes to the home's log file. Nothing but the protocol may go to the standard output. */
   log: Log
   notify<Method extends NotificationMethod>(method: Method, params: Notifications[Method]): void
-  /** One request outside any thread, without tools. Answers the model's text. */
+  /** One request outside any thread, without tools. Returns the model's text. */
   askModel(question: ModelQuestion, signal: AbortSignal): Promise<string>
   /** The home's root threads that have a turn and none running, the latest first. */
   pastThreads(): PastThread[]

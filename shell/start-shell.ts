@@ -12,7 +12,7 @@ import { PageServer } from './pages/page-server.ts'
 import { thisSystem } from './systems/this-system.ts'
 
 /**
- * Resolves as soon as Chromium is on its way, so that the application starts up beside it. Answers nothing when another
+ * Resolves as soon as Chromium is on its way, so that the application starts up beside it. Returns nothing when another
  * process runs on the same user-data folder; that one hears `second-instance`.
  */
 export async function startShell(options: ShellOptions, host: Host = thisProcess): Promise<Shell | undefined> {

@@ -7,7 +7,7 @@ export function fail(line) {
   process.exit(1)
 }
 
-/** Runs a program with its output shown, and answers whether it succeeded. */
+/** Runs a program with its output shown, and returns whether it succeeded. */
 export function run(program, args, options = {}) {
   return spawnSync(program, args, { stdio: 'inherit', shell: process.platform === 'win32', ...options }).status === 0
 }

@@ -37,7 +37,7 @@ export class SealedStore<T> {
     private readonly parse: (stored: unknown) => T,
   ) {}
 
-  /** Answers nothing for a missing file, and throws for one that is there but can't be read. */
+  /** Returns nothing for a missing file, and throws for one that is there but can't be read. */
   read(): Promise<T | undefined> {
     return this.queue.run(async () => {
       this.unreadable = true

@@ -3,7 +3,7 @@ export class Timers {
   private readonly running = new Set<NodeJS.Timeout>()
   private closed = false
 
-  /** Answers the function that cancels the timer. */
+  /** Returns the function that cancels the timer. */
   after(delayMs: number, action: () => void): () => void {
     const cancel = this.keep(
       setTimeout(() => {

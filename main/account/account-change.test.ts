@@ -84,7 +84,7 @@ async function aScene(changeAt: number, change: Change) {
   return scene
 }
 
-/** `play` answers whether the work came to its end, which it must when nothing changes. */
+/** `play` returns whether the work came to its end, which it must when nothing changes. */
 async function changeAtEveryWait(change: Change, play: (scene: Scene) => Promise<boolean>): Promise<void> {
   for (let changeAt = 0; ; changeAt++) {
     const scene = await aScene(changeAt, change)

@@ -62,7 +62,7 @@ export class AgentTree {
     return isBusy ? 'queued' : 'submitted'
   }
 
-  /** Answers false when the agent isn't at work, and so hears nothing. */
+  /** Returns false when the agent isn't at work, and so hears nothing. */
   steer(child: StoredThread, input: InputPart[]): boolean {
     const turn = this.runner.find(child.id)
     if (!turn || turn.signal.aborted) return false
@@ -83,7 +83,7 @@ export class AgentTree {
     await Promise.all(ids.map(id => this.runner.interrupt(id)))
   }
 
-  /** Answers whether something came into the thread's inbox in time. */
+  /** Returns whether something came into the thread's inbox in time. */
   waitForMail(threadId: string, timeoutMs: number, signal: AbortSignal): Promise<boolean> {
     if (this.core.store.conversations.inbox(threadId).length > 0) return Promise.resolve(true)
     return new Promise(resolve => {

@@ -87,7 +87,7 @@ export class Terminal {
     signal.removeEventListener('abort', giveUp)
   }
 
-  /** Ends it with everything it started, and answers whether all of that is gone. */
+  /** Ends it with everything it started, and returns whether all of that is gone. */
   stop(): Promise<boolean> {
     if (!this.ending && this.cause === 'exited') this.cause = 'stopped'
     this.stopping ??= this.endProcesses().finally(() => {

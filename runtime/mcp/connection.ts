@@ -31,7 +31,7 @@ export class Connection {
     return this.lost
   }
 
-  /** Answers the server's tools. */
+  /** Returns the server's tools. */
   async open(): Promise<RemoteTool[]> {
     const timeout = this.settings.startup_timeout_sec * 1000
     const deadline = performance.now() + timeout

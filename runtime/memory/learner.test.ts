@@ -46,7 +46,7 @@ async function aMemory() {
       ])
     },
     copy: (from: string, to: string) => add(to, threads.get(from)?.items ?? []),
-    /** Answers the transcripts that the extraction model was shown. */
+    /** Returns the transcripts that the extraction model was shown. */
     async startUp(model = echo) {
       const read: string[] = []
       await new Learner(store, settings, {

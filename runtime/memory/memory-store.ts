@@ -88,7 +88,7 @@ export class MemoryStore {
     return this.database.all(`SELECT ${noteColumns} FROM notes WHERE NOT consolidated ORDER BY id`)
   }
 
-  /** Answers whether it was kept. */
+  /** Returns whether it was kept. */
   addNote(epoch: number, note: NewNote): boolean {
     return this.within(epoch, () => {
       const values = { ...note, now: this.clock.now() }
@@ -140,7 +140,7 @@ export class MemoryStore {
     this.database.run('INSERT OR REPLACE INTO state VALUES (1, :epoch, :enabled, :learnFromMs, :summary)', values)
   }
 
-  /** Writes only while memory is on and its epoch is still the given one. Answers whether it did. */
+  /** Writes only while memory is on and its epoch is still the given one. Returns whether it did. */
   private within(epoch: number, write: () => void): boolean {
     return this.database.transaction(() => {
       const state = this.state()

@@ -18,7 +18,7 @@ const refusals = {
 
 /**
  * Asks the user to allow a command, or else a file change, that goes beyond the turn's sandbox.
- * Answers nothing when they did, else what the model should be told. Only a plain "accept" is a yes.
+ * Returns nothing when they did, else what the model should be told. Only a plain "accept" is a yes.
  */
 export async function refusalOf(context: ToolContext, question: Question): Promise<string | undefined> {
   if (context.permissions.approvalPolicy === 'never') return refusals.cannotAsk

@@ -53,7 +53,7 @@ export class Database {
     return this.prepare(sql).all(values)
   }
 
-  /** Answers how many rows it changed. */
+  /** Returns how many rows it changed. */
   run(sql: string, values: Values = {}): number {
     return Number(this.prepare(sql).run(values).changes)
   }

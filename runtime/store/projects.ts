@@ -39,7 +39,7 @@ export class Projects {
     )
   }
 
-  /** A known key answers its project and changes nothing. */
+  /** A known key returns its project and changes nothing. */
   create({ name, roots, idempotencyKey }: CheckedParams<'project/create'>, threadIds: string[] = []): ProjectRecord {
     return this.database.transaction(() => {
       const known = this.database.get<ProjectRow>('SELECT * FROM projects WHERE idempotency_key = :idempotencyKey', {

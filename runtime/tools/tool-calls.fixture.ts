@@ -17,7 +17,7 @@ export const projectOnly: TurnOptions = {
   sandboxPolicy: { type: 'workspaceWrite', excludeSlashTmp: true },
 }
 
-/** A whole turn in which the model makes one call. Answers what the model was told. */
+/** A whole turn in which the model makes one call. Returns what the model was told. */
 export async function callTool(
   { model, thread }: Session,
   name: string,

@@ -46,7 +46,7 @@ export class AgentLoop {
     )
   }
 
-  /** One model request with its calls. Answers whether the model waits for their results. */
+  /** One model request with its calls. Returns whether the model waits for their results. */
   async step(): Promise<boolean> {
     const toolbox = await Toolbox.gather(this.core, this.turn, this.facts)
     const conversation = this.turn.conversation()

@@ -144,7 +144,7 @@ export class AnswerReader {
   }
 }
 
-/** Answers as much of the delta as there was room for. */
+/** Returns as much of the delta as there was room for. */
 function appendToPart(parts: string[], index: number, delta: string): string {
   const piece = delta.slice(0, itemTextLength - parts.reduce((length, part) => length + part.length, 0))
   while (parts.length <= index) parts.push('')

@@ -36,7 +36,7 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
     return (await this.run(name, args, true)).value
   }
 
-  /** Answers the id of the object that the call returned, which stays in the page. */
+  /** Returns the id of the object that the call returned, which stays in the page. */
   async callForObject<Name extends keyof Api & string>(name: Name, ...args: Parameters<Api[Name]>): Promise<string> {
     const { objectId } = await this.run(name, args, false)
     if (!objectId) throw new Error(`${name} returned no object`)

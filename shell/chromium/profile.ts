@@ -35,7 +35,7 @@ export async function openProfile(folder: string): Promise<Profile> {
   return { folder, secret }
 }
 
-/** Sets a new profile up, and answers the secret of any. */
+/** Sets a new profile up, and returns the secret of any. */
 async function readOrCreate(folder: string): Promise<string> {
   const path = join(folder, 'page-secret')
   const kept = await unlessMissing(readFile(path, 'utf8'))

@@ -30,7 +30,7 @@ export class Session {
   private readonly calls = new Map<number, { method: string; answer: Deferred<unknown> }>()
   private hasEnded = false
 
-  /** `write` answers the id under which the call went out. */
+  /** `write` returns the id under which the call went out. */
   constructor(
     private readonly write: (method: string, params: unknown) => number,
     readonly id?: string,

@@ -5,7 +5,7 @@ import type { Session } from './session.ts'
 
 const windowTypes = ['page', 'app']
 
-/** Answers whether it takes the target. If so, the target waits until the keeper calls `resume`. */
+/** Returns whether it takes the target. If so, the target waits until the keeper calls `resume`. */
 export type TargetKeeper = (session: Session) => boolean
 
 /** Lets a new target's first document start. What was sent before, even unanswered, holds for that document. */

@@ -33,7 +33,7 @@ export class DialogHost {
     }
   }
 
-  /** Answers nothing when the window closes before `talk` is done: by the user, by the signal or with Chromium. */
+  /** Returns nothing when the window closes before `talk` is done: by the user, by the signal or with Chromium. */
   inWindow<T>(size: Size, talk: (dialog: DialogWindow) => Promise<T>, signal?: AbortSignal): Promise<T | undefined> {
     return this.modal(async () => {
       if (signal?.aborted) return undefined

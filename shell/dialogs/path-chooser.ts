@@ -8,7 +8,7 @@ import { kindOf, listFolder } from './folder-listing.ts'
 import { startingPoint } from './starting-point.ts'
 
 interface PathChooserDependencies {
-  /** Shows the view and answers what the user does next. */
+  /** Shows the view and returns what the user does next. */
   ask(view: PathChooserView): Promise<PathChooserAction>
   mayReplace(name: string): Promise<boolean>
 }

@@ -7,7 +7,7 @@ const site = `<!doctype html><title>A guest</title><body style="font: 14px sans-
   <p><button onclick="document.title = prompt('A new title?')">Dialog</button>
   <button onclick="navigator.geolocation.getCurrentPosition(() => {})">Permission</button> <input>`
 
-/** Answers what shows a guest page in the lower half of the window, and closes it the next time. */
+/** Returns what shows a guest page in the lower half of the window, and closes it the next time. */
 export function toggleGuest(shell: Shell, window: MainWindow, tell: (text: string) => void): () => Promise<string> {
   const options: PartitionOptions = {
     name: 'example',

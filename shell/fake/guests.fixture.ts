@@ -148,7 +148,7 @@ export class FakeGuest implements shell.Guest {
     this.stop()
   }
 
-  /** Answers the new guest, or nothing when the rules refuse it. */
+  /** Returns the new guest, or nothing when the rules refuse it. */
   openPopup(url: string, background = false): FakeGuest | undefined {
     if (!this.partition.rules.allowPopup({ url, background }, this)) return undefined
     const popup = this.partition.createGuest()

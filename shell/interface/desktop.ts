@@ -20,7 +20,7 @@ export interface Tray {
   isDestroyed(): boolean
 }
 
-/** The application's icon in the dock or task bar. Each call answers whether this system has such a thing. */
+/** The application's icon in the dock or task bar. Each call returns whether this system has such a thing. */
 export interface Dock {
   /** An empty text clears it. */
   setBadge(text: string): boolean

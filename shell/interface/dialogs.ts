@@ -39,10 +39,10 @@ export interface OpenDialogOptions extends SaveDialogOptions {
  * input from it; without it they stand alone.
  */
 export interface Dialogs {
-  /** Answers the index of the pressed button. */
+  /** Returns the index of the pressed button. */
   showMessageBox(options: MessageBoxOptions): Promise<number>
-  /** Answers the chosen paths, none when cancelled. A folder dialog can also make a new folder. */
+  /** Returns the chosen paths, none when cancelled. A folder dialog can also make a new folder. */
   showOpenDialog(options: OpenDialogOptions): Promise<string[]>
-  /** Answers nothing when cancelled. The user has agreed to replace a file that exists. */
+  /** Returns nothing when cancelled. The user has agreed to replace a file that exists. */
   showSaveDialog(options: SaveDialogOptions): Promise<string | undefined>
 }

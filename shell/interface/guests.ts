@@ -118,7 +118,7 @@ export interface Guest {
   /** Opens Chromium's print dialog, which doesn't tell how it ended. */
   print(): void
 
-  /** Awaits an expression in a world that shares only the DOM with the page's scripts, and answers its JSON value. */
+  /** Awaits an expression in a world that shares only the DOM with the page's scripts, and returns its JSON value. */
   evaluate(expression: string): Promise<unknown>
   /** Marks the text in all frames, whatever its case. `next` steps on from the last match. An empty text ends it. */
   find(text: string, options?: { next?: boolean; backwards?: boolean }): Promise<FindResult>
@@ -131,7 +131,7 @@ export interface Guest {
   /** One at a time. */
   attachDebugger(): Promise<GuestDebugger>
 
-  /** Closes unless the page has unsaved work and the rules let it stay. Answers whether the guest has gone. */
+  /** Closes unless the page has unsaved work and the rules let it stay. Returns whether the guest has gone. */
   requestClose(): Promise<boolean>
   /** Asks nobody and waits for nothing, so it also ends a page that hangs. */
   close(): void

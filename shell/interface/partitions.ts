@@ -74,7 +74,7 @@ export interface GuestRules {
   answerLogin?: Ask<LoginQuestion, { username: string; password: string } | undefined>
   /** The page is frozen meanwhile. Unless given, the shell asks the user in a box over the guest. */
   answerDialog?: Ask<DialogQuestion, DialogAnswer>
-  /** Answers the file's path, or nothing to cancel. The download runs meanwhile, and may outlive its guest. */
+  /** Returns the file's path, or nothing to cancel. The download runs meanwhile, and may outlive its guest. */
   placeDownload?(download: GuestDownload, guest: Guest): string | undefined | Promise<string | undefined>
 }
 

@@ -40,6 +40,6 @@ export interface Shell {
   readonly legacySecrets: LegacySecrets
   /** Once for the life of the process. */
   createWindow(options: WindowOptions): MainWindow
-  /** Answers nothing where the desktop has no tray. */
+  /** Returns nothing where the desktop has no tray. */
   createTray(icon: Bitmap): Promise<Tray | undefined>
 }

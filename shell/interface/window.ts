@@ -57,7 +57,7 @@ export interface MainWindow {
   /** Puts the window on the screen with this page of the application, and resolves at its `dom-ready`. */
   load(url: string): Promise<void>
   reload(): void
-  /** Runs an expression among the page's scripts, awaits it and answers its JSON value. */
+  /** Runs an expression among the page's scripts, awaits it and returns its JSON value. */
   evaluate(expression: string): Promise<unknown>
 
   show(): void

@@ -1,6 +1,6 @@
 import type { Preventable } from '../interface/application.ts'
 
-/** Tells the listeners of a step, and answers whether it may go on. */
+/** Tells the listeners of a step, and returns whether it may go on. */
 export function isAllowed(tell: (event: Preventable) => void): boolean {
   let allowed = true
   tell({

@@ -8,7 +8,7 @@ const fetchedFromBytes = 2 * MiB
 
 interface OutboxDependencies {
   send(frame: string | Uint8Array): void
-  /** Answers the path under which the page can fetch these bytes. */
+  /** Returns the path under which the page can fetch these bytes. */
   offer(bytes: Uint8Array): string
 }
 

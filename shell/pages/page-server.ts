@@ -29,7 +29,7 @@ export class PageServer implements Pages {
     this.server.on('upgrade', (request, socket, head) => this.upgrade(request, socket, head))
   }
 
-  /** Answers the port. */
+  /** Returns the port. */
   async listen(): Promise<number> {
     await once(this.server.listen(0, '127.0.0.1'), 'listening')
     return (this.server.address() as AddressInfo).port

@@ -44,7 +44,7 @@ export interface OperatingSystem {
   prepareChromium?(profileFolder: string): Promise<{ flags: string[]; env: NodeJS.ProcessEnv }>
   /** The application window that this Chromium has opened since the last call. */
   claimNewWindow?(chromiumPid: number): Promise<NativeWindow | undefined>
-  /** Answers nothing where the desktop has no file dialog to lend. */
+  /** Returns nothing where the desktop has no file dialog to lend. */
   showFileDialog?(request: FileDialogRequest, parent: NativeWindow | undefined): Promise<string[] | undefined>
   createTray?(name: string, icon: Bitmap): Promise<Tray | undefined>
   /** Returns the function that withdraws it, or nothing where the desktop has no service for notifications. */

@@ -30,7 +30,7 @@ export type PathChooserAction =
   { kind: 'open' | 'accept'; path: string } | { kind: 'make-folder'; name: string } | { kind: 'cancel' }
 
 export interface DialogHelper {
-  /** Answers the height that the box needs. */
+  /** Returns the height that the box needs. */
   drawMessageBox(view: MessageBoxView): number
   /** Also takes the maximise button away. */
   fixSize(): void

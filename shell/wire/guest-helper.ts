@@ -2,7 +2,7 @@
 
 export interface GuestHelper {
   start(shortcuts: readonly { key: string; shift?: boolean }[]): void
-  /** Marks the text and answers how often it is there. */
+  /** Marks the text and returns how often it is there. */
   markMatches(text: string): number
   /** Shows one of the marked matches, or none. */
   showMatch(index: number | null): void

@@ -46,7 +46,7 @@ export interface StageHelper {
   setZoom(id: number, factor: number): Promise<void>
   clearCache(id: number): Promise<void>
   blur(id: number): void
-  /** Answers whether the guest has the focus now. */
+  /** Returns whether the guest has the focus now. */
   lendFocus(id: number): boolean
   returnFocus(): void
   showDialog(id: number, view: PageDialogView): Promise<PageDialogChoice>

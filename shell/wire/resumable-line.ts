@@ -47,7 +47,7 @@ export class ResumableLine {
     this.newest = kept
   }
 
-  /** Answers whether the frame is for the line's user. */
+  /** Returns whether the frame is for the line's user. */
   hear(frame: string | object): boolean {
     const count = typeof frame === 'string' ? +frame : -1
     if (count >= 0) {

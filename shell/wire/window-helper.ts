@@ -23,9 +23,9 @@ export interface WindowHelper {
   showNotification(id: number, title: string, body: string, silent: boolean): void
   closeNotification(id: number): void
   setBadge(count: number): Promise<void>
-  /** Answers the file input that is to hold the dragged file. */
+  /** Returns the file input that is to hold the dragged file. */
   prepareDrag(): object
-  /** Lays a handle under the pointer and answers its place, or null when the mouse button is up. */
+  /** Lays a handle under the pointer and returns its place, or null when the mouse button is up. */
   placeDragHandle(icon: { width: number; height: number; rgba: number[] }): { x: number; y: number } | null
   /** Resolves true when the handle is dragged, and false when the button is let go first. */
   dragOutcome(): Promise<boolean>

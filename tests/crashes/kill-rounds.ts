@@ -30,7 +30,7 @@ interface Saved {
 
 /**
  * Kills a process that migrates and saves, again and again, and opens its folder after each kill. Throws when anything
- * but the last or the next state is found there. Answers the last thing that each process had told.
+ * but the last or the next state is found there. Returns the last thing that each process had told.
  */
 export async function killWhileWriting(folder: string, kills: number): Promise<string[]> {
   const program = await bundleProgram('tests/crashes/endless-writer.ts')

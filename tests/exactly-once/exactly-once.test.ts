@@ -27,7 +27,7 @@ async function aNewAttempt(services: TestServices, operation: string): Promise<A
   }
 }
 
-/** Answers whether the process came to its end before that step. */
+/** Returns whether the process came to its end before that step. */
 async function survives(given: Attempt, fatalStep: number): Promise<boolean> {
   const child = fork(doomedProgram, [JSON.stringify(given), String(fatalStep)], { execArgv: [], silent: true })
   const complaints = child.stderr && text(child.stderr)

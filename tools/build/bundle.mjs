@@ -11,7 +11,7 @@ export const sharedConfig = variant => ({
   define: { BUILD_VARIANT: JSON.stringify(variant) },
 })
 
-/** Bundles a program for Node and answers its path. Packages stay outside, unless `ssr` says otherwise. */
+/** Bundles a program for Node and returns its path. Packages stay outside, unless `ssr` says otherwise. */
 export async function bundleForNode(entry, outDir, { variant = {}, ssr = {}, emptyOutDir = true } = {}) {
   await build({
     ...sharedConfig(variant),

@@ -22,7 +22,7 @@ const receivedShare = under(
 )
 
 /**
- * Decides whether a request may be sent with the user's token, and answers the path to send.
+ * Decides whether a request may be sent with the user's token, and returns the path to send.
  * The order of the rules decides which refusal the user reads.
  */
 export function allowBusinessRequest(request: BusinessRequest): string {

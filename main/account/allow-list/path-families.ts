@@ -5,7 +5,7 @@ import { checkAssetOperation } from './asset-operations.ts'
 import { pattern, under } from './path-patterns.ts'
 import { distinctList, isPlainRead, type RequestParts, textMatching } from './request-parts.ts'
 
-/** Answers whether the family takes the request, or fails with a message of its own. */
+/** Returns whether the family takes the request, or fails with a message of its own. */
 type Rule = (request: RequestParts) => boolean
 
 const anyMethod: Rule = () => true

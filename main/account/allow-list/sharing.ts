@@ -33,7 +33,7 @@ const shareRoutes: Routes = {
 const fileEntry = under(root, `${snapshot}/local-files/entry_{hex32}`)
 const shareKey = /^vrd-share-[a-f0-9-]{36}(?:-[a-z]+-[0-9]+)?$/
 
-/** The allow-list of the share service, which the window's own requests can't reach. Answers the path to send. */
+/** The allow-list of the share service, which the window's own requests can't reach. Returns the path to send. */
 export function sharingRequestPath({ method, path, key, binary, form, body }: BusinessRequest): string {
   const uploadFits =
     method === 'POST' && fileEntry.test(path)

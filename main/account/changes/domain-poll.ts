@@ -42,7 +42,7 @@ export class DomainPoll {
     this.key = `business-sync-${domain}-user-${userId}`
   }
 
-  /** Never fails, and answers how long to wait before the next step. */
+  /** Never fails, and returns how long to wait before the next step. */
   async step(): Promise<number> {
     try {
       const page = await this.fetchPage()

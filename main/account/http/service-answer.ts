@@ -14,7 +14,7 @@ export type ChunkConsumer = (chunk: Uint8Array) => void | Promise<void>
 
 const utf8 = new TextDecoder()
 
-/** Answers `undefined` for bytes that aren't JSON. */
+/** Returns `undefined` for bytes that aren't JSON. */
 export function parseJsonBytes(bytes: Uint8Array): unknown {
   return parseJson(utf8.decode(bytes))
 }
@@ -95,7 +95,7 @@ export class ServiceAnswer {
     return value
   }
 
-  /** Answers nothing for a body that is too long, breaks off or isn't JSON. */
+  /** Returns nothing for a body that is too long, breaks off or isn't JSON. */
   async findJson(limitBytes: number): Promise<unknown> {
     try {
       return this.response.body ? parseJsonBytes(await readBounded(this.response.body, limitBytes)) : undefined
@@ -106,7 +106,7 @@ export class ServiceAnswer {
     }
   }
 
-  /** Reads no faster than the consumer takes the chunks, and answers how many bytes it got. */
+  /** Reads no faster than the consumer takes the chunks, and returns how many bytes it got. */
   async streamTo(consume: ChunkConsumer, limit: BodyLimit, incomplete: Refusal): Promise<number> {
     let size = 0
     try {

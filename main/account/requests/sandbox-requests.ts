@@ -64,7 +64,7 @@ export class SandboxRequests {
     return this.send('/assets/upload?scope=library', call, readUploadAnswer)
   }
 
-  /** `check` is asked before every step, and stops the download by throwing. Answers the number of bytes. */
+  /** `check` is asked before every step, and stops the download by throwing. Returns the number of bytes. */
   async sandboxDownload(jobId: string, artifactId: string, consume: ChunkConsumer, check: () => void): Promise<number> {
     if (!matches(jobId, jobIdForm) || !matches(artifactId, artifactIdForm)) throw invalidInput('无效产物。')
     const path = `/sandbox/jobs/${jobId}/artifacts/${encodeURIComponent(artifactId)}/content`

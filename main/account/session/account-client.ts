@@ -148,7 +148,7 @@ export class AccountClient {
     )
   }
 
-  /** Leaves the present account at once, and enters the one whose token `obtainToken` answers. */
+  /** Leaves the present account at once, and enters the one whose token `obtainToken` returns. */
   async signIn(obtainToken: (signal: AbortSignal) => Promise<string>): Promise<SettledAccountState> {
     this.dropPending()
     const session = this.nextSession()

@@ -34,7 +34,7 @@ export class AuthAttempt {
     this.record('OK')
   }
 
-  /** Answers the error for the caller. */
+  /** Returns the error for the caller. */
   fail(failure: DesktopError, accountChanged = false): DesktopError {
     this.record(failure.code, accountChanged)
     return withDiagnostics(failure, this.trace.context)

@@ -13,7 +13,7 @@ import {
 import { invalidInput } from '../../../common/errors/index.ts'
 import { fieldsOf, isTextBetween, matches } from '../../../lib/pure/records.ts'
 
-// Each of these checks what the window sent and answers the body for the service. Nothing else is copied into it.
+// Each of these checks what the window sent and returns the body for the service. Nothing else is copied into it.
 
 export function signInBody(request: unknown): SignInRequest {
   const { phone, password } = fieldsOf(request)

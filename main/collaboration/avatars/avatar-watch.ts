@@ -18,7 +18,7 @@ const delaysMs = {
 }
 
 export interface AvatarFeed {
-  /** Answers `null` when the service has no such feed. */
+  /** Returns `null` when the service has no such feed. */
   watchAvatarChanges(
     items: { path: string; known_revision: string }[],
     waitSeconds: number,

@@ -16,7 +16,7 @@ async function aCache({ memory = roomy, disk = roomy } = {}) {
   let cache = await open()
   onTestFinished(() => cache.close())
 
-  /** Reads one after the other, and answers which of them had to be downloaded. */
+  /** Reads one after the other, and returns which of them had to be downloaded. */
   async function downloadsFor(...paths: string[]): Promise<string[]> {
     const downloaded: string[] = []
     for (const path of paths) {

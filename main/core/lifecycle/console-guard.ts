@@ -9,7 +9,7 @@ type Console = Record<Method, (...values: never[]) => void>
 
 /**
  * A launcher that has gone closes our pipes, and the next log line would end the process. From then on that stream
- * stays silent instead. Answers the function that undoes the guard.
+ * stays silent instead. Returns the function that undoes the guard.
  */
 export function guardConsolePipes(console: Console, output: EventEmitter, errors: EventEmitter): () => void {
   const broken = new Set<EventEmitter>()

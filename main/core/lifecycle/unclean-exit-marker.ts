@@ -11,7 +11,7 @@ export class UncleanExitMarker {
     this.path = join(folder, 'session.active')
   }
 
-  /** Answers whether the previous run left its marker. */
+  /** Returns whether the previous run left its marker. */
   async start(): Promise<boolean> {
     const left = await unlessMissing(stat(this.path))
     await writeAtomic(this.path, 'active\n')

@@ -73,7 +73,7 @@ export class LocalStorageVault {
 
   /**
    * A damaged file and a wrong key look alike, and only a file that opens tells them apart. This comes before anything
-   * is sealed, or a wrong key would go on to vouch for itself. Answers false when there is nothing to try the key on.
+   * is sealed, or a wrong key would go on to vouch for itself. Returns false when there is nothing to try the key on.
    */
   private async proveKey(files: string[]): Promise<boolean> {
     if (files.length === 0) return false
@@ -94,7 +94,7 @@ export class LocalStorageVault {
     return metSealedFile ? 'opens-none' : 'nothing-sealed'
   }
 
-  /** Answers false for a damaged file, which is left to its service. */
+  /** Returns false for a damaged file, which is left to its service. */
   private async migrateFile(path: string, bytes: Buffer, keyIsProven: boolean): Promise<boolean> {
     if (sealedFile.hasMagic(bytes)) return sealedFile.unseal(this.key, bytes) !== undefined
     try {

@@ -25,7 +25,7 @@ export async function writePrivateFile(path: string, bytes: Uint8Array, { linkOn
   await syncDirectory(dirname(path))
 }
 
-/** Answers false when the file was there already. */
+/** Returns false when the file was there already. */
 export async function createPrivateFile(path: string, bytes: Uint8Array): Promise<boolean> {
   try {
     await writePrivateFile(path, bytes, { linkOnly: true })

@@ -56,7 +56,7 @@ class SealedFormat {
     }
   }
 
-  /** Answers nothing for bytes that were cut short, altered, or sealed with another key. */
+  /** Returns nothing for bytes that were cut short, altered, or sealed with another key. */
   unseal(key: Uint8Array, bytes: Uint8Array): string | undefined {
     const tagStart = this.magic.length + ivBytes
     const textStart = tagStart + tagBytes

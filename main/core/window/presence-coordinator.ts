@@ -45,7 +45,7 @@ export class PresenceCoordinator {
     this.publish()
   }
 
-  /** The user closes the window. Answers whether that was taken care of; if not, it may really close. */
+  /** The user closes the window. Returns whether that was taken care of; if not, it may really close. */
   close(toBackground: boolean): boolean {
     if (this.phase === 'quitting' || this.phase === 'osEnding') return false
     if (this.phase !== 'running' || this.cancelPendingHide) return true
@@ -67,7 +67,7 @@ export class PresenceCoordinator {
     this.publish()
   }
 
-  /** Answers whether the application went on to quit. A second request joins the first. */
+  /** Returns whether the application went on to quit. A second request joins the first. */
   requestQuit(steps: QuitSteps): Promise<boolean> {
     if (this.pendingQuit) return this.pendingQuit
     if (this.phase !== 'running') return Promise.resolve(false)

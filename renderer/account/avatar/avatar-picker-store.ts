@@ -80,7 +80,7 @@ export class AvatarPickerStore extends Store<AvatarPickerState> {
     this.set({ crop: { zoom, x, y } })
   }
 
-  /** Answers whether the picker is done. After a failure choice and framing are kept for another try. */
+  /** Returns whether the picker is done. After a failure choice and framing are kept for another try. */
   async confirm(save: (choice: AvatarChoice) => Promise<unknown>): Promise<boolean> {
     if (!canConfirm(this.state)) return false
     const { source, crop, chosenId } = this.state

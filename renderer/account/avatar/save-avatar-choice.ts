@@ -2,7 +2,7 @@ import { DesktopRequestClient } from '../../base/index.ts'
 
 export type AvatarChoice = { kind: 'builtin'; id: string } | { kind: 'upload'; blob: Blob }
 
-/** Answers the fields of the profile that changed. */
+/** Returns the fields of the profile that changed. */
 export function saveAvatarChoice(choice: AvatarChoice, revision: number): Promise<unknown> {
   if (choice.kind === 'builtin') {
     return DesktopRequestClient.post('/auth/avatar-selection', { avatar_id: choice.id }, { revision })

@@ -2,7 +2,7 @@ import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { MemoryRouter, type NavigateOptions } from './memory-router.ts'
 import { type Guard, NavigationSwitchGuard } from './switch-guard.ts'
 
-/** `prepare` runs once the guards have agreed, just before the move. Answers whether the move happened. */
+/** `prepare` runs once the guards have agreed, just before the move. Returns whether the move happened. */
 export type Navigate = (target: string | number, options?: NavigateOptions, prepare?: () => unknown) => Promise<boolean>
 
 export type Navigation = ReturnType<typeof createNavigation>

@@ -1,7 +1,7 @@
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 
-/** Answers whether its view may be left, after it saved or the user agreed. */
+/** Returns whether its view may be left, after it saved or the user agreed. */
 export type Guard = () => boolean | Promise<boolean>
 
 /** Lets switches happen one at a time, once every guard has agreed. Of those that wait, only the newest happens. */
@@ -26,7 +26,7 @@ export class NavigationSwitchGuard {
     this.queue = new SerialQueue()
   }
 
-  /** Answers whether the action ran. */
+  /** Returns whether the action ran. */
   request(action: () => unknown): Promise<boolean> {
     const ticket = ++this.sequence
     const isCurrent = () => ticket === this.sequence

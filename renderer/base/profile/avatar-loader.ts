@@ -11,7 +11,7 @@ const bootstrapSchema = v.object({
   principal: v.nullish(v.object({ id: v.string(), avatar_path: v.nullish(v.string()) })),
 })
 
-/** Answers `null` when there is no picture, or none that this user may see. */
+/** Returns `null` when there is no picture, or none that this user may see. */
 export async function loadCollaborationAvatar(path: string, signal: AbortSignal): Promise<Blob | null> {
   signal.throwIfAborted()
   const revision = await signedInRevision()

@@ -6,7 +6,7 @@ import { isOnline } from '../is-online.ts'
 import { signedInRevision } from '../requests/account-revision.ts'
 import { endAll } from '../store/index.ts'
 
-/** Has the main process watch an avatar while it is on screen. Answers whether that is so now. */
+/** Has the main process watch an avatar while it is on screen. Returns whether that is so now. */
 export function useAvatarSubscription(path: string, onScreen: boolean): boolean {
   const present = useSyncExternalStore(onPresenceChange, isPresent)
   const active = onScreen && present && path !== ''

@@ -11,7 +11,7 @@ const pollMs = 20
 
 /**
  * Ends every process whose mark begins with `mark`, together with its descendants and its session: these two find
- * the ones that cleared their environment. Answers whether all are gone.
+ * the ones that cleared their environment. Returns whether all are gone.
  */
 export async function endFamily(mark: string, leader?: number): Promise<boolean> {
   const sessions = new Set(leader === undefined ? [] : [leader])

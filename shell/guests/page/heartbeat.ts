@@ -10,7 +10,7 @@ interface Patient {
   unresponsive(): void
 }
 
-/** Chromium notices no hang in a page that has a debugger, and every guest has one. Answers the way to stop. */
+/** Chromium notices no hang in a page that has a debugger, and every guest has one. Returns the way to stop. */
 export function watchHeartbeat({ probe, isExcused, unresponsive }: Patient): () => void {
   let missedBeats = 0
   const answered = () => {

@@ -4,7 +4,7 @@ import { drawFrame } from './dialog-frame.ts'
 
 const marks = { info: 'i', question: '?', warning: '!' }
 
-/** Answers the height that the box needs. */
+/** Returns the height that the box needs. */
 export function drawMessageBox(view: MessageBoxView, press: (index: number) => void): number {
   const buttons = view.buttons.map((label, index) =>
     button(label, () => press(index), { className: index === view.defaultId ? 'control default' : 'control' }),

@@ -48,7 +48,7 @@ async function fetchPatiently(path: string, size: number): Promise<Uint8Array> {
   return bytes
 }
 
-/** Answers whether all bytes came. Reads the stream, since `arrayBuffer()` takes half as long again. */
+/** Returns whether all bytes came. Reads the stream, since `arrayBuffer()` takes half as long again. */
 async function fetchInto(bytes: Uint8Array, path: string): Promise<boolean> {
   let filled = 0
   for await (const chunk of (await fetch(path)).body ?? []) {

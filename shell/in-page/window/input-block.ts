@@ -12,7 +12,7 @@ const blockedEvents = [
 ] as const
 
 /**
- * Answers the switch that keeps the user's input from the page. It must listen before all others. The protocol's own
+ * Returns the switch that keeps the user's input from the page. It must listen before all others. The protocol's own
  * switch won't do: under it, a page misses that the focus has come back.
  */
 export function createInputBlock(): (blocked: boolean) => void {

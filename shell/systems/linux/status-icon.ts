@@ -35,7 +35,7 @@ export class StatusIcon implements Tray {
     bus.events.on('closed', () => this.destroy())
   }
 
-  /** Takes the connection over. Answers nothing where the desktop has no tray. */
+  /** Takes the connection over. Returns nothing where the desktop has no tray. */
   static async show(bus: Bus, name: string, icon: Bitmap): Promise<StatusIcon | undefined> {
     const tray = new StatusIcon(bus, name, icon)
     // A panel that restarts has forgotten its icons.

@@ -47,7 +47,7 @@ export class X11Connection {
     return new X11Connection(socket, reader, setup.readUInt32LE(32 + vendorBytes + formatBytes))
   }
 
-  /** Answers the request's sequence number. */
+  /** Returns the request's sequence number. */
   send(opcode: number, body: Buffer): number {
     this.socket.write(Buffer.concat([shorts(opcode, 1 + body.length / 4), body]))
     this.sequence = (this.sequence + 1) & 0xffff

@@ -15,7 +15,7 @@ export class X11Windows {
     this.connection = X11Connection.open(env)
   }
 
-  /** Answers nothing without a display or a window manager. */
+  /** Returns nothing without a display or a window manager. */
   async claimNew(pid: number): Promise<NativeWindow | undefined> {
     try {
       const x11 = await this.connection

@@ -25,7 +25,7 @@ export class TestWeb {
     return `http://${site}.localhost:${(this.server.address() as AddressInfo).port}`
   }
 
-  /** Each answers the address of what it serves. */
+  /** Each returns the address of what it serves. */
   route(answer: RequestListener, site = 'a'): string {
     const path = `/${this.routes.size}`
     this.routes.set(path, answer)

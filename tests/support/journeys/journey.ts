@@ -177,7 +177,7 @@ export class Journey {
     await this.page.keyboard.press('Control+q').catch(rethrowUnlessClosed)
   }
 
-  /** Waits for the main process to end, and answers its exit code or signal. One that doesn't end is killed. */
+  /** Waits for the main process to end, and returns its exit code or signal. One that doesn't end is killed. */
   async exited(): Promise<number | string | undefined> {
     const { child, exited } = this.run ?? {}
     const tooLate = setTimeout(() => child?.kill('SIGKILL'), patience.timeout)

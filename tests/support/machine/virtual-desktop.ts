@@ -35,7 +35,7 @@ export async function startVirtualDesktop({ bus = false } = {}): Promise<Virtual
   for (const name of ['WAYLAND_DISPLAY', 'LANG', 'LC_ALL', 'LC_CTYPE']) delete env[name]
   const programs: ChildProcess[] = []
 
-  /** Answers the first line that the program prints, which it does when it is ready. */
+  /** Returns the first line that the program prints, which it does when it is ready. */
   async function start(name: string, ...args: string[]): Promise<string> {
     // It ends with this process, also when that is killed.
     const program = spawn('setpriv', ['--pdeathsig', 'TERM', name, ...args], {

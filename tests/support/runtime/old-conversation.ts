@@ -19,7 +19,7 @@ interface OldConversation {
   turns?: number
 }
 
-/** Writes a long thread into a home as the runtime would have, by default 5,000 items in 200 turns. Answers its id. */
+/** Writes a long thread into a home as the runtime would have, by default 5,000 items in 200 turns. Returns its id. */
 export async function writeOldConversation(conversation: OldConversation): Promise<string> {
   const { home, cwd, projectId, name = '转录组分析', turns = 200 } = conversation
   let nowMs = Date.UTC(2026, 0, 5)

@@ -56,7 +56,7 @@ export class TestThread {
     return new TestThread(client, this.id)
   }
 
-  /** Starts a turn and answers its id. */
+  /** Starts a turn and returns its id. */
   async send(text: string, options: TurnOptions = {}): Promise<string> {
     const params = { threadId: this.id, clientUserMessageId: randomUUID(), input: textInput(text), ...options }
     return (await this.client.request('turn/start', params)).turn.id

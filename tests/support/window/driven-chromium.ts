@@ -17,7 +17,7 @@ export function headlessChromium(): string {
   return findChromium(['chromium-headless-shell', installedChromium()], process.env.PATH)
 }
 
-/** Writes a script to run in Chromium's place, and answers its path. Each run leaves its process id in `<path>.pid`. */
+/** Writes a script to run in Chromium's place, and returns its path. Each run leaves its process id in `<path>.pid`. */
 export async function writeChromiumWithPort(folder: string): Promise<string> {
   const path = join(folder, 'chromium-with-port')
   // Without a graphics card, only the second gives WebGL. The third plays a computer with little memory, as far as the

@@ -13,7 +13,7 @@ interface PageOptions {
 }
 
 /**
- * For a test file whose views need a real browser but no main process: answers the function that shows the built
+ * For a test file whose views need a real browser but no main process: returns the function that shows the built
  * page in headless Chromium, with the real bridge script leading to a fake desktop.
  */
 export function headlessWindows({

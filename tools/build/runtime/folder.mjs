@@ -27,7 +27,7 @@ export async function buildRuntime(folder) {
   renameSync(staged, folder)
 }
 
-/** Answers the folders of the packages that went into the scripts. */
+/** Returns the folders of the packages that went into the scripts. */
 async function bundlePrograms(outDir) {
   const { output } = await build({
     ...sharedConfig({}),

@@ -24,7 +24,7 @@ const installedSharpBinaries = () =>
     .filter(name => name.includes('musl') === isMusl)
     .map(name => `@img/${name}`)
 
-/** Answers the folders of the packages that were copied. */
+/** Returns the folders of the packages that were copied. */
 export function copyNativePackages(folder) {
   return Object.entries(wantedFiles()).map(([name, wanted]) => {
     const source = join('node_modules', name)

@@ -21,7 +21,7 @@ export async function backUpLegacyFile(root: string, path: string, bytes: Buffer
   )
 }
 
-/** Answers false when other bytes lie there. */
+/** Returns false when other bytes lie there. */
 async function keepAt(path: string, bytes: Buffer): Promise<boolean> {
   return (await createPrivateFile(path, bytes)) || bytes.equals(await readPrivateFile(path))
 }

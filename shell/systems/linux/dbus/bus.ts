@@ -10,7 +10,7 @@ export interface BusObject {
   interface: string
 }
 
-/** Answers the reply's signature and values, or nothing for an empty reply. */
+/** Returns the reply's signature and values, or nothing for an empty reply. */
 export type Method = (body: unknown[], call: Message) => [signature: string, ...values: unknown[]] | undefined
 
 export const daemon = {

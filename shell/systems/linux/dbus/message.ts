@@ -45,7 +45,7 @@ export function encodeMessage(message: Message): Buffer {
   return Buffer.concat([new ValueWriter().writeAll(headerSignature, header).align(8).bytes, body])
 }
 
-/** Answers nothing for a message that is written big end first, which only a peer of that kind of processor does. */
+/** Returns nothing for a message that is written big end first, which only a peer of that kind of processor does. */
 export async function readMessage(reader: ByteReader): Promise<Message | undefined> {
   const start = await reader.read(fixedHeaderBytes)
   const readable = start[0] === littleEndian
