@@ -27,7 +27,7 @@ interface RunTaskDependencies extends RunDependencies {
 
 export const pausedMessage = '传输已暂停，可以继续。'
 
-/** One pass over a task. What went wrong is in the task's phase and message; only a failing database is thrown. */
+/** One pass over a task. What went wrong is in the task's phase and message; only an unreadable database is thrown. */
 export async function runTask(
   task: TransferTask,
   dependencies: RunTaskDependencies,
@@ -42,7 +42,7 @@ export async function runTask(
     await runSteps({ ...dependencies, task, record, session, capabilities: await readCapabilities(session) })
   } catch (error) {
     const message = signal.aborted ? pausedMessage : toDesktopError(error).message
-    if (task.read().phase !== 'cancelled') task.patch({ phase: 'paused', message })
+    if (task.read().phase !== 'cancelled') task.pause(message)
   }
   const { files, bytes, phase: result } = task.store.summary(task.read())
   const durationMs = Math.round(performance.now() - startedAt)

@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { faults } from '../../../../tests/support/services.ts'
 import { failureOf } from '../../../account/account.fixture.ts'
+import { TaskDatabase } from '../tasks/task-database.ts'
 import { md5, someTransfers } from '../transfers.fixture.ts'
 
 const put = /^PUT \/objects/
@@ -152,6 +153,20 @@ describe('a name that is taken', () => {
     expect(await task.items()).toContainEqual(expect.objectContaining({ code: 'CLOUD_VERSION_CONFLICT' }))
     expect(inDrive()['d/a.txt']).toBe(md5(newer))
   })
+})
+
+test('a task that a full disk has stopped shows as paused, and goes on once there is room', async () => {
+  const { task, held, runner } = await aTaskWaitingAt(put)
+  const write = vi.spyOn(TaskDatabase.prototype, 'run').mockImplementation(() => {
+    throw new Error('database or disk is full')
+  })
+  onTestFinished(() => write.mockRestore())
+  held.release()
+  await runner.idle()
+  expect(await task.summary()).toMatchObject({ phase: 'paused', message: expect.stringContaining('磁盘') })
+  write.mockRestore()
+  await task.press('resume')
+  expect(await task.summary()).toMatchObject({ phase: 'completed', done: 5 })
 })
 
 test('what makes no task is refused', async () => {

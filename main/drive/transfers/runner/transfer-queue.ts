@@ -50,7 +50,7 @@ export class TransferQueue {
   /** A click that comes just after the end must not bring a finished or cancelled task back. */
   pause(task: TransferTask): void {
     this.withdraw(task, '传输已暂停。')
-    if (isRunningPhase(task.read().phase)) task.patch({ phase: 'paused' })
+    if (isRunningPhase(task.read().phase)) task.pause()
   }
 
   cancel(task: TransferTask): void {
@@ -70,9 +70,8 @@ export class TransferQueue {
     const waiting = this.waiting.splice(0)
     for (const cleanup of this.cleanups.values()) stop(cleanup, '取消清理已暂停。')
     if (active) stop(active, '传输已暂停。')
-    for (const task of waiting) task.patch({ phase: 'paused' })
-    if (active && isRunningPhase(active.task.read().phase))
-      active.task.patch({ phase: 'paused', message: pausedMessage })
+    for (const task of waiting) task.pause()
+    if (active && isRunningPhase(active.task.read().phase)) active.task.pause(pausedMessage)
   }
 
   async idle(): Promise<void> {
@@ -98,7 +97,7 @@ export class TransferQueue {
       const task = this.waiting.shift()
       if (!task) return
       if (this.isOfCurrentAccount(task)) this.start(task)
-      else task.patch({ phase: 'paused' })
+      else task.pause()
     }
   }
 

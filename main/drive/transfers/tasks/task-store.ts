@@ -31,6 +31,8 @@ const pageQuery = `
 export class TransferTaskStore {
   /** Queried once and then kept up with each write: the window asks three times a second, and 50,000 rows take 50 ms. */
   private readonly totals = new Map<string, TaskTotals>()
+  /** Those that the disk had no room for. A new process pauses what was running anyway. */
+  private readonly unsavedPauses = new Map<string, Partial<CloudTransferTask>>()
 
   private constructor(
     private readonly database: TaskDatabase,
@@ -57,7 +59,7 @@ export class TransferTaskStore {
   }
 
   findTask(id: string): CloudTransferTask | undefined {
-    return this.database.records<CloudTransferTask>('SELECT data FROM tasks WHERE id = ?', id)[0]
+    return this.tasks('SELECT data FROM tasks WHERE id = ?', id)[0]
   }
 
   readTask(id: string): CloudTransferTask {
@@ -68,11 +70,23 @@ export class TransferTaskStore {
 
   patchTask(id: string, patch: Partial<CloudTransferTask>): void {
     this.database.run('UPDATE tasks SET data = ? WHERE id = ?', JSON.stringify({ ...this.readTask(id), ...patch }), id)
+    this.unsavedPauses.delete(id)
+  }
+
+  /** Never fails: a task that has stopped must not show as running because the disk is full. */
+  pauseTask(id: string, message?: string): void {
+    const patch: Partial<CloudTransferTask> = { phase: 'paused', ...(message && { message }) }
+    try {
+      this.patchTask(id, patch)
+    } catch (error) {
+      console.error('A paused transfer could not be recorded:', error)
+      this.unsavedPauses.set(id, patch)
+    }
   }
 
   list(offset = 0): CloudTransferSummary[] {
     const sql = 'SELECT data FROM tasks ORDER BY created DESC, id DESC LIMIT ? OFFSET ?'
-    return this.database.records<CloudTransferTask>(sql, transferTasksPageSize, offset).map(task => this.summary(task))
+    return this.tasks(sql, transferTasksPageSize, offset).map(task => this.summary(task))
   }
 
   summary(task: CloudTransferTask): CloudTransferSummary {
@@ -168,6 +182,11 @@ export class TransferTaskStore {
     const totals = this.totals.get(taskId) ?? (this.database.all(totalsQuery, taskId)[0] as TaskTotals)
     this.totals.set(taskId, totals)
     return totals
+  }
+
+  private tasks(sql: string, ...values: (string | number)[]): CloudTransferTask[] {
+    const stored = this.database.records<CloudTransferTask>(sql, ...values)
+    return stored.map(task => ({ ...task, ...this.unsavedPauses.get(task.id) }))
   }
 
   private entries(sql: string, ...values: (string | number | null)[]): CloudTransferEntry[] {

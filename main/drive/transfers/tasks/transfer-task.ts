@@ -22,6 +22,11 @@ export class TransferTask {
     this.publish({ force: true })
   }
 
+  pause(message?: string): void {
+    this.store.pauseTask(this.id, message)
+    this.publish({ force: true })
+  }
+
   entry(seq: number): CloudTransferEntry {
     return this.store.readEntry(this.id, seq)
   }
