@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { faults } from '../../../tests/support/services.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { aDriveAccount } from '../drive.fixture.ts'
 import { storageUrl } from '../storage/storage-url.ts'
 import type { DriveFileRequest } from './cache-entry.ts'
@@ -82,7 +83,11 @@ test('an unfinished upload keeps its source across a restart, for a week', async
   await sweep(cache)
   clock.aheadMs = 2 * dayMs
   expect(await cache.leaseUploadSource(join(root, 'a'), 'task:0')).toBeUndefined()
-  await (await cache.leaseUploadSource(unfinished.path, 'task:1'))?.finish(false)
+  // By way of the real folder, as a transfer names it.
+  const realRoot = join(await temporaryFolder(), 'cache')
+  await rename(root, realRoot)
+  await symlink(realRoot, root)
+  await (await cache.leaseUploadSource(unfinished.path.replace(root, realRoot), 'task:1'))?.finish(false)
   await (await cache.leaseUploadSource(done.path, 'task:2'))?.finish(true)
 
   clock.aheadMs = 8 * dayMs

@@ -1,10 +1,11 @@
-import { rm, stat } from 'node:fs/promises'
+import { realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
 import { GiB, MiB } from '../../../lib/pure/sizes.ts'
 import { KeyedSingleFlight, SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
+import { unlessMissing } from '../../../lib/system-error.ts'
 import type { ObjectStorage } from '../storage/object-storage.ts'
 import {
   accountFolder,
@@ -99,7 +100,9 @@ export class CloudFileCache {
   /** Keeps a cached file that is being uploaded. Returns nothing for any other path. */
   async leaseUploadSource(path: string, leaseKey: string): Promise<UploadSourceLease | undefined> {
     const folder = this.currentFolder
-    if (dirname(path) !== folder || roleOf(basename(path)) !== 'data') return undefined
+    if (roleOf(basename(path)) !== 'data') return undefined
+    // A transfer names its sources by their real folders, and the cache's own may lie behind a link.
+    if (dirname(path) !== folder && dirname(path) !== (await unlessMissing(realpath(folder)))) return undefined
     const cacheKey = keyIn(basename(path))
     const lease = leasePath(folder, cacheKey, leaseKey)
     const release = await this.uses.hold(cacheKey)
