@@ -74,7 +74,19 @@ test('a proposed plan is confirmed and runs; others wait, are cancelled, are tri
   expect(await readFile(join(folder, '演示结果/report.md'), 'utf8')).toContain('# 数据概览')
   await lookAt(journey, 'result')
   await plans.press('查看会话')
-  await page.locator('.vrd-user-message', { hasText: '计划执行上下文' }).waitFor()
+  const task = page.locator('.vrd-user-message', { hasText: '计划执行上下文' })
+  await task.waitFor()
+  await page.evaluate(async () => {
+    const shown = await window.desktop.workbench({ kind: 'snapshot' })
+    const id = shown.ok && shown.value.sessionId
+    if (id) await window.desktop.workbench({ kind: 'sessionArchive', id, archived: true })
+  })
+  await task.waitFor({ state: 'detached' })
+  await plans.visit()
+  await plans.row('分析表格').click()
+  await plans.press('查看会话')
+  await task.waitFor()
+  await lookAt(journey, 'archived-session')
 
   await plans.visit()
   await plans.row('分析表格').click()
