@@ -54,6 +54,17 @@ function aBroker(policy: Partial<HitlPolicy> = {}) {
   }
 }
 
+test.each([
+  ['答复格式无效。', ['长'.repeat(20_001)]],
+  ['请回答全部问题。', [' ']],
+])('the user is told "%s", and the question stays open', async (message, answers) => {
+  const { open, act, replies, records } = aBroker()
+  await open()
+  const refusal = { code: 'INVALID_INPUT', message }
+  await expect(act('submit', { answers, submissionId: 'one' })).rejects.toMatchObject(refusal)
+  expect([replies(), records[key]?.status]).toEqual([[], 'waiting_manual'])
+})
+
 test('an answer is sent once, however often it is submitted, and the echo settles it', async () => {
   const { open, act, echo, replies, records, diagnostics } = aBroker()
   const submission = { answers: [' 中位数 '], submissionId: 'one' }

@@ -1,4 +1,4 @@
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import type {
   HitlAction,
   HitlActionResult,
@@ -95,7 +95,7 @@ export class HitlLease {
     if (action.operation === 'present' || action.operation === 'heartbeat') return undefined
     makeManual(record)
     if (action.operation !== 'interact') {
-      if (!isDraftOf(record.input, action.answers)) throw new Error('答复格式无效。')
+      if (!isDraftOf(record.input, action.answers)) throw invalidInput('答复格式无效。')
       record.answers = [...action.answers]
     }
     await this.dependencies.save()

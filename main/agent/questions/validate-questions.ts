@@ -1,3 +1,4 @@
+import { invalidInput } from '../../../common/errors/index.ts'
 import type { HitlQuestionSet } from '../../../common/questions/index.ts'
 import { fieldsOf, hasOnlyKeys, isRecord } from '../../../lib/pure/records.ts'
 
@@ -19,7 +20,7 @@ export function validateHitlQuestions(input: unknown, allowShortForm = false): H
 
 /** Returns the answers trimmed. */
 export function validateHitlAnswers(set: HitlQuestionSet, answers: unknown): string[] {
-  if (!isAnswerTo(set, answers)) throw new Error('请回答全部问题。')
+  if (!isAnswerTo(set, answers)) throw invalidInput('请回答全部问题。')
   return answers.map(answer => answer.trim())
 }
 
