@@ -149,6 +149,8 @@ test('nothing is attempted that could not be written down', async () => {
 test.each<[Partial<RecoveryRecord>, number[], Partial<RecoveryRecord>]>([
   [{ phase: 'waiting', nextAt: 7000 }, [7], { phase: 'recovered', attempt: 3 }],
   [{}, [0], { phase: 'recovered', generation: 4 }],
+  // The clock was set back by a day meanwhile.
+  [{ phase: 'waiting', startedAt: 86_400_000, nextAt: 86_404_000, deadline: 86_580_000 }, [0], { phase: 'recovered' }],
   [{ attempt: 5 }, [], { reason: '重连次数已用完' }],
   [{ startedAt: -180_000, deadline: 0 }, [], { reason: '恢复时间已用完' }],
   [{ deadline: 200_000 }, [], { reason: '恢复记录不完整，已停止自动恢复', generation: 1 }],

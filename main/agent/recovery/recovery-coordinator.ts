@@ -58,7 +58,7 @@ export class RecoveryCoordinator {
   async restore(): Promise<void> {
     const { record } = this
     if (this.closed || !record || !isRecovering(record)) return
-    if (isSoundRecord(record)) return this.defer(record, Math.max(0, (record.nextAt ?? 0) - this.now()))
+    if (isSoundRecord(record)) return this.defer(record, this.restOfWait(record))
     Object.assign(record, { attempt: 0, generation: 0 })
     await this.finish(record, '恢复记录不完整，已停止自动恢复')
   }
@@ -80,6 +80,12 @@ export class RecoveryCoordinator {
     this.closed = true
     this.timers.close()
     this.runningAttempt?.abort()
+  }
+
+  /** No wait outlasts its recovery, unless the clock was set back while the application was closed. */
+  private restOfWait({ nextAt = 0, startedAt, deadline }: RecoveryRecord): number {
+    const restMs = Math.max(0, nextAt - this.now())
+    return restMs <= deadline - startedAt ? restMs : 0
   }
 
   private async defer(record: RecoveryRecord, delayMs: number): Promise<void> {

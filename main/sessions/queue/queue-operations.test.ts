@@ -109,6 +109,12 @@ test.each([
   expect(dropExpiredRemoval(queue, now)).toBe(isExpired)
 })
 
+test('a clock that is set back does not keep a removed message', () => {
+  const { queue, apply } = aComposer()
+  apply({ type: 'remove', id: 'b' })
+  expect([dropExpiredRemoval(queue, -3_600_000), queue.removed]).toEqual([true, undefined])
+})
+
 test('a new permission reaches every item but those that may have left', () => {
   const { queue, apply } = aComposer({ items: [aQueueItem({ id: 'x', status: 'uncertain' }), ...items('a', 'b')] })
   apply({ type: 'remove', id: 'b' })

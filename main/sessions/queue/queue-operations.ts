@@ -9,9 +9,7 @@ import {
 import { beginEdit, cancelEdit, detachEdit, restoreDraft, saveEdit } from './item-edit.ts'
 import { checkEffort, checkModelId } from './message-checks.ts'
 import { enqueueDraft, findItem, hasUncertainItem, takeOut, uncertainItem, unlockedItem } from './queue-items.ts'
-import { restampPermission } from './queue-repair.ts'
-
-const undoMs = 15_000
+import { restampPermission, undoMs } from './queue-repair.ts'
 
 export interface OperationTarget {
   queue: ComposerQueue

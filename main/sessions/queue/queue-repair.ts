@@ -1,5 +1,7 @@
 import { type ComposerQueue, isQueueItemLocked, pauseReasons } from '../../../common/workbench/index.ts'
 
+export const undoMs = 15_000
+
 /** Makes every item that hasn't left follow the queue's permission. Returns whether anything changed. */
 export function restampPermission(queue: ComposerQueue): boolean {
   const items = queue.removed ? [...queue.items, queue.removed.item] : queue.items
@@ -22,7 +24,10 @@ export function repairQueueAfterRestart(queue: ComposerQueue): void {
 
 /** Returns whether there was a removed item whose time for an undo is over. */
 export function dropExpiredRemoval(queue: ComposerQueue, now: number): boolean {
-  if (!queue.removed || queue.removed.expires > now) return false
+  if (!queue.removed) return false
+  const leftMs = queue.removed.expires - now
+  // More than there ever was: the clock was set back, and would keep the session from changing its model till then.
+  if (leftMs > 0 && leftMs <= undoMs) return false
   delete queue.removed
   return true
 }

@@ -68,8 +68,10 @@ export class NoticeCache {
 
   /** Its policy holds for anybody. */
   findFresh(): CachedNotices | undefined {
-    const { held } = this
-    return held && this.dependencies.clock.now() - Date.parse(held.fetchedAt) <= noticeCacheMaxAgeMs ? held : undefined
+    if (!this.held) return undefined
+    // An answer from a day to come, before the clock was set right, would block an old version for as long as that.
+    const ageMs = Math.abs(this.dependencies.clock.now() - Date.parse(this.held.fetchedAt))
+    return ageMs <= noticeCacheMaxAgeMs ? this.held : undefined
   }
 
   findFor(accountHash: string): CachedNotices | undefined {

@@ -62,8 +62,10 @@ test('without the service the cache serves for 72 hours, its items only their ac
   expect((await start('0.2.0').refresh()).policy.state).toBe('allowed')
   await signIn(services.addAccount())
   expect(await start().refresh()).toMatchObject({ ...cached, items: [] })
-  clock.aheadMs = 73 * hourMs
-  expect(await start().refresh()).toMatchObject({ phase: 'error', policy: { state: 'unknown' }, items: [] })
+  for (const hours of [73, -73]) {
+    clock.aheadMs = hours * hourMs
+    expect(await start().refresh()).toMatchObject({ phase: 'error', policy: { state: 'unknown' }, items: [] })
+  }
 })
 
 test("a policy that doesn't fit its hash blocks nothing", async () => {

@@ -12,7 +12,7 @@ export async function refreshStickerCatalog(
   revision: number,
   stored: StickerCatalog | undefined,
 ): Promise<StickerCatalog | undefined> {
-  if (stored && Date.now() - stored.at < freshForMs) return undefined
+  if (stored && Math.abs(Date.now() - stored.at) < freshForMs) return undefined
   const path = `${collaborationRoot}/sticker-packs`
   const ifNoneMatch = usableTag(stored?.etag)
   const result = await window.desktop.businessRequest({ method: 'GET', path, revision, ifNoneMatch })

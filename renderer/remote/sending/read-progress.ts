@@ -28,7 +28,7 @@ export async function readProgress(
   if (!isTaskSubmissionPath(operation)) return { receipt: await client.receipt(operation_id) }
   const submission = await client.taskReceipt(operation_id).catch(failure => {
     if (!isTaskSubmissionNotFound(failure)) throw failure
-    const age = Date.now() - (operation.preview?.sentAt ?? followedSince)
+    const age = Math.abs(Date.now() - (operation.preview?.sentAt ?? followedSince))
     return age < submissionWindowMs ? undefined : expired(operation)
   })
   if (submission && !belongsTo(operation, submission)) throw new Error('The receipt is that of another submission.')
