@@ -40,6 +40,11 @@ export function meansNoLeases(status: number | undefined): boolean {
   return status === 404 || status === 405 || status === 501
 }
 
+/** Also when more is left than a lease ever has: setting the clock back must not lengthen what a reader may see. */
+export function isLeaseOver(expires: number, now: number): boolean {
+  return expires <= now || expires > now + longestLeaseMs
+}
+
 export function leaseDurationMs(leaseSeconds: unknown): number {
   return typeof leaseSeconds === 'number' && leaseSeconds > 0 ? Math.min(longestLeaseMs, leaseSeconds * 1000) : 0
 }

@@ -1,6 +1,11 @@
 import { join } from 'node:path'
 import type { BusinessReply, BusinessRequest } from '../../../common/account/index.ts'
-import { type CollaborationImage, meansNoLeases, mediaLeasePath } from '../../../common/collaboration/index.ts'
+import {
+  type CollaborationImage,
+  isLeaseOver,
+  meansNoLeases,
+  mediaLeasePath,
+} from '../../../common/collaboration/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
@@ -86,7 +91,7 @@ export class AccountImages {
   private async authorize(path: string, images: ImageCache): Promise<boolean> {
     const { clock } = this.dependencies
     const held = this.leases.get(path)
-    if (held && held.expires > clock.now()) return true
+    if (held && !isLeaseOver(held.expires, clock.now())) return true
     if (!isProtectedMediaPath(path)) return false
 
     const askedAt = clock.now()

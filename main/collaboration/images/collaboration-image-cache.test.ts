@@ -48,8 +48,11 @@ test('a kept picture is served only under a lease, of 30 seconds at most', async
   const { cache, service, read, requestsFor } = await aCache()
   expect(await requestsFor(pathOf(1), pathOf(1).slice('/api'.length))).toEqual(['lease', 'download'])
   expect(await read()).toMatchObject({ contentType: 'image/png', imageGeometry: { width: 301, height: 7 } })
-  service.now += 30_000
-  expect(await requestsFor(pathOf(1))).toEqual(['lease'])
+  // The clock is set on, and then back.
+  for (const leapMs of [30_000, -10_000]) {
+    service.now += leapMs
+    expect(await requestsFor(pathOf(1))).toEqual(['lease'])
+  }
   await cache.close()
   expect(await requestsFor(pathOf(1))).toEqual(['lease'])
 

@@ -1,4 +1,4 @@
-import { longestLeaseMs } from '../../../common/collaboration/index.ts'
+import { isLeaseOver, longestLeaseMs } from '../../../common/collaboration/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 
@@ -43,7 +43,8 @@ export class CollaborationImageStore {
   }
 
   acquire(path: string, priority = 0): ImageHandle {
-    if ((this.entries.get(path)?.expires ?? Number.POSITIVE_INFINITY) < Date.now()) this.invalidate(path)
+    const held = this.entries.get(path)
+    if (held && isLeaseOver(held.expires, Date.now())) this.invalidate(path)
     const rank = Number.isFinite(priority) ? priority : 0
     const entry = this.entries.get(path) ?? this.enqueue(this.add(path, rank))
     let isHeld = true
@@ -75,7 +76,7 @@ export class CollaborationImageStore {
   /** Returns the paths that it dropped. */
   expire(): string[] {
     const now = Date.now()
-    const paths = [...this.entries.values()].filter(entry => entry.expires < now).map(entry => entry.path)
+    const paths = [...this.entries.values()].filter(entry => isLeaseOver(entry.expires, now)).map(entry => entry.path)
     for (const path of paths) this.invalidate(path)
     return paths
   }

@@ -1,4 +1,4 @@
-import { longestLeaseMs } from '../../../common/collaboration/index.ts'
+import { isLeaseOver, longestLeaseMs } from '../../../common/collaboration/index.ts'
 import { apiMediaPath, desktopFetch, onWindowEvent, Store, ViewTimers } from '../../base/index.ts'
 import { requestLeases } from './media-leases.ts'
 import { mediaInvalidationMatches } from './window-media.ts'
@@ -53,11 +53,11 @@ export class MediaLeaseKeeper extends Store<{ status: 'allowed' | 'checking' | '
       const until = await leaseEnd(path, signal).catch(() => 0)
       if (signal.aborted) return
       expires = until
-      if (expires <= Date.now()) return this.revoke()
+      if (isLeaseOver(expires, Date.now())) return this.revoke()
       this.set({ status: 'allowed' })
       timers.after(checkEveryMs, check)
     }
-    timers.every(expiryTestMs, () => expires <= Date.now() && this.revoke())
+    timers.every(expiryTestMs, () => isLeaseOver(expires, Date.now()) && this.revoke())
     void check()
   }
 
