@@ -1,5 +1,4 @@
 import type { ConversationRef, NoticeFriend } from '../../../common/account/index.ts'
-import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, isIntegerBetween, isRecord, matches } from '../../../lib/pure/records.ts'
 import type { BackgroundRequests } from '../business/background-requests.ts'
 
@@ -18,10 +17,7 @@ const friendSearchLimitMs = 30_000
 export class ConversationReads {
   private ownPrincipalId: string | undefined
 
-  constructor(
-    private readonly requests: BackgroundRequests,
-    private readonly clock: Clock,
-  ) {}
+  constructor(private readonly requests: BackgroundRequests) {}
 
   async findUnreadTotal(): Promise<number | undefined> {
     const { available, message_unread_total: total } = await this.read('unread-summary')
@@ -47,11 +43,11 @@ export class ConversationReads {
 
   /** The service can't be asked for one conversation, so this pages through those that changed since the message. */
   async findFriend(threadId: string, messageCreatedAt: unknown): Promise<NoticeFriend | undefined> {
-    const giveUpAt = this.clock.now() + friendSearchLimitMs
+    const giveUpAt = performance.now() + friendSearchLimitMs
     const since = new Date(Date.parse(String(messageCreatedAt)) - 1000)
     const updatedAfter = Number.isNaN(since.getTime()) ? undefined : since.toISOString()
     let cursor: string | undefined
-    for (let pages = 0; pages < mostFriendPages && this.clock.now() < giveUpAt; pages++) {
+    for (let pages = 0; pages < mostFriendPages && performance.now() < giveUpAt; pages++) {
       const query = { page_size: '50', ...(cursor && { cursor }), ...(updatedAfter && { updated_after: updatedAfter }) }
       const page = await this.read(`direct-conversations?${new URLSearchParams(query)}`)
       const [friend] = itemsOf(page).flatMap(item => (item.thread_id === threadId && friendOf(item)) || [])

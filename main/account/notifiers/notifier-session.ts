@@ -58,7 +58,7 @@ export class NotifierSession {
     private readonly settings: NotificationSettingsCache,
     private readonly dependencies: NotifierSessionDependencies,
   ) {
-    this.reads = new ConversationReads(requests, dependencies.clock)
+    this.reads = new ConversationReads(requests)
     this.ready = this.load()
   }
 

@@ -31,9 +31,10 @@ export class WorkspaceShowBridge {
     await checkVisible()
 
     const answer = deferred<WorkspaceShowReply>()
+    const deadline = performance.now() + request.expiresAt - this.dependencies.clock.now()
     const watch = async () => {
       await checkVisible()
-      if (this.hasExpired(request)) throw new Error('UI_NOT_VISIBLE')
+      if (performance.now() > deadline) throw new Error('UI_NOT_VISIBLE')
     }
     this.waiting.set(request.requestId, { request, resolve: answer.resolve })
     const stopWatching = this.timers.every(watchIntervalMs, () => void watch().catch(answer.reject))

@@ -78,7 +78,7 @@ test('an input is confirmed when the page sees that very one in time; a pause le
   await pass(6000)
 })
 
-test('a resume waits for a second of quiet, and gives up on a key that stays down', async () => {
+test('a resume waits for a second of quiet, whatever the clock says, and gives up on a key that stays down', async () => {
   const { driver, control, page } = await aDrivenTab()
   const { operationId } = await control.pause()
   const waited = async (ms: number) => {
@@ -89,6 +89,7 @@ test('a resume waits for a second of quiet, and gives up on a key that stays dow
   page.events.emit('input', key('keyDown'))
   expect(await waited(1500)).toBe('USER_INTERACTING')
   page.events.emit('input', key('keyUp'))
+  vi.setSystemTime(Date.now() - 3_600_000)
   expect([await waited(900), await waited(200)]).toEqual(['waiting', 'idle'])
 })
 

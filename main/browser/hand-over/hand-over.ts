@@ -25,7 +25,7 @@ export class HandOver {
   constructor(private readonly browser: AccountBrowser) {
     const { clock, newId } = browser.dependencies
     const control = new BrowserExecutionControl({ clock, newId, changed: lease => this.leaseChanged(lease) })
-    const inputs = new TabInputs({ control, clock, timers: browser.timers, isLocked: tab => this.isLocked(tab) })
+    const inputs = new TabInputs({ control, timers: browser.timers, isLocked: tab => this.isLocked(tab) })
     this.control = control
     this.inputs = inputs
     this.driver = new AgentDriver({

@@ -1,4 +1,5 @@
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import type { HostParts } from './phone-commands.ts'
 
 const waitsMs = { betweenPasses: 10_000, afterFailure: 5000 }
@@ -7,7 +8,7 @@ const waitsMs = { betweenPasses: 10_000, afterFailure: 5000 }
 export class FolderCatalog {
   private pass = { epoch: newId(), generation: 1, page: 0 }
   private cursor: string | null = null
-  private dueAt = 0
+  private pause: Cooldown | undefined
 
   constructor(
     private readonly host: HostParts,
@@ -15,7 +16,7 @@ export class FolderCatalog {
   ) {}
 
   async sendPageIfDue(): Promise<void> {
-    if (this.clock.now() < this.dueAt) return
+    if (this.pause?.isRunning) return
     try {
       await this.sendPage()
       if (this.cursor) this.pass.page++
@@ -38,6 +39,6 @@ export class FolderCatalog {
   private endPass(waitMs: number): void {
     this.pass = { epoch: newId(), generation: this.pass.generation + 1, page: 0 }
     this.cursor = null
-    this.dueAt = this.clock.now() + waitMs
+    this.pause = new Cooldown(this.clock, waitMs)
   }
 }

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { Fence } from '../../../common/fence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import { type AccountServices, DiagnosticsRefusedError } from '../../account/index.ts'
 import type { ObservationRecord } from './observation-recorder.ts'
 import type { UploadBudget } from './upload-budget.ts'
@@ -34,7 +35,7 @@ const idsOf = (events: { event_id: string }[]) => events.map(event => event.even
 
 /** Offers one batch to the service, in whatever form and size that takes. */
 export class BatchSender {
-  private capabilities: { account: Fence; owner: string; at: number; names: string[] } | undefined
+  private capabilities: { account: Fence; owner: string; freshness: Cooldown; names: string[] } | undefined
 
   constructor(private readonly dependencies: BatchSenderDependencies) {}
 
@@ -51,10 +52,10 @@ export class BatchSender {
   private async supportedEvents(owner: string): Promise<string[]> {
     const { account, reportRequests, clock, signal } = this.dependencies
     const known = this.capabilities
-    if (known?.account.holds && known.owner === owner && clock.now() - known.at < capabilitiesMs) return known.names
+    if (known?.account.holds && known.owner === owner && known.freshness.isRunning) return known.names
     const fence = account.fence()
     const names = await reportRequests.observationCapabilities(owner, signal)
-    this.capabilities = { account: fence, owner, at: clock.now(), names }
+    this.capabilities = { account: fence, owner, freshness: new Cooldown(clock, capabilitiesMs), names }
     return names
   }
 

@@ -1,5 +1,6 @@
 import type { Fence } from '../../../common/fence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import type { BatchSender } from './batch-sender.ts'
 import { EventIds } from './event-ids.ts'
 import type { ObservationBatch, QueueFiles } from './queue-files.ts'
@@ -34,7 +35,7 @@ export class BatchUploader {
   async sendRound(currentOwner: string, fence: Fence): Promise<boolean> {
     let sent = 0
     for (const owner of new Set([currentOwner, ''])) {
-      if (this.clock.now() < (this.backOffs.get(owner)?.until ?? 0)) continue
+      if (this.backOffs.get(owner)?.pause.isRunning) continue
       for (const name of await this.files.namesOf(owner)) {
         const batch = await this.files.open(name, owner).catch(this.noteStorageFailure)
         if (!fence.holds) return false
@@ -61,14 +62,14 @@ export class BatchUploader {
     if (taken.length > 0) this.lastSentAt = new Date(this.clock.now()).toISOString()
     this.lastError = rejected.length > 0 ? 'EVENTS_REJECTED' : undefined
     const isComplete = events.every(event => answered.has(event.event_id))
-    const until = this.clock.now() + legacyBackOffMs
+    const pause = new Cooldown(this.clock, legacyBackOffMs)
     if (isComplete) this.backOffs.delete(owner)
-    else if (isLegacy) this.backOffs.set(owner, { until, failures: 0, isNetworkFailure: false })
+    else if (isLegacy) this.backOffs.set(owner, { pause, failures: 0, isNetworkFailure: false })
     return isComplete
   }
 
   private noteFailure(owner: string, failure: unknown): undefined {
-    this.backOffs.set(owner, backOffAfter(failure, this.backOffs.get(owner)?.failures ?? 0, this.clock.now()))
+    this.backOffs.set(owner, backOffAfter(failure, this.backOffs.get(owner)?.failures ?? 0, this.clock))
     this.lastError = uploadErrorOf(failure)
   }
 }

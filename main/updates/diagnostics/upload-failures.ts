@@ -1,4 +1,6 @@
+import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
+import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 
 /** Nothing was sent, and nothing will be for a while. */
 export class UploadPostponed extends Error {
@@ -11,7 +13,7 @@ export class UploadPostponed extends Error {
 }
 
 export interface BackOff {
-  until: number
+  pause: Cooldown
   failures: number
   /** Forgotten as soon as the network is back. */
   isNetworkFailure: boolean
@@ -23,11 +25,11 @@ const networkCodes = new Set([
   ...['NETWORK_UNAVAILABLE', 'NETWORK_TIMEOUT', 'CONNECTION_RESET', 'TimeoutError'],
 ])
 
-export function backOffAfter(failure: unknown, failuresBefore: number, now: number): BackOff {
+export function backOffAfter(failure: unknown, failuresBefore: number, clock: Clock): BackOff {
   const { retryAfterMs, code, name, cause } = fieldsOf(failure)
   const usualMs = Math.min(300_000, 5000 * 2 ** Math.min(failuresBefore, 6)) * (1 + Math.random() * 0.2)
   return {
-    until: now + Math.max(Number(retryAfterMs ?? 0), usualMs),
+    pause: new Cooldown(clock, Math.max(Number(retryAfterMs ?? 0), usualMs)),
     failures: failuresBefore + 1,
     isNetworkFailure: [code, name, fieldsOf(cause).code].some(mark => networkCodes.has(String(mark))),
   }

@@ -6,7 +6,7 @@ import type { DesktopCore } from '../../core/index.ts'
 import { leastReadingMs } from './activity-queue.ts'
 import type { ActivityTracker } from './activity-tracker.ts'
 
-interface ReadingDependencies extends Pick<DesktopCore, 'clock' | 'registerHandler' | 'startupTimers'> {
+interface ReadingDependencies extends Pick<DesktopCore, 'registerHandler' | 'startupTimers'> {
   presence: Pick<DesktopCore['presence'], 'presence'>
   account: Pick<AccountClient, 'generation' | 'accountKey'>
   activity?: Pick<ActivityTracker, 'record'>
@@ -17,7 +17,7 @@ const tickMs = 1000
 
 /** A conversation counts as read once for each stretch of ten seconds or more in which the user has it before them. */
 export function startReadingTracker(dependencies: ReadingDependencies): void {
-  const { clock, registerHandler, startupTimers, presence, account, activity } = dependencies
+  const { registerHandler, startupTimers, presence, account, activity } = dependencies
   const readings = new Map<string, { owner: string; revision: number; since: number; done: boolean }>()
   const isInFront = () => isForegroundPresence(presence.presence())
 
@@ -26,7 +26,7 @@ export function startReadingTracker(dependencies: ReadingDependencies): void {
     if (!matches(id, /^[0-9a-f-]{36}$/) || revision !== account.generation) return null
     if (visible === false) readings.delete(id)
     if (visible === true && isInFront() && !readings.has(id)) {
-      readings.set(id, { owner: account.accountKey(), revision, since: clock.now(), done: false })
+      readings.set(id, { owner: account.accountKey(), revision, since: performance.now(), done: false })
       dropOldest(readings, mostReadings)
     }
     return null
@@ -35,7 +35,7 @@ export function startReadingTracker(dependencies: ReadingDependencies): void {
   startupTimers.every(tickMs, () => {
     for (const [id, reading] of readings) {
       if (!isInFront() || reading.revision !== account.generation) readings.delete(id)
-      else if (!reading.done && clock.now() - reading.since >= leastReadingMs) {
+      else if (!reading.done && performance.now() - reading.since >= leastReadingMs) {
         reading.done = true
         void activity?.record('conversation_read', reading.owner, id, leastReadingMs)
       }

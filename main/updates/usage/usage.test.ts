@@ -125,7 +125,7 @@ test('a conversation counts as read once, after ten seconds in the foreground', 
   const [record, registerHandler, startupTimers] = [vi.fn(), vi.fn(), new Timers()]
   const account = { generation: 1, accountKey: () => 'anna' }
   const presence = { presence: () => window }
-  startReadingTracker({ clock: Date, registerHandler, startupTimers, presence, account, activity: { record } })
+  startReadingTracker({ registerHandler, startupTimers, presence, account, activity: { record } })
   const show = (id: string, revision = 1) => registerHandler.mock.calls[0]?.[1]({ id, visible: true, revision })
   const [read, left] = [newId(), newId()]
 

@@ -120,14 +120,15 @@ export class CloudProjectStore extends Store<CloudProjectState> {
 
   private async awaitOutcome(request: CloudPendingOperation, signal: AbortSignal) {
     const client = new CloudComputerClient(this.dependencies.revision, signal)
-    for (const begunAt = Date.now(); ; await pause(pollMs, signal)) {
+    for (const begunAt = performance.now(); ; await pause(pollMs, signal)) {
       try {
         const outcome = await this.take(request, await client.receipt(request.body.operation_id))
         if (outcome !== 'open') return outcome
       } catch (failure) {
         signal.throwIfAborted()
         if (!isCloudOperationNotFound(failure)) this.set({ error: '连接中断，正在查询原操作进度。' })
-        else if (Date.now() - begunAt >= arrivalMs) this.set({ error: '暂未收到操作回执，可以查询并重试原操作。' })
+        else if (performance.now() - begunAt >= arrivalMs)
+          this.set({ error: '暂未收到操作回执，可以查询并重试原操作。' })
       }
     }
   }

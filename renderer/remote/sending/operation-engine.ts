@@ -175,7 +175,7 @@ export class OperationEngine extends Store<EngineState> {
   }
 
   private check(operation: CloudPendingOperation): Promise<void> {
-    const since = Date.now()
+    const [since, begunAt] = [Date.now(), performance.now()]
     const isOpen = () => this.isCurrent(operation) && this.state.phase === 'following'
     const poll = async (signal: AbortSignal) => {
       while (isOpen()) {
@@ -183,7 +183,7 @@ export class OperationEngine extends Store<EngineState> {
           const isGivenUp = isCloudOperationNotFound(failure) && (await this.wasClearedElsewhere(operation))
           if (signal.aborted || !isOpen()) return
           if (isGivenUp) this.set(settled)
-          else this.showPassFailure(failure, since)
+          else this.showPassFailure(failure, begunAt)
         })
         if (isOpen()) await pause(passMs, signal)
       }
@@ -216,9 +216,9 @@ export class OperationEngine extends Store<EngineState> {
     return stored?.body.operation_id !== operation.body.operation_id
   }
 
-  private showPassFailure(failure: unknown, since: number): void {
+  private showPassFailure(failure: unknown, begunAt: number): void {
     if (!isCloudOperationNotFound(failure)) this.set({ error: '正在确认原操作结果，可以重试原操作。' })
-    else if (Date.now() - since >= unknownForMs) this.set({ error: '暂未收到操作回执，可以重试原操作。' })
+    else if (performance.now() - begunAt >= unknownForMs) this.set({ error: '暂未收到操作回执，可以重试原操作。' })
   }
 
   private async succeed(operation: CloudPendingOperation, receipt: CloudReceipt): Promise<void> {

@@ -36,7 +36,7 @@ export class ConfirmedDeliveries {
 
   handOver(): void {
     for (const delivery of this.fresh.values()) {
-      if (delivery.dueAt <= Date.now()) void this.attempt(delivery)
+      if (delivery.dueAt <= performance.now()) void this.attempt(delivery)
     }
   }
 
@@ -52,7 +52,7 @@ export class ConfirmedDeliveries {
     } catch {
       // The service hasn't listed them yet.
       delivery.failures += 1
-      delivery.dueAt = Date.now() + Math.min(longestPauseMs, 1000 * 2 ** delivery.failures)
+      delivery.dueAt = performance.now() + Math.min(longestPauseMs, 1000 * 2 ** delivery.failures)
     }
   }
 }

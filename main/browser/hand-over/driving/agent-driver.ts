@@ -106,8 +106,8 @@ export class AgentDriver {
   /** The click with which the user has finished in the page may be less than a second old. */
   async waitForResumeInput(taskId: string, operationId: string): Promise<void> {
     const { browser, control } = this.dependencies
-    const { clock, assertAgentToolsEnabled } = browser.dependencies
-    const deadline = clock.now() + inputWaitMs
+    const { assertAgentToolsEnabled } = browser.dependencies
+    const deadline = performance.now() + inputWaitMs
     while (true) {
       this.requireTask(taskId)
       assertAgentToolsEnabled()
@@ -117,7 +117,7 @@ export class AgentDriver {
         if (lease.phase === 'human') this.assertResumeInput(taskId)
         return
       } catch (error) {
-        if (messageOf(error) !== 'USER_INTERACTING' || clock.now() >= deadline) throw error
+        if (messageOf(error) !== 'USER_INTERACTING' || performance.now() >= deadline) throw error
       }
       await new Promise(resolve => setTimeout(resolve, inputPollMs))
     }

@@ -1,5 +1,4 @@
 import { sameInputEvent } from '../../../../common/browser/index.ts'
-import type { Clock } from '../../../../lib/pure/clock.ts'
 import { deferred } from '../../../../lib/pure/waiting/deferred.ts'
 import type { Timers } from '../../../../lib/waiting/timers.ts'
 import type { Guest, GuestInput } from '../../../../shell/index.ts'
@@ -31,7 +30,6 @@ interface InputDiagnostic {
 interface TabInputsDependencies {
   control: BrowserExecutionControl
   timers: Timers
-  clock: Clock
   isLocked(tab: BrowserTab): boolean
 }
 
@@ -63,7 +61,7 @@ export class TabInputs {
   }
 
   assertUserIsIdle(task: BrowserTask): number {
-    return this.watcherOf(task).assertIdle(this.dependencies.clock.now())
+    return this.watcherOf(task).assertIdle(performance.now())
   }
 
   /** Delivers an input, and says whether the page has seen that very one. */
@@ -103,7 +101,7 @@ export class TabInputs {
     if (matched) pending.settle(input)
     if (this.dependencies.isLocked(tab)) return
     if (!matched) this.revisions.set(tab.task, this.revisionOf(tab.task) + 1)
-    this.watcherOf(tab.task).record(input, this.dependencies.clock.now(), guest.id)
+    this.watcherOf(tab.task).record(input, performance.now(), guest.id)
   }
 
   private watcherOf(task: BrowserTask): HumanInputWatcher {

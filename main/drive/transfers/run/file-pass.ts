@@ -1,11 +1,12 @@
 import { DesktopError, hasCode } from '../../../../common/errors/index.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
+import { Cooldown } from '../../../../lib/pure/waiting/cooldown.ts'
 import { forEachConcurrently } from '../../../../lib/pure/waiting/for-each-concurrently.ts'
 import type { UploadSourceLease } from '../../cache/cloud-file-cache.ts'
 import { isUuid, multipartKey, olderPartSize } from '../older-journals.ts'
 import { type CloudTransferEntry, entrySourcePath, openPhases } from '../tasks/task-records.ts'
 import { choosePartSize, multipartFromBytes } from '../upload/capabilities.ts'
-import { EntryUpload, type ReadyFile } from '../upload/entry-upload.ts'
+import { EntryUpload, type ReadyFile, ticketFreshMs } from '../upload/entry-upload.ts'
 import { isActive, preparedTicket, prepareItem, resumeInvalid, subjectOf } from '../upload/upload-protocol.ts'
 import { checkUploadSource, hashUploadSource } from '../upload/upload-source.ts'
 import { failEntry } from './entry-failure.ts'
@@ -106,12 +107,12 @@ export class FilePass {
       for (const { entry } of files) await this.fail(entry, error)
     })
     if (!answer) return
-    const receivedAt = clock.now()
+    const freshness = new Cooldown(clock, ticketFreshMs)
     for (const file of files) {
       const { entry } = file
       file.prepared = await this.attempt(entry, async () => ({
         ticket: preparedTicket(answer, entry.operationId),
-        receivedAt,
+        freshness,
       }))
     }
   }

@@ -1,6 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import { DesktopError } from '../../../../common/errors/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
+import { Cooldown } from '../../../../lib/pure/waiting/cooldown.ts'
 import type { Answer, DriveSession } from '../drive-session.ts'
 import type { CloudTransferEntry, EntryPatch } from '../tasks/task-records.ts'
 import type { TransferTask } from '../tasks/transfer-task.ts'
@@ -29,7 +30,7 @@ export interface ReadyFile {
   parentId: string | null
   digests: FileDigests
   /** From the batch's request. Without one the upload is created by itself. */
-  prepared?: { ticket: Answer; receivedAt: number }
+  prepared?: { ticket: Answer; freshness: Cooldown }
 }
 
 interface EntryUploadDependencies {
@@ -39,12 +40,13 @@ interface EntryUploadDependencies {
 }
 
 const hourMs = 3_600_000
-const ticketFreshMs = 600_000
+export const ticketFreshMs = 600_000
 const progressIntervalMs = 300
 
 /** Sends one file. Each step is saved before or right after its request, so a later run can find its place. */
 export class EntryUpload {
-  private renewedAt = 0
+  /** Runs until the reservation should be renewed. */
+  private freshness: Cooldown | undefined
 
   constructor(
     private readonly source: ReadyFile,
@@ -63,7 +65,7 @@ export class EntryUpload {
     this.saveProgress(ids)
     if (isActive(subject)) return ticket
 
-    this.renewedAt = clock.now()
+    this.freshness = new Cooldown(clock, ticketFreshMs)
     const lastsLongEnough = expiryOf(ticket) >= clock.now() + hourMs
     if (!lastsLongEnough) await this.renew(ids)
     await withSourceFile(path, entry.stamp, file =>
@@ -76,12 +78,12 @@ export class EntryUpload {
 
   private async obtainTicket(): Promise<Answer> {
     const { entry, parentId, prepared } = this.source
-    const { task, session, clock } = this.dependencies
+    const { task, session } = this.dependencies
     if (!prepared) {
       task.save(entry.seq, { attempted: true })
       return session.post(...creationOf(this.source))
     }
-    if (clock.now() - prepared.receivedAt <= ticketFreshMs) return prepared.ticket
+    if (prepared.freshness.isRunning) return prepared.ticket
     const answer = await session.post('/v1/drive/transfers/prepare', { items: [prepareItem(entry, parentId)] })
     return preparedTicket(answer, entry.operationId)
   }
@@ -92,7 +94,7 @@ export class EntryUpload {
 
   private async renew(ids: UploadIds): Promise<void> {
     await this.dependencies.session.post(pendingUploadPath(ids, 'renew'))
-    this.renewedAt = this.dependencies.clock.now()
+    this.freshness = new Cooldown(this.dependencies.clock, ticketFreshMs)
   }
 
   private sendWhole(file: FileHandle, ticket: Answer): Promise<void> {
@@ -103,13 +105,13 @@ export class EntryUpload {
 
   private async sendParts(file: FileHandle, ticket: Answer, ids: UploadIds, partSize: number): Promise<void> {
     const { entry, digests } = this.source
-    const { session, clock } = this.dependencies
+    const { session } = this.dependencies
     const missing = findMissingParts(ticket, partsOf(digests, entry.size, partSize), partSize)
     if (!missing) throw resumeInvalid('服务端分片布局与本地记录不一致。')
     let sent = missing.reduce((rest, { sizeBytes }) => rest - sizeBytes, entry.size)
     this.saveProgress({ phase: 'uploading', sent })
     for (const part of missing) {
-      if (clock.now() - this.renewedAt > ticketFreshMs) await this.renew(ids)
+      if (!this.freshness?.isRunning) await this.renew(ids)
       const signed = await session.post(partPath(ids, part))
       if (!isSignedFor(signed, part)) throw resumeInvalid('分片签名参数无效。')
       await this.send(file, signed.upload_url, part, sent)
@@ -133,13 +135,12 @@ export class EntryUpload {
   }
 
   private async *reportingProgress(chunks: AsyncIterable<Buffer>, sentBefore: number): AsyncGenerator<Buffer> {
-    const { clock } = this.dependencies
     let sent = sentBefore
-    let reportedAt = clock.now()
+    let reportedAt = performance.now()
     for await (const chunk of chunks) {
       sent += chunk.length
-      if (clock.now() - reportedAt > progressIntervalMs) {
-        reportedAt = clock.now()
+      if (performance.now() - reportedAt > progressIntervalMs) {
+        reportedAt = performance.now()
         this.saveProgress({ sent })
       }
       yield chunk
