@@ -44,6 +44,18 @@ test('a thread that a kill kept from its session is not listed as a second one',
   expect([sessions, sidebarPage.sessions]).toMatchObject([[{ id: named }], [{ id: named }]])
 })
 
+test('whoever lists the sessions hears that the news of one have been seen', async () => {
+  const { manager, runtime, act, startTask } = await aManager()
+  const { threadId } = await startTask('比较两组')
+  runtime.endTurn(threadId)
+  const newsId = async () => (await act('snapshot', {})).sessions.find(({ id }) => id === threadId)?.attentionId
+  await expect.poll(newsId).toBeDefined()
+  const onChange = vi.fn()
+  manager.events.on('change', onChange)
+  await act('sessionSeen', { id: threadId, completionId: (await newsId()) ?? '' })
+  expect([await newsId(), onChange.mock.calls.length]).toEqual([undefined, 1])
+})
+
 test("a session's name doesn't end in half a character", async () => {
   const { runtime, startTask } = await aManager()
   await startTask(`${'a'.repeat(59)}🧬`)

@@ -2,6 +2,7 @@ import { type ConversationState, isActiveStatus } from '../../../common/conversa
 import { isHitlOpen } from '../../../common/questions/index.ts'
 import { type AttentionItem, isWaitingForHuman, turnWaitingKind } from '../../../common/workbench/index.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
+import type { SessionContext } from '../session-context.ts'
 import type { DesktopState } from '../state/desktop-state.ts'
 
 /** An account's state with its open sessions. One that isn't loaded has none. */
@@ -32,19 +33,16 @@ export function sessionAttention(scope: AttentionScope, sessionId: string): Atte
   return mayStillRun || isArchived(data, sessionId) ? undefined : { id: record.id, kind: record.kind }
 }
 
-/** A session that failed to load has shown the user nothing. The caller saves. */
-export function markSessionSeen(
-  scope: AttentionScope & { sessionLoadErrors: ReadonlyMap<string, string> },
-  sessionId: string,
-  attentionId: string | undefined,
-): void {
-  const { data } = scope
-  if (!attentionId || scope.sessionLoadErrors.has(sessionId)) return
-  if (attentionId === waitingAttention(scope, sessionId)) {
+/** A session that failed to load has shown the user nothing. The lists, which mark its news, are told. The caller saves. */
+export function markSessionSeen(context: SessionContext, sessionId: string, attentionId: string | undefined): void {
+  const { data } = context
+  if (!attentionId || context.sessionLoadErrors.has(sessionId)) return
+  if (attentionId === waitingAttention(context, sessionId)) {
     data.waitingSeen = { ...data.waitingSeen, [sessionId]: attentionId }
   }
   const record = data.attention[sessionId]
   if (record?.id === attentionId) record.read = true
+  context.events.emit('change')
 }
 
 export function clearTaskReminder(data: DesktopState, sessionId: string): void {
