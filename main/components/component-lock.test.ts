@@ -10,6 +10,7 @@ test.each([
   ['a living process, however long ago', JSON.stringify({ pid: process.ppid }), 3600, false],
   ['nobody, a moment ago', '', 0, false],
   ['nobody, long ago', '', 3600, true],
+  ['nobody, before the clock was set back', '', -3600, true],
 ])('a lock that names %s', async (_, text, ageSeconds, isTaken) => {
   const path = join(await temporaryFolder(), 'install.lock')
   const writtenAt = Date.now() / 1000 - ageSeconds

@@ -42,7 +42,7 @@ export async function removeStaleLock(path: string): Promise<boolean> {
     const { ino, mtimeMs } = await lstat(path)
     const text = await readLock(path)
     const { pid } = fieldsOf(parseJson(text))
-    const isStale = isIntegerBetween(pid, 1) ? !isRunning(pid) : Date.now() - mtimeMs > unreadableStaleAfterMs
+    const isStale = isIntegerBetween(pid, 1) ? !isRunning(pid) : Math.abs(Date.now() - mtimeMs) > unreadableStaleAfterMs
     if (!isStale || (await lstat(path)).ino !== ino || (await readLock(path)) !== text) return false
     await rm(path)
     return true

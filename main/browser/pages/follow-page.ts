@@ -22,7 +22,7 @@ export function followPage(browser: AccountBrowser, tab: BrowserTab, guest: Gues
   followLoading(browser, tab, guest)
   followUser(browser, tab, guest)
   browser.recents.follow(guest)
-  observeLoads(guest, tab.task, browser.dependencies.clock)
+  observeLoads(guest, tab.task)
   guest.events.on('popup', (popup, { url, background }) =>
     browser.tabs.adopt(tab, popup, { url, background: background || browser.handOver?.isDriving(tab.task) === true }),
   )

@@ -1,11 +1,10 @@
 import { describeNetError } from '../../../common/browser/index.ts'
-import type { Clock } from '../../../lib/pure/clock.ts'
 import type { Guest } from '../../../shell/index.ts'
 import { createTraceContext } from '../../core/index.ts'
 
 /** Tells the diagnostics how each of a page's loads ended, but not where it went. */
-export function observeLoads({ events }: Guest, task: { readonly id: string }, clock: Clock): void {
-  const begin = () => ({ trace: createTraceContext(), startedAt: clock.now() })
+export function observeLoads({ events }: Guest, task: { readonly id: string }): void {
+  const begin = () => ({ trace: createTraceContext(), startedAt: performance.now() })
   let load = begin()
 
   function record(stage: 'navigate' | 'render', errorCode?: string): void {
@@ -13,7 +12,7 @@ export function observeLoads({ events }: Guest, task: { readonly id: string }, c
       ...(errorCode
         ? { event_name: 'preview.failed', level: 'error', result: 'failed', error_code: errorCode }
         : { event_name: 'preview.ready', result: 'success' }),
-      ...(stage === 'navigate' && { duration_ms: clock.now() - load.startedAt }),
+      ...(stage === 'navigate' && { duration_ms: performance.now() - load.startedAt }),
       attributes: { module: 'browser', stage, file_type: 'html', conversation_id: task.id },
     })
   }
