@@ -34,14 +34,23 @@ async function aHome() {
     })
   serve()
   const navigation = { navigate: vi.fn(async () => true), confirmLeaveGuards: async () => true }
-  const home = new HomeStore({ desktop: fake.desktop, navigation, revision: 1 })
-  onTestFinished(home.start())
-  home.setActive(true)
+  function open() {
+    const home = new HomeStore({ desktop: fake.desktop, navigation, revision: 1 })
+    const close = home.start()
+    onTestFinished(() => {
+      // Or the next test would find it.
+      home.actions.dropDraft()
+      close()
+    })
+    home.setActive(true)
+    return { home, close }
+  }
+  const { home, close } = open()
   home.setText('比对这两条序列')
   home.setSignedIn(true)
   await pass()
   const sentKeys = () => fake.askedKind('vrd:workbench', 'homeSubmit').map(({ key }) => key)
-  return { fake, desk, home, navigation, serve, sentKeys }
+  return { fake, desk, home, open, close, navigation, serve, sentKeys }
 }
 
 test('a double click sends one task, and the page moves on with an empty draft', async () => {
@@ -50,6 +59,22 @@ test('a double click sends one task, and the page moves on with an empty draft',
   expect(sentKeys()).toHaveLength(1)
   expect(navigation.navigate).toHaveBeenCalledExactlyOnceWith('/workspace')
   expect(home.state).toMatchObject({ text: '', submission: null, error: '' })
+})
+
+test('what was written is there again after the sign-in page, unless it has been submitted', async () => {
+  const { fake, home, open, close } = await aHome()
+  home.setSignedIn(false)
+  await home.actions.send()
+  close()
+  const next = open()
+  expect(next.home.state.text).toBe('比对这两条序列')
+
+  next.home.setSignedIn(true)
+  await pass()
+  fake.disconnect('vrd:workbench')
+  await next.home.actions.send()
+  next.close()
+  expect(open().home.state.text).toBe('')
 })
 
 test('a submission without an answer is held, and goes again under its key', async () => {

@@ -6,16 +6,27 @@ import {
   clearFileDraftNavigation,
   LatestRun,
   onWindowEvent,
+  perRevision,
   readFileDraftNavigation,
   Store,
 } from '../../base/index.ts'
 import { HomeActions, type HomeDependencies } from './home-actions.ts'
-import { afterSnapshot, fitsAttachmentLimits, type HomeState, initialHomeState, isLocked } from './home-state.ts'
+import {
+  afterSnapshot,
+  emptyDraft,
+  fitsAttachmentLimits,
+  type HomeState,
+  initialHomeState,
+  isLocked,
+} from './home-state.ts'
 
 const permissionQuestions = {
   full: '完全访问允许智能体读写本机文件和执行命令，不再请求本机操作批准。系统和远端权限约束保持不变。是否启用？',
   full_control: '完全控制允许本机完全访问，并免除网页操作的逐次确认。登录验证、HITL 和沙盒授权保持不变。是否启用？',
 }
+
+/** Outlasts the page while the sign-in, which a send without the network leads to, takes the whole window. */
+const writtenOf = perRevision((): Pick<HomeState, 'text' | 'attachments'> => ({ text: '', attachments: [] }))
 
 /** The task that is being written on the home page. It lasts while other pages are shown, and ends with the account. */
 export class HomeStore extends Store<HomeState> {
@@ -25,7 +36,7 @@ export class HomeStore extends Store<HomeState> {
   private fullText?: string
 
   constructor(private readonly dependencies: HomeDependencies) {
-    super(initialHomeState)
+    super({ ...initialHomeState, ...writtenOf(dependencies.revision) })
     this.actions = new HomeActions(dependencies, {
       read: () => this.state,
       set: changes => this.set(changes),
@@ -39,6 +50,7 @@ export class HomeStore extends Store<HomeState> {
       desktop.onAppSettings(result => result?.accountRevision === revision && void this.reload()),
       onWindowEvent('vrd:file-draft-navigation', () => this.takeCloudReference()),
       this.subscribe(() => this.takeCloudReference()),
+      () => this.keepWritten(),
     )
   }
 
@@ -115,6 +127,12 @@ export class HomeStore extends Store<HomeState> {
       result =>
         this.set(result.ok ? afterSnapshot(this.state, result.value) : { loaded: false, error: result.message }),
     )
+  }
+
+  /** Not what has been submitted: it would be sent a second time. */
+  private keepWritten(): void {
+    const { text, attachments } = isLocked(this.state) ? emptyDraft : this.state
+    Object.assign(writtenOf(this.dependencies.revision), { text, attachments })
   }
 
   /** A reference that can't be taken now stays where it is, and is tried again at the next change. */
