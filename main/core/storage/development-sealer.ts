@@ -5,7 +5,7 @@ import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
 import { privateFileMode } from './private-files.ts'
 import { developmentSealedFile, keyBytes } from './sealed-file.ts'
-import { unreadableStorage } from './storage-errors.ts'
+import { NotSealedError, unreadableStorage } from './storage-errors.ts'
 
 export const developmentKeyPath = (folder: string) => join(folder, 'development-storage.key')
 
@@ -17,7 +17,7 @@ export function createDevelopmentSealer(folder: string): PiecewiseSealer {
     encryptInto: (file, pieces) => developmentSealedFile.sealInto(key, file, pieces),
     decryptFrom: (file, take) => developmentSealedFile.unsealFrom(key, file, take),
     decrypt: async bytes => {
-      if (!developmentSealedFile.hasMagic(bytes)) throw new Error('Not development profile ciphertext')
+      if (!developmentSealedFile.hasMagic(bytes)) throw new NotSealedError('Not development profile ciphertext')
       const text = developmentSealedFile.unseal(key, bytes)
       if (text === undefined) throw unreadableStorage()
       return text

@@ -1,12 +1,13 @@
-import { readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readFile, rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import type { Fence } from '../../../common/fence.ts'
-import { keepUnreadableCopy } from '../../../lib/files/keep-unreadable-copy.ts'
+import { keepUnreadableCopy, unreadableCopyPath } from '../../../lib/files/keep-unreadable-copy.ts'
 import type { PiecewiseSealer } from '../../../lib/files/sealed-store.ts'
 import { syncDirectory } from '../../../lib/files/sync-directory.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
+import { isDamagedFileError } from '../../core/index.ts'
 import { admitValue, type KeyRule } from './draft-keys.ts'
 import { referredIds, StagedFiles } from './staged-files.ts'
 
@@ -33,9 +34,21 @@ export class DraftEntry {
     this.staged = new StagedFiles(join(account.folder, `${key}.attachments`), account.sealer)
   }
 
+  /** Returns null when nothing is stored, or nothing that the key's readers could go on with. */
   async read(): Promise<unknown> {
-    const sealed = await unlessMissing(readFile(this.path))
-    return sealed ? JSON.parse(await this.account.sealer.decrypt(sealed)) : null
+    const { isUsable } = this.rule
+    if (!isUsable) return this.open()
+    try {
+      const value = await this.open()
+      if (value === null || isUsable(value)) return value
+    } catch (error) {
+      if (!isDamagedFileError(error)) throw error
+    }
+    this.account.fence.check()
+    console.error(`What was stored in ${basename(this.path)} was damaged, and has been put aside.`)
+    await this.staged.keepCopy()
+    await unlessMissing(rename(this.path, unreadableCopyPath(this.path)))
+    return null
   }
 
   async write(value: unknown): Promise<void> {
@@ -71,6 +84,11 @@ export class DraftEntry {
       await this.staged.keepCopy()
       await keepUnreadableCopy(this.path)
     }
+  }
+
+  private async open(): Promise<unknown> {
+    const sealed = await unlessMissing(readFile(this.path))
+    return sealed ? JSON.parse(await this.account.sealer.decrypt(sealed)) : null
   }
 
   private async syncIfDurable(): Promise<void> {

@@ -1,7 +1,9 @@
 import type { DraftKind } from '../../../common/drafts/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { validateCloudSidebarOperation, validateSessionShortcuts } from '../../../common/projects/index.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
+import { isCloudOperation, isPlanOperation } from './stored-operations.ts'
 
 /** Of the JSON text of any value, in characters, and of any staged file, in bytes. */
 export const maxDraftSize = 128 * MiB
@@ -29,49 +31,67 @@ export interface KeyRule {
   durable?: true
   limit?: { characters: number; refusal: string; accepts?(value: unknown): boolean }
   fileLimit?: { bytes: number; refusal: string }
+  /**
+   * For a key whose readers can do nothing before they have read it. A value that is damaged, or that this refuses, is
+   * put aside when it is read, and the key starts anew.
+   */
+  isUsable?(stored: unknown): boolean
 }
+
+const anything = () => true
 
 const smallState = { characters: 8 * KiB, refusal: '会话状态超过保存限制。' }
 
 const keyRules: KeyRule[] = [
+  { key: /^(direct|group)-conversation-list-preferences$/, isUsable: anything },
   { key: /^(direct|group)-[\w-]{1,150}$/, hasFiles: true },
   {
     key: /^answer-feedback-[a-f0-9]{64}$/,
     hasFiles: true,
     limit: { characters: MiB, refusal: '反馈草稿超过保存限制。' },
+    isUsable: draft => Array.isArray(fieldsOf(draft).images),
   },
   {
     key: 'cloud-composer-v1',
     hasFiles: true,
     limit: { characters: 4 * MiB, refusal: '云端草稿超过保存限制。' },
     fileLimit: { bytes: 20 * MiB, refusal: '草稿附件超过 20 MiB。' },
+    isUsable: anything,
   },
-  { key: /^collaboration-(inbox-selection|expressions)$/, limit: smallState },
+  { key: /^collaboration-(inbox-selection|expressions)$/, limit: smallState, isUsable: anything },
   { key: /^business-sync-(drive|collaboration)-user-[1-9]\d*$/, limit: smallState },
   { key: draftKeys.notifications, limit: { characters: 64 * KiB, refusal: '提醒状态超过保存限制。' } },
   {
     key: 'sidebar-session-shortcuts-v1',
     limit: { characters: MiB, refusal: '无效的快捷入口设置。', accepts: validateSessionShortcuts },
+    isUsable: validateSessionShortcuts,
   },
-  { key: 'cloud-session-reads-v1', limit: { characters: MiB, refusal: '云端已读记录超过保存限制。' } },
+  {
+    key: 'cloud-session-reads-v1',
+    limit: { characters: MiB, refusal: '云端已读记录超过保存限制。' },
+    isUsable: anything,
+  },
   {
     key: draftKeys.cloudComputerPending,
     durable: true,
     limit: { characters: 128 * KiB, refusal: '云端操作超过保存限制。' },
+    isUsable: isCloudOperation,
   },
   {
     key: draftKeys.cloudSidebarPending,
     durable: true,
     limit: { characters: 4 * KiB, refusal: '无效的云端会话操作。', accepts: validateCloudSidebarOperation },
+    isUsable: validateCloudSidebarOperation,
   },
   {
     key: draftKeys.plansWorkspace,
     durable: true,
     limit: { characters: 512 * KiB, refusal: '计划数量或内容超过本机保存限制。' },
+    isUsable: anything,
   },
   { key: /^plans-cloud-(cache|editor|migration-backup|migration-state)-v1$/, durable: true },
   { key: /^plans-cloud-history-(extra-)?[a-f0-9]{32}$/, durable: true },
-  { key: draftKeys.plansPending, durable: true },
+  { key: draftKeys.plansPending, durable: true, isUsable: isPlanOperation },
   { key: draftKeys.plansMigrationJournal, caller: 'store', durable: true },
   { key: draftKeys.projectOrganization, caller: 'store' },
   { key: /^share-((copy|pending)-)?outbox$/, caller: 'internal', hasFiles: true, durable: true },

@@ -95,6 +95,37 @@ test.each(['write', 'clear'] as const)('before a %s, an unreadable draft and its
   expect(await read(chat)).toBeNull()
 })
 
+test.each([
+  ['group-conversation-list-preferences', { unread: [] }, undefined],
+  ['collaboration-expressions', { recent: [] }, undefined],
+  ['sidebar-session-shortcuts-v1', { version: 1, pins: [], seen: {} }, { version: 2 }],
+  ['cloud-session-reads-v1', { version: 1, records: {} }, undefined],
+  ['cloud-composer-v1', { version: 1, entries: [] }, undefined],
+  ['plans-workspace-v1', { plans: [], proposalDecisions: {} }, undefined],
+  ['plans-cloud-pending-v1', { path: '/plans', method: 'POST', body: { operation_id: 'operation-0001' } }, { body: 1 }],
+  ['cloud-computer-pending-v1', { path: '/tasks', body: { operation_id: 'operation-0001' } }, { operations: [] }],
+  [
+    'cloud-sidebar-operation-v1',
+    { id: 'operation-0001', kind: 'session.create', target: { computerId: 'c'.repeat(32), projectId: 'p' } },
+    { id: 'operation-0002', kind: 'session.merge' },
+  ],
+])('%s starts anew when it is damaged, and keeps what it held', async (key, value, unknownForm) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { root, sealer, read, write, overwrite } = await aStore()
+  const whole = await sealer.encrypt(JSON.stringify(value))
+  const damaged = [Buffer.alloc(0), whole.subarray(0, -1), await sealer.encrypt('{"cut'), Buffer.from('not sealed')]
+  if (unknownForm) damaged.push(Buffer.from(await sealer.encrypt(JSON.stringify(unknownForm))))
+
+  await write(key, value)
+  for (const bytes of damaged) {
+    await overwrite(key, bytes)
+    await write(key, value)
+    expect(await read(key)).toEqual(value)
+  }
+
+  expect(await unreadableCopies(root)).toHaveLength(damaged.length)
+})
+
 test('a full disk leaves the draft as it was, and no part of a file', async context => {
   const disk = await smallDisk(context)
   const { root, write, stage } = await aStore(disk.folder)
@@ -151,7 +182,7 @@ describe('a staged file', () => {
 
 describe('a pending operation can be repeated or closed, but neither altered nor pushed aside', () => {
   const [id, otherId] = ['operation-0001', 'operation-0002']
-  const operation = (operation_id: string, name = 'a') => ({ body: { operation_id, name } })
+  const operation = (operation_id: string, name = 'a') => ({ path: '/', method: 'POST', body: { operation_id, name } })
 
   test('on a plan', async () => {
     const { write, clear } = await aStore()

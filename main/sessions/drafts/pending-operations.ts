@@ -2,6 +2,7 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { isOperationId } from '../../../common/projects/index.ts'
 import { fieldsOf, isRecord } from '../../../lib/pure/records.ts'
 import { draftKeys, invalidDraft } from './draft-keys.ts'
+import { sentIdOf } from './stored-operations.ts'
 
 // An operation is written down before it is sent. Until its outcome is known it may be repeated as it is, or closed
 // by somebody who knows its id, but never altered or pushed aside: that could make it happen twice.
@@ -9,13 +10,12 @@ import { draftKeys, invalidDraft } from './draft-keys.ts'
 export type DraftChange = { kind: 'write' | 'clear'; key: string; value?: unknown }
 
 const member = (value: unknown, name: string) => fieldsOf(value)[name]
-const bodyIdOf = (value: unknown) => member(member(value, 'body'), 'operation_id')
 const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b)
 
 export function checkPlanOperation({ kind, value }: DraftChange, stored: unknown): void {
-  const id = bodyIdOf(value) ?? member(value, 'cleared_operation_id')
+  const id = sentIdOf(value) ?? member(value, 'cleared_operation_id')
   if (kind !== 'write' || !isOperationId(id)) throw invalidInput('计划操作记录需要原操作标识。')
-  if ((bodyIdOf(stored) ?? id) !== id) throw new DesktopError('PLAN_OPERATION_PENDING', '请先核对原来的计划操作。')
+  if ((sentIdOf(stored) ?? id) !== id) throw new DesktopError('PLAN_OPERATION_PENDING', '请先核对原来的计划操作。')
   const [storedBody, body] = [member(stored, 'body'), member(value, 'body')]
   if (storedBody && body && differ(storedBody, body)) {
     throw new DesktopError('PLAN_IDEMPOTENCY_CONFLICT', '不能改变原计划操作的内容。')
@@ -30,7 +30,7 @@ export async function checkCloudOperation(
   read: (key: string) => Promise<unknown>,
 ): Promise<void> {
   const isSidebar = key === draftKeys.cloudSidebarPending
-  const idOf = (operation: unknown) => (isSidebar ? member(operation, 'id') : bodyIdOf(operation))
+  const idOf = (operation: unknown) => (isSidebar ? member(operation, 'id') : sentIdOf(operation))
   const id = kind === 'write' ? idOf(value) : member(value, 'operation_id')
   if (!isOperationId(id)) throw invalidInput('无效的云端操作。')
 

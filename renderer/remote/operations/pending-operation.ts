@@ -5,23 +5,28 @@ import { attachmentSchema } from '../client/records.ts'
 
 const key = 'cloud-computer-pending-v1'
 
-const pendingSchema = v.object({
+/** Of a message, so that it can be shown while it is on its way. */
+const previewSchema = v.optional(v.object({ attachments: v.array(attachmentSchema), sentAt: v.number() }))
+
+const operationSchema = v.object({
   /** Below the service's root. */
   path: v.string(),
   body: v.looseObject({ operation_id: v.string() }),
-  /** Of a message, so that it can be shown while it is on its way. */
-  preview: v.optional(v.object({ attachments: v.array(attachmentSchema), sentAt: v.number() })),
 })
 
 /** Written down before it is posted, and kept until its receipt. The drafts store holds one for each account. */
-export type CloudPendingOperation = v.InferOutput<typeof pendingSchema>
+export type CloudPendingOperation = v.InferOutput<typeof operationSchema> & {
+  preview?: v.InferOutput<typeof previewSchema>
+}
 
 export async function readCloudPendingOperation(revision: number): Promise<CloudPendingOperation | null> {
   const stored = valueOrThrow(await window.desktop.businessDraft({ kind: 'read', key, revision }))
   if (stored === null) return null
+  if (!v.is(operationSchema, stored)) throw new Error('无效的云端操作。')
   // Not the parsed copy: a repeated write has to be the very same text.
-  if (v.is(pendingSchema, stored)) return stored as CloudPendingOperation
-  throw new Error('无效的云端操作。')
+  const operation: CloudPendingOperation = stored
+  // Another version may have stored another preview. The operation is settled without it.
+  return v.is(previewSchema, operation.preview) ? operation : { ...operation, preview: undefined }
 }
 
 export async function writeCloudPendingOperation(revision: number, operation: CloudPendingOperation): Promise<void> {
