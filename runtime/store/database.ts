@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { DatabaseSync, type DatabaseSyncInstance, type StatementSyncInstance } from '@photostructure/sqlite'
+import { isDatabaseDamage, putDatabaseAside } from '../../lib/files/damaged-database.ts'
 import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { historyFile, schema, schemaVersion, stateFile } from './schema.ts'
 
@@ -20,17 +21,31 @@ export class Database {
 
   private constructor(private readonly sqlite: DatabaseSyncInstance) {}
 
+  /** A file that SQLite finds damaged is put aside for a new one: else the account could never run the agent again. */
   static async open(home: string): Promise<Database> {
     mkdirSync(home, { recursive: true, mode: 0o700 })
+    return Database.connect(home).catch(async error => {
+      if (!isDatabaseDamage(error)) throw error
+      for (const name of [historyFile, stateFile]) await putAsideIfDamaged(join(home, name))
+      return Database.connect(home)
+    })
+  }
+
+  private static async connect(home: string): Promise<Database> {
     const sqlite = new DatabaseSync(privateFile(join(home, historyFile)), { timeout: busyTimeoutMs })
-    const database = new Database(sqlite)
-    database.run('ATTACH :path AS state', { path: privateFile(join(home, stateFile)) })
-    sqlite.exec('PRAGMA secure_delete = ON')
-    for (const name of ['main', 'state']) await database.switchToWriteAheadLog(name)
-    if (database.versionOf('main') < schemaVersion || database.versionOf('state') < schemaVersion) {
-      database.transaction(() => sqlite.exec(schema))
+    try {
+      const database = new Database(sqlite)
+      database.run('ATTACH :path AS state', { path: privateFile(join(home, stateFile)) })
+      sqlite.exec('PRAGMA secure_delete = ON')
+      for (const name of ['main', 'state']) await database.switchToWriteAheadLog(name)
+      if (database.versionOf('main') < schemaVersion || database.versionOf('state') < schemaVersion) {
+        database.transaction(() => sqlite.exec(schema))
+      }
+      return database
+    } catch (error) {
+      sqlite.close()
+      throw error
     }
-    return database
   }
 
   /** A file on its own, without a write-ahead log, so that what is deleted from it is gone with the commit. */
@@ -118,4 +133,25 @@ export class Database {
 function privateFile(path: string): string {
   if (!existsSync(path)) writeFileSync(path, '', { flag: 'a', mode: 0o600 })
   return path
+}
+
+async function putAsideIfDamaged(path: string): Promise<void> {
+  // Looked at again, since another process may have been faster.
+  const error = findDamage(path)
+  if (!error) return
+  console.error(`${path} was damaged, and has been put aside:`, error)
+  await putDatabaseAside(path)
+}
+
+function findDamage(path: string): unknown {
+  const sqlite = new DatabaseSync(path, { timeout: busyTimeoutMs })
+  try {
+    sqlite.prepare('SELECT * FROM sqlite_schema').all()
+    return undefined
+  } catch (error) {
+    if (isDatabaseDamage(error)) return error
+    throw error
+  } finally {
+    sqlite.close()
+  }
 }

@@ -1,5 +1,9 @@
 import { appendFileSync, rmSync } from 'node:fs'
+import { readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
 import { expect, test } from 'vitest'
+import { folderContents } from '../../tests/support/folder-contents.ts'
 import { smallDisk } from '../../tests/support/machine/small-disk.ts'
 import { aSession, aWorkplace, hang, readRollout, TestThread, textDelta } from '../../tests/support/runtime/index.ts'
 import { runKillTrial } from '../../tests/support/runtime/kill-trial.ts'
@@ -35,6 +39,28 @@ test('half a line that a crash left in the rollout is cut off', async () => {
     await thread.run(text)
   }
   expect(readRollout(path).map(line => line.ordinal)).toEqual([undefined, 0, 1, 2, 3, 4, 5, 6, 7])
+})
+
+test.each([
+  ['thread_history_1.sqlite', (file: Buffer) => file.fill(0xff, 0, 4096)],
+  ['thread_history_1.sqlite', (file: Buffer) => file.subarray(0, file.length / 2)],
+  ['state_5.sqlite', (file: Buffer) => file.fill(0xff, 0, 4096)],
+  ['state_5.sqlite', () => Buffer.from('not a database')],
+])('a damaged %s is put aside, and the agent goes on', async (name, damage) => {
+  const { home, folder, client, thread, startRuntime } = await aSession()
+  await thread.run('Keep this.')
+  const { path } = await thread.read()
+  await client.stop()
+  // The log would mend what it still holds.
+  const sqlite = new DatabaseSync(join(home, name))
+  sqlite.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+  sqlite.close()
+  await writeFile(join(home, name), damage(await readFile(join(home, name))))
+
+  const next = await startRuntime()
+  expect((await (await TestThread.start(next, { cwd: folder })).run('Hello')).status).toBe('completed')
+  expect(Object.keys(await folderContents(home)).filter(file => file.startsWith(`${name}.`))).toHaveLength(1)
+  expect(Object.values(await folderContents(dirname(path))).join()).toContain('Keep this.')
 })
 
 test("a dead process's turn whose rollout is gone doesn't keep the home from opening", async () => {

@@ -1,9 +1,7 @@
-import { chmod, mkdir, rename } from 'node:fs/promises'
+import { chmod, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DatabaseSyncInstance, StatementSyncInstance } from '@photostructure/sqlite'
-import { unreadableCopyPath } from '../../../../lib/files/keep-unreadable-copy.ts'
-import { fieldsOf, matches } from '../../../../lib/pure/records.ts'
-import { unlessMissing } from '../../../../lib/system-error.ts'
+import { isDatabaseDamage, putDatabaseAside } from '../../../../lib/files/damaged-database.ts'
 
 type Value = string | number | null
 
@@ -28,9 +26,6 @@ const schema = `
   CREATE INDEX IF NOT EXISTS entry_scan ON entries(task, kind, scanned, seq);
   CREATE INDEX IF NOT EXISTS entry_parent ON entries(task, parent, seq);`
 
-/** What SQLite says of a damaged file. A failed statement brings no code. */
-const damageMessage = /not a database|malformed/
-
 /** One account's `tasks.sqlite`. What a call has written is on the disk when it returns, except in `withoutSync`. */
 export class TaskDatabase {
   private readonly statements = new Map<string, StatementSyncInstance>()
@@ -40,7 +35,7 @@ export class TaskDatabase {
   private constructor(private readonly sqlite: DatabaseSyncInstance) {}
 
   /**
-   * Returns what `begin` makes of the database. Files that SQLite finds damaged before that has ended are put aside for
+   * Returns what `begin` makes of the database. Files that are found damaged before that has ended are put aside for
    * new ones: no later try could read them, and the account could never upload again.
    */
   static async open<Result>(folder: string, begin: (database: TaskDatabase) => Result): Promise<Result> {
@@ -63,9 +58,10 @@ export class TaskDatabase {
     }
 
     return connect().catch(async error => {
-      if (!matches(fieldsOf(error).message, damageMessage)) throw error
+      // SQLite doesn't notice damage inside a record's text.
+      if (!isDatabaseDamage(error) && !(error instanceof SyntaxError)) throw error
       console.error('The list of uploads was damaged, and has been put aside:', error)
-      await putAside(path)
+      await putDatabaseAside(path)
       return connect()
     })
   }
@@ -120,10 +116,4 @@ export class TaskDatabase {
     this.statements.set(sql, statement)
     return statement
   }
-}
-
-/** The database goes last: a new one would take in a log that still lay beside it. */
-async function putAside(path: string): Promise<void> {
-  const copy = unreadableCopyPath(path)
-  for (const end of ['-wal', '-shm', '']) await unlessMissing(rename(path + end, copy + end))
 }
