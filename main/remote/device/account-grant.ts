@@ -6,8 +6,10 @@ import type { Fence } from '../../../common/fence.ts'
 import { type DeviceIdentityRecord, opensAllProjects } from '../../../common/remote/index.ts'
 import { SealedStore, type Sealer } from '../../../lib/files/sealed-store.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { type AccountClient, remoteControlRequest } from '../../account/index.ts'
+import { isDamagedFileError } from '../../core/index.ts'
 
 const storedGrant = v.object({
   node_id: v.pipe(v.string(), v.uuid()),
@@ -53,6 +55,7 @@ export class AccountGrant {
   readonly fence: Fence
   private readonly folder: string
   private readonly store: SealedStore<RemoteHostGrant>
+  private readonly reading = new SingleFlight<{ grant?: RemoteHostGrant }>()
   private known: { grant?: RemoteHostGrant } | undefined
 
   constructor(private readonly dependencies: AccountGrantDependencies) {
@@ -64,10 +67,18 @@ export class AccountGrant {
 
   /** It is asked for every three seconds, and nobody else writes the file. */
   async find(): Promise<RemoteHostGrant | undefined> {
-    if (this.known) return this.known.grant
-    const grant = await this.store.read()
-    this.known ??= { grant }
+    this.known ??= await this.reading.run(async () => ({ grant: await this.read() }))
     return this.known.grant
+  }
+
+  private async read(): Promise<RemoteHostGrant | undefined> {
+    try {
+      return await this.store.read()
+    } catch (error) {
+      if (!isDamagedFileError(error)) throw error
+      // It may have shut the phone out, and so does its successor, until the user says otherwise.
+      return this.save({ ...projectGrant(), enabled: false })
+    }
   }
 
   async save(grant: RemoteHostGrant, fence = this.fence): Promise<RemoteHostGrant> {

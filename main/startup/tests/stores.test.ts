@@ -99,6 +99,22 @@ test('a damaged credential costs one sign-in, and neither the start nor the sett
   expect(await unreadableCopies(paths.userData)).toEqual(['VRDLOCAL1 and no more'])
 })
 
+test('a damaged grant shuts the phone out until the user lets it in again', async () => {
+  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const first = await aSignedInDesktop(services, folder)
+  await first.ask('vrd:device', { kind: 'disable' })
+  await first.shutdown.shutdownServices()
+  const grants = join(first.paths.userData, 'remote-devices')
+  const [grant = ''] = Object.keys(await folderContents(grants)).filter(path => path.endsWith('grant.encrypted'))
+  await writeFile(join(grants, grant), 'VRDLOCAL1 and no more')
+
+  const { ask } = await aSignedInDesktop(services, folder)
+
+  expect(await ask('vrd:device')).toMatchObject({ value: { enabled: false } })
+  expect(await ask('vrd:device', { kind: 'authorize-projects' })).toMatchObject({ value: { enabled: true } })
+  expect(await unreadableCopies(grants)).toEqual(['VRDLOCAL1 and no more'])
+})
+
 test('a clock that jumps back a year loses no setting and no draft', async ({ onTestFinished }) => {
   const [services, folder] = [await startServices(), await temporaryFolder()]
   const { ask, revision, shutdown } = await aSignedInDesktop(services, folder)
