@@ -3,6 +3,7 @@ import { mkdir, readFile, readlink, rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { writeAtomic } from '../../lib/files/write-atomic.ts'
+import { matches } from '../../lib/pure/records.ts'
 import { killGroup } from '../../lib/run-program.ts'
 import { unlessMissing } from '../../lib/system-error.ts'
 import { poll } from '../../lib/waiting/poll.ts'
@@ -39,7 +40,8 @@ export async function openProfile(folder: string): Promise<Profile> {
 async function readOrCreate(folder: string): Promise<string> {
   const path = join(folder, 'page-secret')
   const kept = await unlessMissing(readFile(path, 'utf8'))
-  if (kept) return kept
+  // Chromium would refuse any other name, and the window would never open again.
+  if (matches(kept, /^[0-9a-f]{48}$/)) return kept
   const secret = randomBytes(24).toString('hex')
   await writeAtomic(join(folder, 'Default/Preferences'), JSON.stringify(firstPreferences))
   await writeAtomic(path, secret)

@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import * as v from 'valibot'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
+import { parseJson } from '../../../lib/pure/records.ts'
 import { runProgram } from '../../../lib/run-program.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 
@@ -11,8 +13,11 @@ const neverKept = ['VRD_MODEL_API_KEY', 'DIVUR_HOME', 'HOME', 'USERPROFILE', 'PW
 /** What the deployment's activation script sets. The script runs once, and its result is kept beside it. */
 export async function readActivation(folder: string, platform: string): Promise<Variables> {
   const path = join(folder, 'activation.json')
-  const kept = await unlessMissing(readFile(path, 'utf8'))
-  if (kept) return JSON.parse(kept)
+  const kept = v.safeParse(
+    v.record(v.string(), v.string()),
+    parseJson((await unlessMissing(readFile(path, 'utf8'))) ?? ''),
+  )
+  if (kept.success) return kept.output
   const output = await runProgram(...activationCommand(folder, platform), { timeoutMs: 30_000 })
   const variables = changedVariables(output, platform, process.env)
   await writeAtomic(path, JSON.stringify(variables))

@@ -6,7 +6,6 @@ import { type Clock, newId } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
-import { unlessMissing } from '../../../lib/system-error.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
 import { type AccountServices, parseJsonBytes } from '../../account/index.ts'
 import { type ActivityAdapter, ActivityQueue } from './activity-queue.ts'
@@ -90,7 +89,8 @@ export class ActivityTracker {
       version,
       clock,
       read: async () => {
-        const read = () => unlessMissing(readSealedJson(path, sealer, limitBytes))
+        // A file that can't be read must not keep all later activities from being noted.
+        const read = () => readSealedJson(path, sealer, limitBytes).catch(() => undefined)
         const stored = fieldsOf(await this.disk.run(() => guarded(read)))
         return stored.owner === owner && Array.isArray(stored.events) ? stored.events : []
       },
