@@ -60,6 +60,7 @@ export class SequenceGrant {
   private startWorker(): Worker {
     const worker = new Worker(this.workerPath, { workerData: this.file, resourceLimits })
     const stopIfCurrent = () => this.worker === worker && this.stop()
+    worker.on('error', error => console.error('A sequence could not be read:', error))
     worker.on('error', stopIfCurrent).on('exit', stopIfCurrent)
     worker.on('message', message => {
       if (this.worker !== worker) return
