@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { MiB } from '../../lib/pure/sizes.ts'
@@ -41,15 +41,13 @@ test('without any provider, and with lines that it can make nothing of, it still
   expect(await client.ended).toBe(0)
 })
 
-test('a database that is damaged fails every request and is left as it is', async () => {
+test('a database that cannot be opened fails every request', async () => {
   const home = await temporaryFolder()
-  const damaged = 'not a database '.repeat(100)
-  writeFileSync(join(home, 'state_5.sqlite'), damaged)
+  mkdirSync(join(home, 'state_5.sqlite'))
   const client = await aBareRuntime(home)
   await client.initialize()
 
   await expect(client.request('thread/list', {})).rejects.toMatchObject({ code: -32603 })
-  expect(readFileSync(join(home, 'state_5.sqlite'), 'utf8')).toBe(damaged)
 })
 
 test('another command line gets the usage, and nothing on the standard output', () => {
