@@ -81,6 +81,20 @@ test.each([
   expect(sent('POST /task-submissions')).toHaveLength(posts + 1)
 })
 
+test('a message that was sent long ago isn’t posted when the view that picked it up is left', async () => {
+  const body = { operation_id: id, project_id: 'p1', session_id: 's1', text: '画一张图' }
+  const preview = { attachments: [], sentAt: Date.now() - 86_400_000 }
+  const { view, sent, leave } = await aCloudView({
+    computer: autostart,
+    answers: { [submissionRead]: refusal(503) },
+    stored: { [pendingKey]: { path: `/computers/${computerId}/task-submissions`, body, preview } },
+  })
+  expect(view.operations.hasSubmission).toBe(true)
+  leave()
+  await pass()
+  expect(sent('POST /task-submissions')).toEqual([])
+})
+
 test.each([
   ['a refused post', {}, { 'POST /operations': refusal(401) }, 0, '连接暂时不可用'],
   ['a post that the desktop lets not pass', {}, { 'POST /operations': invalidInput('无效') }, 0, '连接暂时不可用'],

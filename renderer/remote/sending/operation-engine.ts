@@ -22,7 +22,7 @@ import {
 } from '../operations/pending-operation.ts'
 import { type Echo, echoOf, hasArrived } from './echoes.ts'
 import { messageCarriedBy, pendingOperationTarget } from './operation-forms.ts'
-import { type Progress, readProgress, rejectionText } from './read-progress.ts'
+import { mayBePosted, type Progress, readProgress, rejectionText } from './read-progress.ts'
 
 export interface EngineState {
   /** See the README beside this file. Only `idle` takes a new operation. */
@@ -60,7 +60,11 @@ export class OperationEngine extends Store<EngineState> {
         const isNews = operationId !== this.state.operation?.body.operation_id
         if (revision === this.dependencies.revision && isNews) void this.pickUp()
       }),
-      () => this.hasSubmission && this.postUnwatched(this.state.operation),
+      () => {
+        const { operation } = this.state
+        // Not one that was sent long ago, and that this view has only picked up.
+        if (operation && this.hasSubmission && mayBePosted(operation, 0)) this.postUnwatched(operation)
+      },
     )
   }
 
@@ -170,8 +174,8 @@ export class OperationEngine extends Store<EngineState> {
   }
 
   /** The user has sent it and gone elsewhere, perhaps for hours. The next view finds out what came of it. */
-  private postUnwatched(operation: CloudPendingOperation | undefined): void {
-    if (operation) postCloudOperation(this.dependencies.revision, operation).catch(() => {})
+  private postUnwatched(operation: CloudPendingOperation): void {
+    postCloudOperation(this.dependencies.revision, operation).catch(() => {})
   }
 
   private check(operation: CloudPendingOperation): Promise<void> {

@@ -28,11 +28,14 @@ export async function readProgress(
   if (!isTaskSubmissionPath(operation)) return { receipt: await client.receipt(operation_id) }
   const submission = await client.taskReceipt(operation_id).catch(failure => {
     if (!isTaskSubmissionNotFound(failure)) throw failure
-    const age = Math.abs(Date.now() - (operation.preview?.sentAt ?? followedSince))
-    return age < submissionWindowMs ? undefined : expired(operation)
+    return mayBePosted(operation, followedSince) ? undefined : expired(operation)
   })
   if (submission && !belongsTo(operation, submission)) throw new Error('The receipt is that of another submission.')
   return submission && { submission, receipt: taskSubmissionReceipt(submission) }
+}
+
+export function mayBePosted({ preview }: CloudPendingOperation, followedSince: number): boolean {
+  return Math.abs(Date.now() - (preview?.sentAt ?? followedSince)) < submissionWindowMs
 }
 
 export function rejectionText({ receipt, submission }: Progress): string {
