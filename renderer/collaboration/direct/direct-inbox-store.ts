@@ -190,10 +190,7 @@ export class DirectInboxStore extends Store<DirectInboxState> {
     } catch (listFailure) {
       if (!isCurrent()) return
       this.set({ starting: false, listFailure })
-      if (isAccessLost(listFailure)) {
-        this.set({ model: undefined })
-        this.onAccessLost()
-      }
+      this.dropIfRefused(listFailure)
       throw listFailure
     }
   }
@@ -203,7 +200,16 @@ export class DirectInboxStore extends Store<DirectInboxState> {
     this.set({ starting: false })
     if (this.state.searching) return
     await this.reloadInbox()
-    if (this.state.searchFailure) throw this.state.searchFailure
+    const { searchFailure } = this.state
+    if (!searchFailure) return
+    this.dropIfRefused(searchFailure)
+    throw searchFailure
+  }
+
+  private dropIfRefused(failure: unknown): void {
+    if (!isAccessLost(failure)) return
+    this.set({ model: undefined })
+    this.onAccessLost()
   }
 
   private async readBootstrap(signal: AbortSignal): Promise<() => void> {
