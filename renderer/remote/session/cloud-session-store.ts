@@ -19,6 +19,7 @@ import {
   queueFieldsOf,
   sessionOperation,
 } from '../sending/operation-forms.ts'
+import { settleInView } from '../sending/settle-stored-operation.ts'
 import { type Conditions, conditionsOf } from './conditions.ts'
 import { OpenSession } from './open-session.ts'
 import type { CloudSessionSnapshot } from './session-refresh.ts'
@@ -77,6 +78,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     this.endWithView(
       ...[drafts, tabs, operations].map(part => part.subscribe(() => this.update())),
       operations.start(),
+      settleInView(this.revision, operations),
       computerStart.start(),
       () => this.endOpen?.(),
       () => this.uploads.pauseAll(),
