@@ -36,3 +36,11 @@ test('a failed search is repeated, and until then no further page of the old lis
   await pass(20_000)
   expect(await loadMore()).toEqual(Array(3).fill('after 肝'))
 })
+
+test('a search that is refused takes what the reader may no longer see', async () => {
+  const { service, messenger } = await aMessenger()
+  service.status = 403
+  messenger.setSearch('肝')
+  await pass(20_000)
+  expect(messenger.direct.state.model).toBeUndefined()
+})

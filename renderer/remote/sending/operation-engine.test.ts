@@ -7,6 +7,7 @@ import { clearCloudPendingOperation, writeCloudPendingOperation } from '../opera
 import type { CloudSessionStore } from '../session/cloud-session-store.ts'
 import { aCloudView, aRead, draftOf, target } from '../session/session.fixture.ts'
 import { echoStatusText } from './echoes.ts'
+import { settleStoredOperation } from './settle-stored-operation.ts'
 
 const id = '00000000-0000-4000-8000-000000000001'
 const pendingKey = 'cloud-computer-pending-v1'
@@ -142,6 +143,17 @@ test('a new project that its dialog has given up keeps no session from working',
   await clearCloudPendingOperation(1, id)
   await pass(1200)
   expect([view.operations.state, sent('POST /tasks')]).toEqual([{ phase: 'idle', echoes: [], error: '' }, []])
+})
+
+test('a sidebar that waits for a message of the shown session leaves it to the session’s view', async () => {
+  const { answers, drafts } = await sending({ answers: { [receiptRead]: aReceipt('pending'), 'POST /operations': {} } })
+  answers[receiptRead] = aReceipt('applied')
+  const settling = settleStoredOperation(1)
+  await pass()
+  expect(drafts.has(pendingKey)).toBe(true)
+  await pass(1200)
+  await settling
+  expect(drafts.has(pendingKey)).toBe(false)
 })
 
 test('a turn can be stopped while a message waits for it to end', async () => {
