@@ -37,8 +37,8 @@ export class TextPictures {
       try {
         const { diskStamp } = await this.access.requestFileAction('stat', { path })
         if (diskStamp === picture.diskStamp) return
-        picture.diskStamp = diskStamp
         const { dataURL } = await this.access.requestFileAction('read', { path })
+        picture.diskStamp = diskStamp
         if (dataURL) picture.show(dataURL)
       } catch {
         // The text keeps what it shows, be it the last picture or only its description.
