@@ -74,6 +74,21 @@ test("a dead process's turn whose rollout is gone doesn't keep the home from ope
   expect(await new TestThread(await startRuntime(), thread.id).turns()).toMatchObject([{ status: 'interrupted' }])
 })
 
+test("a dead process's turn whose catalogue was damaged doesn't keep the home from opening", async () => {
+  const { home, folder, client, thread, model, startRuntime } = await aSession()
+  model.script([textDelta('Half'), hang])
+  await thread.send('Explain')
+  await client.next('item/agentMessage/delta')
+  await client.kill()
+  const catalogue = join(home, 'state_5.sqlite')
+  // The log would mend what it still holds.
+  for (const end of ['-wal', '-shm']) rmSync(catalogue + end, { force: true })
+  await writeFile(catalogue, 'not a database')
+
+  const next = await TestThread.start(await startRuntime(), { cwd: folder })
+  expect((await next.run('Hello')).status).toBe('completed')
+})
+
 test('on a full disk a message is neither confirmed nor half stored, and goes through later', async context => {
   const disk = await smallDisk(context, 4 * 1024 * 1024)
   const { client, thread } = await aSession({ home: disk.folder })

@@ -120,12 +120,18 @@ export class Turns {
     })
   }
 
-  /** Whoever looks at threads does this first, so that "inProgress" always means that somebody works on it. */
+  /**
+   * Whoever looks at threads does this first, so that "inProgress" always means that somebody works on it. A turn whose
+   * thread went with a damaged catalogue is left as it is: nobody can look at it.
+   */
   abandonOrphans(): void {
     const { database, owner } = this.dependencies
     const orphans = () =>
       database
-        .all<TurnRow>(`SELECT thread_id, id, owner FROM thread_turns WHERE status = 'inProgress'`)
+        .all<TurnRow>(
+          `SELECT thread_id, id, owner FROM thread_turns
+           WHERE status = 'inProgress' AND thread_id IN (SELECT id FROM threads)`,
+        )
         .filter(row => row.owner !== owner && !isAlive(row.owner))
     if (orphans().length === 0) return
     // Looked up again under the lock: another process may have recovered the turn meanwhile.
