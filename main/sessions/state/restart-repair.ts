@@ -12,7 +12,11 @@ export function repairAfterRestart(data: DesktopState): void {
 }
 
 function repaired(receipt: ExecutionReceipt): ExecutionReceipt {
-  const { cancelRequest, phase } = receipt
+  const { cancelRequest, phase, turnId } = receipt
+  // Its start was cut off. If there is a turn after all, the history tells; otherwise nothing else ever would.
+  if (phase === 'starting' && !turnId) {
+    return { ...receipt, phase: 'interrupted', freshness: 'stale', cancelRequest: undefined }
+  }
   if (cancelRequest?.status === 'pending') {
     return { ...receipt, freshness: 'uncertain', cancelRequest: { ...cancelRequest, status: 'uncertain' } }
   }

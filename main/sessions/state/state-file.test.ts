@@ -75,6 +75,7 @@ test('what was on its way at the last save comes back in doubt', () => {
   const running = { freshness: 'confirmed', version: 1, phase: 'running' } as const
   data.sessionExecutions = {
     running,
+    starting: { freshness: 'confirmed', version: 1, phase: 'starting', requestId: 'r' },
     stopping: { ...running, cancelRequest: { id: 's', requestedAt: 0, status: 'pending' } },
   }
   data.interactions.a = {
@@ -89,6 +90,7 @@ test('what was on its way at the last save comes back in doubt', () => {
   repairAfterRestart(data)
   expect(data.sessionExecutions).toMatchObject({
     running: { freshness: 'stale' },
+    starting: { freshness: 'stale', phase: 'interrupted' },
     stopping: { freshness: 'uncertain', cancelRequest: { status: 'uncertain' } },
   })
   expect(data.interactions.a).toMatchObject({
