@@ -72,7 +72,7 @@ export class KillTrial {
     const { user } = this
     const { signal } = this.end
     await this.setUp()
-    for (const text of queued) await user.write(text)
+    for (const text of queued) await user.write(text, signal)
     this.services.tell({})
     const delivery = user.seeThrough(signal).then(() => {
       this.isDelivered = true
@@ -80,7 +80,7 @@ export class KillTrial {
     await Promise.all([delivery, this.killAtRandom()])
 
     await user.seeThrough(signal)
-    await user.write(followUp)
+    await user.write(followUp, signal)
     await user.seeThrough(signal)
     const all = [...queued, followUp]
     deepEqual(this.shownMessages(), all)

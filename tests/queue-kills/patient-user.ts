@@ -35,18 +35,30 @@ export class PatientUser {
   }
 
   /** Until the text has left the composer. A send that fails keeps it in the queue, for `seeThrough`. */
-  async write(text: string): Promise<void> {
-    const { sessionId } = await this.act({ kind: 'snapshot' })
-    let view = await this.act({ kind: 'draft', sessionId: sessionId ?? '', text })
+  async write(text: string, signal: AbortSignal): Promise<void> {
+    const { sessionId } = await this.insist({ kind: 'snapshot' }, signal)
+    let view = await this.insist({ kind: 'draft', sessionId: sessionId ?? '', text }, signal)
     while (view.draft.text) {
       await this.act(composerRequest(view, { type: 'enqueue' })).catch(error => this.note(messageOf(error)))
-      view = await this.act({ kind: 'snapshot' })
+      view = await this.insist({ kind: 'snapshot' }, signal)
     }
   }
 
   /** Stays with the session until nothing is left to send and nothing runs. */
   async seeThrough(signal: AbortSignal): Promise<void> {
     while (!(await this.glance())) await sleep(glanceMs, undefined, { signal })
+  }
+
+  /** A person tries again. What never works shows when the trial runs out of time. */
+  private async insist(request: WorkbenchRequest, signal: AbortSignal): Promise<WorkbenchView> {
+    while (true) {
+      try {
+        return await this.act(request)
+      } catch (error) {
+        this.note(messageOf(error))
+        await sleep(glanceMs, undefined, { signal })
+      }
+    }
   }
 
   private async glance(): Promise<boolean> {
@@ -56,7 +68,6 @@ export class PatientUser {
       this.note(next.kind === 'composer' ? next.operation.type : next.kind)
       await this.act(next)
     } catch (error) {
-      // A person tries again. What never works shows when the trial runs out of time.
       this.note(messageOf(error))
     }
     return false
