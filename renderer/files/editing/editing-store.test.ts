@@ -22,6 +22,28 @@ test('text typed during a save stays unsaved, and the own save is no foreign cha
   expect([folder.textOf('a'), tab()]).toMatchObject(['一', { buffer: '一二', dirty: true, conflict: false }])
 })
 
+test.each([
+  ['closing', true],
+  ['leaving', false],
+])('%s that is cancelled during its save keeps what is typed afterwards', async (_case, closes) => {
+  const { folder, editing, leave, tab } = await anOpenFile({ typed: '一' })
+  if (closes) editing.closeTab('a')
+  else void leave()
+  const ending = closes ? editing.finishClose('a', { save: true }) : editing.finishLeave({ save: true })
+  await Promise.resolve()
+  editing.closeDialog()
+  editing.edit('a', '一二')
+  await ending
+  expect([folder.textOf('a'), tab()]).toMatchObject(['一', { buffer: '一二', dirty: true }])
+})
+
+test('the shortcut saves under Caps Lock too', async () => {
+  const { folder } = await anOpenFile({ typed: '一' })
+  window.dispatchEvent(Object.assign(new Event('keydown'), { key: 'S', ctrlKey: true }))
+  await pass()
+  expect(folder.textOf('a')).toBe('一')
+})
+
 test('a second save does not collide with the first', async () => {
   const { folder, editing } = await anOpenFile({ typed: '一' })
   const first = editing.saveTab('a')

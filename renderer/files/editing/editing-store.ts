@@ -80,7 +80,10 @@ export class EditingStore extends Store<{ dialog: EditDialog | null }> {
   }
 
   async finishClose(path: string, { save }: { save: boolean }): Promise<void> {
+    const { dialog } = this.state
     if (save) await this.saveTab(path)
+    // Whoever cancels during a slow save may have gone on typing.
+    if (this.state.dialog !== dialog) return
     this.documents.removeTab(path)
     this.closeDialog()
   }
@@ -110,13 +113,15 @@ export class EditingStore extends Store<{ dialog: EditDialog | null }> {
   }
 
   async finishLeave({ save }: { save: boolean }): Promise<void> {
+    const { pendingLeave } = this
     if (save) for (const { path } of this.documents.dirtyTabs) await this.saveTab(path)
+    if (this.pendingLeave !== pendingLeave) return
     await this.dependencies.recovery.clear()
     for (const { path, text } of this.documents.dirtyTabs) {
       // Without a stamp the next check reads the file again, which may have changed under the edits.
       this.documents.changeTab(path, { buffer: text, dirty: false, conflict: false, diskStamp: '' })
     }
-    this.pendingLeave?.resolve(true)
+    pendingLeave?.resolve(true)
     this.closeDialog()
   }
 
@@ -145,7 +150,7 @@ export class EditingStore extends Store<{ dialog: EditDialog | null }> {
   }
 
   private saveOnShortcut(event: KeyboardEvent): void {
-    if (event.key !== 's' || !(event.ctrlKey || event.metaKey)) return
+    if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     const tab = selectActiveTab(this.documents.state)
     if (tab?.editable) void this.access.runFileCommand(() => this.saveTab(tab.path))
