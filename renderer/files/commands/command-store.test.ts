@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { aProject } from '../file-workbench.fixture.ts'
 
 test.each([
@@ -12,4 +13,17 @@ test.each([
   await files.commands.openShare(path)
   expect(files.commands.state.shareTarget?.path).toBe(opens ? path : undefined)
   expect(files.access.state.operationError).toBe(opens ? '' : '请先保存此文件或目录中的未保存编辑，再分享。')
+})
+
+test('a slow paste leaves what was copied while it ran', async () => {
+  const { fake, start } = aProject({ 'reads/a.fastq': '', 'b.txt': '' })
+  const { commands } = (await start()).files
+  const slow = deferred<null>()
+  fake.answerKinds('vrd:file-action', { copy: () => slow.promise })
+  commands.hold('reads', { move: false })
+  const pasting = commands.paste()
+  commands.hold('b.txt', { move: false })
+  slow.resolve(null)
+  await pasting
+  expect(commands.state.clipboard).toEqual({ path: 'b.txt', move: false })
 })

@@ -70,7 +70,8 @@ export class CommandStore extends Store<CommandState> {
       if (!clipboard) return
       const target = joinPath(tree.selectedDirectory, nameOf(clipboard.path))
       await access.requestFileAction(clipboard.move ? 'move' : 'copy', { path: clipboard.path, target })
-      this.set({ clipboard: null })
+      // Copying a large folder takes a while, in which the user may hold something else.
+      if (this.state.clipboard === clipboard) this.set({ clipboard: null })
     })
   }
 
