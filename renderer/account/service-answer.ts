@@ -3,7 +3,7 @@ import * as v from 'valibot'
 /** JSON reads `1e999` as infinity, and what is computed from that would show as "NaN". */
 export const finiteNumber = v.pipe(v.number(), v.finite())
 
-/** An answer of another shape, or one that isn't JSON, fails with a sentence for the user. */
+/** An answer of another shape fails with a sentence for the user, as one that isn't JSON has already. */
 export async function checkedAnswer<Answer>(
   schema: v.GenericSchema<unknown, Answer>,
   request: Promise<unknown>,
@@ -11,7 +11,7 @@ export async function checkedAnswer<Answer>(
   try {
     return v.parse(schema, await request)
   } catch (error) {
-    if (!v.isValiError(error) && !(error instanceof SyntaxError)) throw error
+    if (!v.isValiError(error)) throw error
     throw new Error('服务返回的内容无法识别，请稍后重试。', { cause: error })
   }
 }

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import { serviceEnvironment } from '../../../common/build.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { StandingDesktop, signedIn, signedOut } from '../../shell/desktop.fixture.ts'
 import { aPageOn, aReply, pass } from '../page.fixture.ts'
 import {
@@ -92,6 +93,16 @@ describe('a request', () => {
       retryAfterMs: 3000,
       requestId: 'theirs',
     })
+  })
+
+  test.each([
+    [200, '{"a":', '服务返回的内容无法识别，请稍后重试。'],
+    [502, '<html>', '请求失败（502）'],
+    [204, '', undefined],
+  ])('answered %i with %j under the name of JSON fails with %s', async (status, text, message) => {
+    aService(aReply(text, { status, contentType: 'application/json' }))
+    const failure = await client.delete('/v1/thing').then(() => undefined, messageOf)
+    expect(failure).toBe(message)
   })
 
   test('that is called off is cancelled in the main process, and its answer is dropped', async () => {

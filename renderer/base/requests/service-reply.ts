@@ -1,6 +1,6 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import type { UploadReply } from '../../../common/drive/index.ts'
-import { isRecord } from '../../../lib/pure/records.ts'
+import { isRecord, parseJson } from '../../../lib/pure/records.ts'
 import { DesktopRequestError } from './request-error.ts'
 
 /** A finished upload answers without the identifiers. */
@@ -14,9 +14,13 @@ export function replyBlob({ bytes, contentType }: ServiceReply): Blob {
   return new Blob([new Uint8Array(bytes)], { type: contentType })
 }
 
-export function decodeReply({ bytes, contentType }: ServiceReply): unknown {
-  const text = new TextDecoder().decode(bytes)
-  return contentType.includes('json') ? JSON.parse(text) : text
+export function decodeReply(reply: ServiceReply): unknown {
+  const text = new TextDecoder().decode(reply.bytes)
+  const data = reply.contentType.includes('json') ? parseJson(text) : text
+  if (data !== undefined) return data
+  // A server on the way may refuse in plain words under any header, and a 204 has no body at all.
+  if (text === '' || !isSuccess(reply)) return text
+  throw new Error('服务返回的内容无法识别，请稍后重试。')
 }
 
 /** The service words its refusals as `{ detail: { code, message, request_id } }`, or more briefly. */
