@@ -8,14 +8,16 @@ const objectUrls = new SharedByKey(
   url => void setTimeout(() => URL.revokeObjectURL(url), 1000),
 )
 
-/** An address for a blob, released when no view shows it any more. Empty without a blob. */
+/** An address for a blob, released when no view shows it any more. Empty without a blob, and until it has one. */
 export function useObjectUrl(blob: Blob | null | undefined): string {
-  const [url, setUrl] = useState(() => (blob && objectUrls.find(blob)) || '')
+  const [held, setHeld] = useState<{ blob: Blob; url: string }>()
   useEffect(() => {
     if (!blob) return
     const { value, release } = objectUrls.hold(blob)
-    setUrl(value)
+    setHeld({ blob, url: value })
     return release
   }, [blob])
-  return blob ? url : ''
+  if (!blob) return ''
+  // A view may go on to the next person: the last one's picture must not stand beside that name, not for a frame.
+  return held?.blob === blob ? held.url : (objectUrls.find(blob) ?? '')
 }
