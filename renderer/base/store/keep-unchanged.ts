@@ -15,7 +15,7 @@ function keepItems(previous: unknown[], next: unknown[]): unknown[] {
   let byId: Map<unknown, unknown> | undefined
   const items = next.map((item, index) => {
     if (idOf(item) === idOf(previous[index])) return keepUnchanged(previous[index], item)
-    // It has moved, as all do when older ones are put in front.
+    // It has moved, as all do when others are put in front.
     byId ??= new Map(previous.map(known => [idOf(known), known]))
     return keepUnchanged(byId.get(idOf(item)), item)
   })
@@ -31,6 +31,7 @@ function keepFields(previous: Record<string, unknown>, next: Record<string, unkn
   return isSame ? previous : Object.fromEntries(fields)
 }
 
+/** A file is known by its path. */
 function idOf(item: unknown): unknown {
-  return isPlainObject(item) ? item.id : undefined
+  return isPlainObject(item) ? (item.id ?? item.path) : undefined
 }

@@ -1,5 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
+import { keepUnchanged } from './keep-unchanged.ts'
 import { LatestRun } from './latest-run.ts'
 import { Selection } from './selection.ts'
 import { Store } from './store.ts'
@@ -112,4 +113,11 @@ describe('a selection', () => {
     expect(selection.read(state, asSet)).toBe(selection.read(state, asSet))
     expect(selection.read(state, ids => ids[1])).toBe(2)
   })
+})
+
+test.each([
+  ['id', { id: 1, tags: ['a'] }, { id: 2 }],
+  ['path', { path: 'a.csv', kind: 'file' }, { path: '0.csv', kind: 'file' }],
+])('an item that is known by its %s stays the same object when another is put in front', (_case, known, added) => {
+  expect(keepUnchanged([known], structuredClone([added, known]))[1]).toBe(known)
 })
