@@ -1,10 +1,9 @@
 import { askDesktop } from './ask-desktop.ts'
 import { LatestRun, Store, useOwnedStore, useStore } from './store/index.ts'
 
+/** How long the outcome is shown. Without it, until the next copy. */
 interface CopyOptions {
-  /** How long a success is shown. */
-  copiedMs: number
-  /** How long a failure is shown. Without it, until the next copy. */
+  copiedMs?: number
   failedMs?: number
 }
 
@@ -44,7 +43,7 @@ class CopyStore extends Store<CopyState> {
 }
 
 /** For a copy button that tells how it went. */
-export function useCopy(options: CopyOptions): CopyState & Pick<CopyStore, 'copy' | 'reset'> {
+export function useCopy(options: CopyOptions = {}): CopyState & Pick<CopyStore, 'copy' | 'reset'> {
   const store = useOwnedStore(() => new CopyStore(options))
   return { ...useStore(store), copy: store.copy, reset: store.reset }
 }

@@ -1,4 +1,5 @@
 import { clamp } from '../../../lib/pure/clamp.ts'
+
 export const cropViewEdge = 280
 export const zoomRange = { min: 1, max: 4 }
 

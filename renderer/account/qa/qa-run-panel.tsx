@@ -60,7 +60,7 @@ export function QaRunPanel() {
 
 function Pairing({ store, pairing }: { store: QaPanelStore; pairing: string }) {
   const { handOverCode, busy } = useStore(store)
-  const { copy, failure } = useCopy({ copiedMs: 0 })
+  const { copy, failure } = useCopy()
   return (
     <>
       <small>复制设备配对信息到 QA 运营后台，再粘贴生成的交接码。</small>

@@ -1,4 +1,5 @@
 import { clamp } from '../../../lib/pure/clamp.ts'
+
 /** `directory` is the files mode without an open document. */
 export type SplitMode = 'default' | 'web' | 'files' | 'directory'
 

@@ -1,4 +1,5 @@
 import { clamp } from '../../../lib/pure/clamp.ts'
+
 export interface Size {
   width: number
   height: number

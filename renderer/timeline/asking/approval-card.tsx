@@ -25,7 +25,7 @@ const fieldLabels = [
 
 export function ApprovalCard({ approval: { id, title, content, detail, decisions }, onDecision }: ApprovalCardProps) {
   const { pending, error, attempt, clearError } = useAttempt('审批提交失败，请重试。')
-  const { copied, failure, copy } = useCopy({ copiedMs: 0 })
+  const { copied, failure, copy } = useCopy()
   const [copiedField, setCopiedField] = useState('')
   const errorText = failure === undefined ? error : error || failure || '复制失败。'
   const fields = fieldLabels.map(([name, label]) => ({ name, label, value: content?.[name] ?? '' }))

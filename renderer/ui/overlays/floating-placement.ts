@@ -1,4 +1,5 @@
 import { clamp } from '../../../lib/pure/clamp.ts'
+
 export type FloatingPlacement = 'auto' | 'above' | 'above-start'
 
 /** `below-start` is what `auto` means for the pickers that hang under their trigger. */
