@@ -42,6 +42,7 @@ export {
   RuntimeTransportError,
   wasNotSubmitted,
 } from './runtime-errors.ts'
+export { runtimePages } from './runtime-pages.ts'
 export { registerTaskChannels } from './single-task/channels.ts'
 export { guardSingleTask, startSingleTask } from './single-task/start.ts'
 export { registerSkillsChannel } from './skills/channel.ts'

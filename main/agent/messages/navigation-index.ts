@@ -4,13 +4,14 @@ import type { HitlRecords } from '../../../common/questions/index.ts'
 import type { ItemEntry, Page, RuntimeItem } from '../../../common/runtime/index.ts'
 import { isQuestionCall } from '../display/tool-kinds.ts'
 import { settleHitlRecords } from '../questions/index.ts'
+import { runtimePages } from '../runtime-pages.ts'
 import { hideInternalControlMessages, type UserMessageRecords } from './internal-control.ts'
 import { navigationEntries } from './merge-history.ts'
 import { imagePartsOf } from './message-images.ts'
 
 export interface NavigationIndexDependencies {
   /** The thread's items, oldest first. */
-  readPage(cursor: string | undefined): Promise<Page<ItemEntry>>
+  readPage(cursor: string | null): Promise<Page<ItemEntry>>
   /** Is given the item with its turn's id in front of its own. It needn't load media. */
   project(item: RuntimeItem): DisplayItem
   interactions: SessionInteractions | undefined
@@ -36,16 +37,16 @@ export async function loadNavigationIndex(dependencies: NavigationIndexDependenc
 }
 
 async function* entriesOfThread({ readPage, check }: NavigationIndexDependencies) {
-  const cursors: string[] = []
-  while (true) {
+  async function checkedPage(cursor: string | null): Promise<Page<ItemEntry>> {
     check()
-    const { data, nextCursor } = await readPage(cursors.at(-1))
+    const page = await readPage(cursor)
     check()
-    if (!Array.isArray(data)) throw new Error('历史导航索引暂时不可用，请重新打开会话。')
-    yield* data
-    if (!nextCursor) return
-    if (cursors.includes(nextCursor)) throw new Error('历史导航索引分页异常，请重新打开会话。')
-    cursors.push(nextCursor)
+    return page
+  }
+  const repeatedCursor = () => new Error('历史导航索引分页异常，请重新打开会话。')
+  for await (const entries of runtimePages(checkedPage, repeatedCursor)) {
+    if (!Array.isArray(entries)) throw new Error('历史导航索引暂时不可用，请重新打开会话。')
+    yield* entries
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Page, RequestMethod, RequestParams, RequestResult } from '../../../common/runtime/index.ts'
+import { runtimePages } from '../runtime-pages.ts'
 
 /** The way to the runtime that serves one root thread. */
 export interface RootLink {
@@ -15,16 +16,12 @@ export async function readAllPages<Entry>(
   readPage: (paging: { limit: number; cursor: string | null }) => Promise<Page<Entry>>,
 ): Promise<Entry[]> {
   const entries: Entry[] = []
-  const seen = new Set<string>()
-  for (let cursor: string | null = null; ; ) {
-    const page: Page<Entry> = await readPage({ limit: 100, cursor })
-    if (!Array.isArray(page?.data)) throw new Error(`${subject}_HISTORY_UNAVAILABLE`)
-    entries.push(...page.data)
-    cursor = page.nextCursor
-    if (!cursor) return entries
-    if (seen.has(cursor)) throw new Error(`${subject}_HISTORY_CURSOR`)
-    seen.add(cursor)
+  const repeatedCursor = () => new Error(`${subject}_HISTORY_CURSOR`)
+  for await (const page of runtimePages(cursor => readPage({ limit: 100, cursor }), repeatedCursor)) {
+    if (!Array.isArray(page)) throw new Error(`${subject}_HISTORY_UNAVAILABLE`)
+    entries.push(...page)
   }
+  return entries
 }
 
 /** The link as one service uses it: checked around every request, and failing with `code` once that is disposed. */

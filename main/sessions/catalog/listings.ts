@@ -1,9 +1,11 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import type { Page, ProjectRecord, RequestParams, RuntimeThread } from '../../../common/runtime/index.ts'
-import { RuntimeRpcError } from '../../agent/index.ts'
+import type { ProjectRecord, RequestParams, RuntimeThread } from '../../../common/runtime/index.ts'
+import { RuntimeRpcError, runtimePages } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
 
 type ThreadQuery = RequestParams<'thread/list'>
+
+const invalidResponse = (message: string) => new DesktopError('INVALID_RESPONSE', message)
 
 interface PagingOptions {
   /** Stands around each request, for a caller with checks and words of its own. */
@@ -14,7 +16,8 @@ interface PagingOptions {
 export async function loadProjects(context: SessionContext): Promise<void> {
   const projects: ProjectRecord[] = []
   const readPage = (cursor: string | null) => context.request('project/list', { limit: 100, cursor })
-  for await (const { data } of allPages(readPage, '项目列表分页异常，请重试。')) projects.push(...data)
+  const repeatedCursor = () => invalidResponse('项目列表分页异常，请重试。')
+  for await (const page of runtimePages(readPage, repeatedCursor)) projects.push(...page)
   context.projects = projects
 }
 
@@ -29,26 +32,10 @@ export async function* threadPages(
   { guard = request => request, repeatedCursorText = '项目会话分页异常，请重试。' }: PagingOptions = {},
 ): AsyncGenerator<RuntimeThread[]> {
   const readPage = (cursor: string | null) => guard(listThreads(context, { ...query, cursor }))
-  for await (const { data } of allPages(readPage, repeatedCursorText)) {
-    if (!Array.isArray(data)) throw new DesktopError('INVALID_RESPONSE', '项目会话统计暂时无法读取。')
-    yield data
+  for await (const threads of runtimePages(readPage, () => invalidResponse(repeatedCursorText))) {
+    if (!Array.isArray(threads)) throw invalidResponse('项目会话统计暂时无法读取。')
+    yield threads
   }
-}
-
-/** Fails for a cursor that comes round again, since such a list would never end. */
-async function* allPages<Entry>(
-  readPage: (cursor: string | null) => Promise<Page<Entry>>,
-  repeatedCursorText: string,
-): AsyncGenerator<Page<Entry>> {
-  const seen = new Set<string>()
-  let cursor: string | null = null
-  do {
-    const page: Page<Entry> = await readPage(cursor)
-    yield page
-    cursor = page.nextCursor
-    if (cursor && seen.has(cursor)) throw new DesktopError('INVALID_RESPONSE', repeatedCursorText)
-    if (cursor) seen.add(cursor)
-  } while (cursor)
 }
 
 export async function readThread(context: SessionContext, threadId: string): Promise<RuntimeThread> {

@@ -1,6 +1,7 @@
 import { isActiveStatus } from '../../../common/conversation/index.ts'
 import type { RuntimeThread, RuntimeTurn } from '../../../common/runtime/index.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
+import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
 import { reconcileExecutionReceipt } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { setReceipt } from '../state/desktop-state.ts'
@@ -20,14 +21,10 @@ export class SessionActivity {
   async rows(threads: RuntimeThread[]): Promise<RuntimeThread[]> {
     const fence = this.context.fence()
     const rows = [...threads]
-    const waiting = threads.entries()
-    const work = async () => {
-      for (const [index, thread] of waiting) {
-        const time = await fence.after(this.lastTurnTime(thread))
-        rows[index] = { ...thread, updatedAt: latestActivity(this.context, thread.id, time) }
-      }
-    }
-    await Promise.all(Array.from({ length: requestsAtOnce }, work))
+    await forEachConcurrently([...threads.entries()], requestsAtOnce, async ([index, thread]) => {
+      const time = await fence.after(this.lastTurnTime(thread))
+      rows[index] = { ...thread, updatedAt: latestActivity(this.context, thread.id, time) }
+    })
     return rows
   }
 

@@ -5,6 +5,7 @@ import type { ItemEntry, RuntimeTurn } from '../../../../common/runtime/index.ts
 import { mergeHistoryItems, mergeNavigation } from '../../messages/merge-history.ts'
 import { loadNavigationIndex } from '../../messages/navigation-index.ts'
 import type { RuntimeClient } from '../../runtime-client.ts'
+import { runtimePages } from '../../runtime-pages.ts'
 import type { ConnectionContext } from '../context.ts'
 import type { ItemProjection } from '../item-projection.ts'
 import type { RuntimeConnector } from '../runtime/runtime-connector.ts'
@@ -142,16 +143,13 @@ export class ThreadHistory {
 
 async function readTurn(client: RuntimeClient, threadId: string, turnId: string, fence: Fence): Promise<ItemEntry[]> {
   const entries: ItemEntry[] = []
-  const cursors: string[] = []
-  while (true) {
-    const request = { threadId, turnId, cursor: cursors.at(-1), ...oldestFirst }
-    const { data, nextCursor } = await fence.after(client.request('thread/items/list', request, longRequestMs))
-    if (!Array.isArray(data) || data.some(entry => entry.turnId !== turnId)) {
+  const readPage = (cursor: string | null) =>
+    fence.after(client.request('thread/items/list', { threadId, turnId, cursor, ...oldestFirst }, longRequestMs))
+  for await (const page of runtimePages(readPage, () => invalidThread('轮次历史分页异常，请重试。'))) {
+    if (!Array.isArray(page) || page.some(entry => entry.turnId !== turnId)) {
       throw invalidThread('轮次历史与所选位置不一致。')
     }
-    entries.push(...data)
-    if (!nextCursor) return entries
-    if (cursors.includes(nextCursor)) throw invalidThread('轮次历史分页异常，请重试。')
-    cursors.push(nextCursor)
+    entries.push(...page)
   }
+  return entries
 }

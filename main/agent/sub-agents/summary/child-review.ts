@@ -3,7 +3,8 @@ import type { RuntimeItem } from '../../../../common/runtime/index.ts'
 import { fieldsOf } from '../../../../lib/pure/records.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import { parseDeliverables } from '../../display/deliverables.ts'
-import { answersOf, isSummaryCall, listOf } from './interaction-refs.ts'
+import { listOf } from '../../display/item-text.ts'
+import { answersOf, isSummaryCall } from './interaction-refs.ts'
 
 /** A child's turn at the content that the root has read. It goes to the model and comes back in the root's history. */
 export interface ReviewedChild {

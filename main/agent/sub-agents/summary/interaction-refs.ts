@@ -1,7 +1,7 @@
 import type { InteractionRef } from '../../../../common/conversation/index.ts'
 import type { RuntimeItem } from '../../../../common/runtime/index.ts'
 import { fieldsOf, parseJson } from '../../../../lib/pure/records.ts'
-import { textsOfParts } from '../../display/item-text.ts'
+import { listOf, textsOfParts } from '../../display/item-text.ts'
 
 const addressingTools = [
   'spawnAgent',
@@ -13,8 +13,6 @@ const addressingTools = [
   'closeAgent',
   'resumeAgent',
 ]
-
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** The children that an item of a root turn is about. */
 export function collectInteractionRefs(item: RuntimeItem, rootTurnId: string): InteractionRef[] {
