@@ -165,6 +165,21 @@ test('an answer without an echo becomes uncertain, is never sent again, and a la
   expect(replies()).toHaveLength(1)
 })
 
+test('an answer that was lost with its runtime leaves room for the next question', async () => {
+  const { broker, open, act, records } = aBroker()
+  await open()
+  await act('submit', { answers: ['TPM'] })
+  broker.interrupt()
+  await expect(open({ key: 't1:other' })).rejects.toThrow('HITL_ALREADY_PENDING')
+
+  const cutOff = anItem({ id: key, type: 'hitl', status: 'interrupted', detail: JSON.stringify({ input: decision }) })
+  expect(settleHitlRecords([cutOff], () => records)).toBe(true)
+  expect(settleHitlRecords([cutOff], () => records)).toBe(false)
+  expect(records[key]?.status).toBe('interrupted')
+  await open({ key: 't1:other' })
+  expect(records['t1:other']?.status).toBe('waiting_timed')
+})
+
 test('one question is open at a time, and only the same call reopens an interrupted one', async () => {
   const { broker, open, records } = aBroker()
   await open()

@@ -2,7 +2,7 @@ import { type DisplayItem, turnIdOf } from '../../../common/conversation/index.t
 import type { HitlQuestionRecord, HitlQuestionSet, HitlRecords } from '../../../common/questions/index.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
 import { hitlSchema } from './hitl-reply.ts'
-import { isSettled, moveTo, newRecord } from './record-changes.ts'
+import { isSent, isSettled, moveTo, newRecord } from './record-changes.ts'
 import { validateHitlQuestions } from './validate-questions.ts'
 
 const maxAnswerLength = 200_000
@@ -26,7 +26,10 @@ export function settleHitlRecords(items: readonly DisplayItem[], records: () => 
     if (item.type !== 'hitl' || !item.detail || records()[item.id]?.status === 'answered') continue
     if (!recordedCalls.has(item)) recordedCalls.set(item, readRecordedCall(item.detail))
     const call = recordedCalls.get(item)
-    if (call && settle(records(), item.id, call)) changed = true
+    const hasChanged = call
+      ? settle(records(), item.id, call)
+      : item.status === 'interrupted' && loseReply(records()[item.id])
+    if (hasChanged) changed = true
   }
   return changed
 }
@@ -50,6 +53,19 @@ function settle(records: HitlRecords, key: string, { input, reply }: RecordedCal
   const record = records[key] ?? newRecord(call, { status: 'interrupted', interacted: true })
   records[key] = record
   return applyReply(record, reply) || isNew
+}
+
+/**
+ * The call was cut off without a result, so the reply that was on its way never arrived. In doubt for good, it would
+ * keep out every later question.
+ */
+function loseReply(record: HitlQuestionRecord | undefined): boolean {
+  if (!record || !isSent(record)) return false
+  delete record.submissionId
+  delete record.resolutionSource
+  delete record.error
+  moveTo(record, 'interrupted')
+  return true
 }
 
 function applyReply(record: HitlQuestionRecord, reply: Record<string, unknown>): boolean {

@@ -1,5 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
-import { isSettled } from '../questions/record-changes.ts'
+import { isHitlOpen } from '../../../common/questions/index.ts'
 import { settleHitlRecords } from '../questions/settle-records.ts'
 import { threadFence } from '../request-host.ts'
 import { type ReconciliationHost, turnItemPages } from './turn-item-pages.ts'
@@ -36,7 +36,7 @@ export async function reconcileHitl(
     host.changed()
     await persist()
     check()
-    if (isSettled(findRecord() ?? record)) return
+    if (!isHitlOpen(findRecord() ?? record)) return
   }
   throw unsettled('暂未找到已接收答案的记录。不会自动重发，可停止后重新继续任务。')
 }
