@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { threadNotFoundText } from '../../../../common/runtime/index.ts'
+import { RuntimeTransportError } from '../../runtime-errors.ts'
 import { aCommandApproval, aConnection, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
 test('two stops at once interrupt once, and leave no runtime, approval or error', async () => {
@@ -44,6 +45,18 @@ test('a runtime that refuses the interrupt is ended all the same', async () => {
   runtime.refuseNext('turn/interrupt', 'no')
   expect(await connection.stop(true)).toMatchObject({ status: 'interrupted' })
   expect(runtime.client.connected).toBe(false)
+})
+
+test('neither a browser nor a runtime that resists leaves the turn running, or stopping for good', async () => {
+  const close = vi.fn().mockRejectedValueOnce(new Error('EBUSY'))
+  const browser = { config: 'browser=true', valid: () => true, close }
+  const { connection, runtime } = await aRunningTurn({ playwrightFactory: async () => browser as never })
+  const stuck = new RuntimeTransportError('RUNTIME_STOP_TIMEOUT', '')
+  vi.spyOn(runtime.client, 'stop').mockRejectedValueOnce(stuck)
+  await expect(connection.stop()).rejects.toBe(stuck)
+  expect(connection.state).toMatchObject({ status: 'interrupted', turnId: null })
+  expect([runtime.requests('turn/interrupt').length, connection.stopUnconfirmed]).toEqual([1, true])
+  expect(await connection.start(aMessage())).toMatchObject({ status: 'running' })
 })
 
 test('a terminal that never ends leaves the stop unconfirmed, and the model as it is', async () => {

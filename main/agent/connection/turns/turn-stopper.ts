@@ -103,7 +103,8 @@ export class TurnStopper {
 
   private async stopRoot(): Promise<void> {
     const { context, connector, route } = this.dependencies
-    await connector.closeTaskBrowser()
+    // It may be unable to remove its files, and the turn must end all the same.
+    await this.succeeds(connector.closeTaskBrowser())
     context.interruptInteractions()
     if (context.active || context.pending.size > 0 || context.client || connector.isStarting)
       return this.stopExecution()
@@ -125,7 +126,8 @@ export class TurnStopper {
     context.epoch++
     context.subAgents?.dispose()
     // A start that was under way may have got its runtime since.
-    if (context.client) await connector.stopClient(context.client)
+    const ending = context.client ? connector.stopClient(context.client) : undefined
+    confirmations.push(await this.succeeds(ending))
     if (turnId) context.dependencies.cloudDriveAdapter?.releaseRun(turnId)
     context.metadataOnlyThread = null
     await this.dependencies.pictures.settled()
@@ -139,6 +141,8 @@ export class TurnStopper {
     context.errors.forgetFailure()
     context.stopUnconfirmed = confirmations.includes(false)
     context.changed()
+    // Only now is a runtime that resisted a failure: thrown earlier, it would leave the turn "stopping" for good.
+    await ending
   }
 
   private async stopThread(client: RuntimeClient, threadId: string, turnId: string | null): Promise<boolean[]> {
