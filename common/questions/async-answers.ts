@@ -24,6 +24,12 @@ export function markAnswered(record: AsyncAnswerRecord): void {
   delete record.error
 }
 
+/** Only for an answer that has certainly not arrived. The user may send it again. */
+export function markRefused(record: AsyncAnswerRecord): void {
+  record.status = 'failed'
+  record.error = '本次答复未被接受，草稿已保留。'
+}
+
 /** The part of a session's interactions that is about questions. */
 export interface QuestionInteractions {
   /** By the id of the agent message that asked. */

@@ -56,6 +56,18 @@ test('whoever lists the sessions hears that the news of one have been seen', asy
   expect([await newsId(), onChange.mock.calls.length]).toEqual([undefined, 1])
 })
 
+test('a steer that a kill has lost does not keep the model of its session for good', async () => {
+  const { manager, act, startTask } = await aManager()
+  const { threadId, turnId } = await startTask('first')
+  const pendingSteer = { turnId, sentAt: 0, status: 'uncertain' as const, images: [] }
+  Object.assign(manager.context.data.userMessages[threadId] ?? {}, {
+    lost: { text: '', attachments: [], pendingSteer },
+  })
+  expect(await act('snapshot', {})).toMatchObject({ hasUnresolvedSteer: true })
+  await manager.close()
+  expect(await act('snapshot', {})).toMatchObject({ hasUnresolvedSteer: false, sessionId: threadId })
+})
+
 test("a session's name doesn't end in half a character", async () => {
   const { runtime, startTask } = await aManager()
   await startTask(`${'a'.repeat(59)}🧬`)

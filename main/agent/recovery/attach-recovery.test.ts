@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { emptyInteractions, type RecoveryRecord } from '../../../common/conversation/index.ts'
 import type { TurnReceipt } from '../../../common/runtime/index.ts'
-import { type ComposerQueue, newComposerQueue } from '../../../common/workbench/index.ts'
+import { type ComposerQueue, markNotSent, newComposerQueue } from '../../../common/workbench/index.ts'
 import { aQueueItem } from '../../../common/workbench/workbench.fixture.ts'
 import { newId, systemClock } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
@@ -54,6 +54,7 @@ function aTask(overrides: Overrides = {}, queueFields: Partial<ComposerQueue> = 
     persist: async () => {},
     save: async () => {},
     onAccepted: () => {},
+    onRejected: markNotSent,
     serial: work => work(),
     retry: async () => void effects.push('send again'),
     onError: error => expect.unreachable(String(error)),
@@ -93,17 +94,18 @@ test('a message that a restart left in doubt is checked, but nothing is resumed 
 })
 
 test.each([
-  ['accepted', 'answered', undefined],
-  ['pending', 'uncertain', '答复的接收状态仍待确认'],
-] as const)('an answer in doubt whose receipt is %s', async (state, status, reason) => {
+  ['accepted', 'answered', undefined, ['resume turn-2']],
+  ['rejected', 'failed', undefined, []],
+  ['pending', 'uncertain', '答复的接收状态仍待确认', []],
+] as const)('an answer in doubt whose receipt is %s', async (state, status, reason, expectedEffects) => {
   const answer = { answers: ['是'], status: 'uncertain' as const, clientUserMessageId: 'm1' }
   const interactions = { ...emptyInteractions(), answers: { question: answer } }
-  const { coordinator, breakLink } = aTask({
-    ...receipts({ state }),
+  const { coordinator, effects, breakLink } = aTask({
+    ...receipts({ state, ...(state === 'accepted' && { turnId: 'turn-2' }) }),
     state: { threadId: 't', turnId: null, interactions },
   })
   await breakLink()
-  expect([answer.status, coordinator.snapshot?.reason]).toEqual([status, reason])
+  expect([answer.status, coordinator.snapshot?.reason, effects]).toEqual([status, reason, expectedEffects])
 })
 
 const parked = (error: Error): Overrides => ({

@@ -32,5 +32,7 @@ export interface RecoverableSession {
   persist(): Promise<void>
   /** For an item in doubt that turned out to have arrived, and has left the queue. */
   onAccepted(item: QueueItem): void
+  /** For one that never arrived. It stays in the queue, marked as not sent. */
+  onRejected(item: QueueItem): void
   retry(item: QueueItem): Promise<void>
 }

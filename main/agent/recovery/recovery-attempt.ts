@@ -1,8 +1,8 @@
 import type { RecoveryRecord } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { isAnswerInDoubt, markAnswered } from '../../../common/questions/index.ts'
+import { isAnswerInDoubt, markAnswered, markRefused } from '../../../common/questions/index.ts'
 import type { TurnReceipt } from '../../../common/runtime/index.ts'
-import { isQueueItemLocked, markNotSent, pauseReasons } from '../../../common/workbench/index.ts'
+import { isQueueItemLocked, pauseReasons } from '../../../common/workbench/index.ts'
 import { ModelStreamError } from '../model-proxy/gateway/model-stream-error.ts'
 import type { RecoverableConnection, RecoverableSession } from './recoverable-task.ts'
 import { type AttemptResult, verdictOnTurn } from './recovery-rules.ts'
@@ -71,7 +71,7 @@ export class RecoveryAttempt {
         this.turnId = turnId ?? this.turnId
         queue.items = queue.items.filter(other => other !== item)
         session.onAccepted(item)
-      } else if (state === 'rejected') markNotSent(item)
+      } else if (state === 'rejected') session.onRejected(item)
       else return { confirmed: false, reason: '原消息的接收状态仍待确认' }
       queue.revision++
       await this.after(session.persist())
@@ -83,9 +83,12 @@ export class RecoveryAttempt {
     const { connection, session } = this.dependencies
     for (const answer of Object.values(connection.state.interactions?.answers ?? {}).filter(isAnswerInDoubt)) {
       if (!answer.clientUserMessageId) continue
-      const { state } = await this.receiptOf(answer.clientUserMessageId)
-      if (state !== 'accepted') return { confirmed: false, reason: '答复的接收状态仍待确认' }
-      markAnswered(answer)
+      const { state, turnId } = await this.receiptOf(answer.clientUserMessageId)
+      if (state === 'accepted') {
+        this.turnId = turnId ?? this.turnId
+        markAnswered(answer)
+      } else if (state === 'rejected') markRefused(answer)
+      else return { confirmed: false, reason: '答复的接收状态仍待确认' }
       await this.after(session.persist())
     }
     return undefined

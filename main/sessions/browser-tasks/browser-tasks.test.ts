@@ -132,7 +132,17 @@ test('a refused continue message may be sent again, and one with an unknown outc
 
   arrive()
   expect(await manager.browserResumeReady('alice', taskId)).toBe(true)
-  expect(await controlStatuses()).toEqual(['rejected', 'accepted'])
+  await expect.poll(controlStatuses).toEqual(['rejected', 'accepted'])
+})
+
+test('a continue message that was lost with its runtime does not bar the next one', async () => {
+  const { manager, runtime, act, taskId, resume } = await aBrowserTask()
+  runtime.refuseNext('turn/steer', '', rpcErrorCodes.submissionUnknown)
+  await expect(resume()).rejects.toThrow('暂未确认')
+  await expect(manager.browserResumeReady('alice', taskId)).rejects.toThrow('RESUME_DISPATCH_UNCERTAIN')
+  await manager.close()
+  await act('snapshot', {})
+  expect(await manager.browserResumeReady('alice', taskId)).toBe(true)
 })
 
 test('a request that the browser has given up sends nothing', async () => {

@@ -3,13 +3,13 @@ import {
   type FinalStatus,
   isFinalStatus,
   isRecovering,
-  type UserMessageRecord,
 } from '../../../common/conversation/index.ts'
 import { isAnswerInDoubt, markAnswered } from '../../../common/questions/index.ts'
 import { type AgentConnection, reduceExecutionReceipt } from '../../agent/index.ts'
 import { schedule } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { setReceipt } from '../state/desktop-state.ts'
+import { abandonSteers, settleMessage } from './messages-in-doubt.ts'
 
 /** Writes what a connection tells into the state of the account that opened it, and never into a later one's. */
 export class ConnectionFollower {
@@ -43,9 +43,7 @@ export class ConnectionFollower {
     })
     this.on('user-message-consumed', clientId => {
       const record = connection.userMessages[clientId]
-      if (!record?.pendingSteer) return
-      delete record.pendingSteer
-      context.saveSoon()
+      if (record && settleMessage(record, 'accepted')) context.saveSoon()
     })
     this.on('user-message-accepted', (clientId, text) => this.messageAccepted(clientId, text))
     this.on('agent-change', () => {
@@ -120,14 +118,6 @@ export class ConnectionFollower {
     })
     schedule(context, sessionId).catch(context.report)
   }
-}
-
-/** For steers that no turn will take up any more. Returns whether there were any. */
-export function abandonSteers(records: Record<string, UserMessageRecord>, end?: FinalStatus): boolean {
-  const steers = Object.values(records).flatMap(({ pendingSteer }) => pendingSteer ?? [])
-  const waiting = steers.filter(({ status }) => status === 'sending' || status === 'accepted')
-  for (const steer of waiting) steer.status = end === 'interrupted' ? 'interrupted' : 'uncertain'
-  return waiting.length > 0
 }
 
 function artifactsOf({ items }: ConversationState): string[] {

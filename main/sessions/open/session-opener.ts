@@ -14,7 +14,8 @@ import type { SessionContext } from '../session-context.ts'
 import { unsentAttachments } from '../state/attachments.ts'
 import { currentSessionId, findDraftSession } from '../state/desktop-state.ts'
 import { assertIdle } from './assert-idle.ts'
-import { abandonSteers, ConnectionFollower } from './follow-connection.ts'
+import { ConnectionFollower } from './follow-connection.ts'
+import { abandonSteers, giveUpLostMessages } from './messages-in-doubt.ts'
 import { leadsThroughPlantedLink } from './planted-link.ts'
 import { lendSubAgentRecords, lendThreadRecords } from './sub-agent-records.ts'
 
@@ -195,6 +196,7 @@ async function load(
   if (!place.isDraft) {
     await fence.after(connection.openKnownThread(sessionId))
     connection.state.error ??= folderError
+    giveUpLostMessages(connection.userMessages, composerOf(data, sessionId))
     const answers = Object.values(data.interactions[sessionId]?.answers ?? {})
     for (const answer of answers.filter(({ status }) => status === 'uncertain')) {
       await fence.after(reconcileAnswer(context, connection, answer).catch(context.report))

@@ -1,6 +1,6 @@
 import { emptyInteractions, maxMessageLength, type TurnInput } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
-import { type AsyncAnswerRecord, isAnswerInDoubt, markAnswered } from '../../../common/questions/index.ts'
+import { type AsyncAnswerRecord, isAnswerInDoubt, markAnswered, markRefused } from '../../../common/questions/index.ts'
 import type { AsyncQuestion } from '../../../common/runtime/index.ts'
 import { isQueueItemLocked, type WorkbenchRequestOf } from '../../../common/workbench/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
@@ -11,7 +11,6 @@ import { SessionFence } from './session-fence.ts'
 import { composerOf, hasAnswerInDoubt, hasFreeSlot, isOpenForInput } from './session-records.ts'
 
 const maxAnswerLength = 20_000
-const refused = { status: 'failed', error: '本次答复未被接受，草稿已保留。' } as const
 const inDoubt = { status: 'uncertain', error: '发送结果未确认，请核对历史，暂不重复发送。' } as const
 
 interface Answer {
@@ -85,7 +84,7 @@ async function settle({ host, fence, connection, record }: Answer): Promise<void
   if (!isAnswerInDoubt(record) || !record.clientUserMessageId) return
   const { state } = await fence.after(connection.checkMessageReceipt(record.clientUserMessageId))
   if (state === 'accepted') markAnswered(record)
-  else if (state === 'rejected' && isAnswerInDoubt(record)) Object.assign(record, refused)
+  else if (state === 'rejected' && isAnswerInDoubt(record)) markRefused(record)
 }
 
 async function submit(answer: Answer): Promise<void> {
@@ -137,7 +136,9 @@ async function send({ host, fence, sessionId, connection, record }: Answer, mess
     await (connection.state.status === 'running' ? connection.steer(message) : connection.start(message))
     markAnswered(record)
   } catch (error) {
-    if (record.status !== 'answered') Object.assign(record, mayHaveLeft && !wasNotSubmitted(error) ? inDoubt : refused)
+    if (record.status === 'answered') throw error
+    if (mayHaveLeft && !wasNotSubmitted(error)) Object.assign(record, inDoubt)
+    else markRefused(record)
     throw error
   }
 }

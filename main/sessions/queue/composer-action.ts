@@ -4,7 +4,6 @@ import {
   type ComposerOperation,
   type ComposerQueue,
   documentToDraft,
-  markNotSent,
   pauseReasons,
   type QueueItem,
   type SessionDraft,
@@ -17,7 +16,7 @@ import { checkModelId, validateQueueDraft } from './message-checks.ts'
 import type { QueueHost } from './queue-host.ts'
 import { enqueueDraft, findItem, uncertainItem } from './queue-items.ts'
 import { applyQueueOperation } from './queue-operations.ts'
-import { keepForHistory } from './sent-message.ts'
+import { keepForHistory, returnToQueue } from './sent-message.ts'
 import { SessionFence } from './session-fence.ts'
 import { commit, composerOf, draftOf, isOpenForInput, stopVersionOf } from './session-records.ts'
 import { switchModel } from './switch-model.ts'
@@ -166,7 +165,7 @@ async function checkReceipt(composer: Composer, id: string): Promise<void> {
     return change(composer, { type: 'resolveAccepted', id })
   }
   if (state === 'rejected') {
-    markNotSent(item)
+    returnToQueue(connection, item)
     queue.paused = pauseReasons.notSent
   } else item.error = '接收状态仍未确认，消息已保留，请稍后再次检查。'
   await commit(host, queue)

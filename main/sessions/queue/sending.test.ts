@@ -145,6 +145,24 @@ test.each<[Arrange, string]>([
   expect(host.sent).toEqual([])
 })
 
+test.each(['the user asks', 'the recovery asks'])(
+  'a steer that never arrived is an unsent message again once %s',
+  async who => {
+    const { host, connection } = await anOpenSession()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    await host.write('a', 'b')
+    const id = headOf(host)
+    host.failAt('request', who === 'the user asks' ? new RuntimeRpcError(-32080) : cut('turn/steer'))
+    await outcomeOf(host.act({ type: 'dispatch', id }))
+    expect(host.items).toEqual(['b:uncertain'])
+    if (who === 'the user asks') await host.act({ type: 'resolveAccepted', id })
+    else await vi.advanceTimersByTimeAsync(2000)
+    await vi.waitFor(() => expect(host.items).toEqual(['b:failed']))
+    expect(Object.values(connection.userMessages).filter(record => record.pendingSteer)).toEqual([])
+  },
+)
+
 test('an operation on a queue that the window has not seen is refused', async () => {
   const { host } = await anOpenSession()
   await host.act({ type: 'pause' })

@@ -1,7 +1,7 @@
 import type { PendingSteer, UserMessageRecord } from '../../../common/conversation/index.ts'
 import type { StagedAttachment } from '../../../common/files/index.ts'
-import type { SessionDraft } from '../../../common/workbench/index.ts'
-import type { SendingState } from './queue-host.ts'
+import { markNotSent, type QueueItem, type SessionDraft } from '../../../common/workbench/index.ts'
+import type { SendingConnection, SendingState } from './queue-host.ts'
 import { withoutDataUrl } from './session-records.ts'
 
 /** The message as the user wrote it. A steer also keeps its images, to be shown until the agent takes it up. */
@@ -22,6 +22,12 @@ export function userMessageRecord(
       },
     }),
   }
+}
+
+/** For a message in doubt that never arrived. As a steer in doubt it would keep the session's model for good. */
+export function returnToQueue({ userMessages }: SendingConnection, item: QueueItem): void {
+  markNotSent(item)
+  delete userMessages[item.document.id]?.pendingSteer
 }
 
 /** The files of a sent message stay as long as a session that shows them. */

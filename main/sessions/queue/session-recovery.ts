@@ -4,7 +4,7 @@ import { documentToDraft, pauseQueue, pauseReasons } from '../../../common/workb
 import { attachRecovery } from '../../agent/index.ts'
 import { dispatch } from './dispatch.ts'
 import type { QueueHost, SendingConnection } from './queue-host.ts'
-import { keepForHistory } from './sent-message.ts'
+import { keepForHistory, returnToQueue } from './sent-message.ts'
 import { SessionFence } from './session-fence.ts'
 import { composerOf } from './session-records.ts'
 
@@ -37,6 +37,7 @@ export async function startRecovery(host: QueueHost, openedAs: string, connectio
     persist: () => host.persist(),
     serial: work => host.queue.run(work),
     retry: item => dispatch(host, sessionId(), item),
+    onRejected: item => returnToQueue(connection, item),
     onAccepted: ({ document }) => keepForHistory(data, sessionId(), documentToDraft(document).attachments),
     onError: error => host.events.emit('diagnostic', error),
   })
