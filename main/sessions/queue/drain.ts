@@ -1,4 +1,5 @@
 import { isActiveStatus, isRecovering } from '../../../common/conversation/index.ts'
+import { hasCode } from '../../../common/errors/index.ts'
 import { pauseReasons, type QueueItem } from '../../../common/workbench/index.ts'
 import { dispatch } from './dispatch.ts'
 import type { QueueHost } from './queue-host.ts'
@@ -29,7 +30,12 @@ export async function drain(host: QueueHost, sessionId: string): Promise<void> {
   const head = drainableHead(host, sessionId)
   if (!head) return
   const isAttended = host.data.sessionId === sessionId || host.data.cloudQueues?.[sessionId]
-  await (isAttended ? dispatch(host, sessionId, head) : holdBack(host, sessionId, pauseReasons.notOpen))
+  if (!isAttended) return holdBack(host, sessionId, pauseReasons.notOpen)
+  await dispatch(host, sessionId, head).catch(error => {
+    if (!hasCode(error, 'ANSWER_UNCERTAIN', 'QUEUE_UNCERTAIN')) throw error
+    // Nobody asked for this very send, so only the queue can tell why the message waits.
+    return holdBack(host, sessionId, error.message)
+  })
 }
 
 export function drainableHead(host: QueueHost, sessionId: string): QueueItem | undefined {

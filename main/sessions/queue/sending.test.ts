@@ -15,6 +15,8 @@ type Arrange = (host: TestHost, connection: SendingConnection) => unknown
 const cut = (method: string) => new RuntimeTransportError('RUNTIME_DISCONNECTED', '', { method, stage: 'written' })
 const headOf = (host: TestHost) => host.composer.items[0]?.id ?? ''
 const stop = (host: TestHost) => host.stopVersions.set(host.sessionId, (host.stopVersions.get(host.sessionId) ?? 0) + 1)
+const doubtAnAnswer: Arrange = (_, { state }) =>
+  Object.assign(state.interactions?.answers ?? {}, { q: { status: 'uncertain' } })
 const table = { id: 'f1', name: 'counts.csv', size: 3, kind: 'file' } as const
 
 test('messages written during a turn go one by one, in order', async () => {
@@ -69,6 +71,7 @@ test.each<[string, Arrange, 'completed' | 'failed' | 'interrupted', boolean, str
     false,
     null,
   ],
+  ['leaves an answer in doubt', doubtAnAnswer, 'completed', false, '请先核对异步答复的发送结果。'],
   ['ends beside four others', host => othersRun(host, 4), 'completed', true, null],
   ['ends beside five others', host => othersRun(host, 5), 'completed', false, '当前执行数量已达上限，请稍后继续'],
   [
@@ -128,10 +131,7 @@ test.each<[string, Arrange, string, string]>([
 test.each<[Arrange, string]>([
   [host => host.composer.items.push(aQueueItem({ status: 'uncertain' })), 'QUEUE_UNCERTAIN'],
   [host => Object.assign(host.data.pending, { s1: {} }), 'QUEUE_UNCERTAIN'],
-  [
-    (_, { state }) => Object.assign(state.interactions?.answers ?? {}, { q: { status: 'uncertain' } }),
-    'ANSWER_UNCERTAIN',
-  ],
+  [doubtAnAnswer, 'ANSWER_UNCERTAIN'],
   [(_, { state }) => Object.assign(state, { status: 'running', model: 'm2' }), 'MODEL_TURN_MISMATCH'],
   [host => Object.assign(host.composer, { editingId: 'q1' }), 'QUEUE_EDITING'],
   [host => Object.assign(host, { archived: true }), 'INVALID_THREAD'],
