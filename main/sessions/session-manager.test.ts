@@ -56,6 +56,21 @@ test('whoever lists the sessions hears that the news of one have been seen', asy
   expect([await newsId(), onChange.mock.calls.length]).toEqual([undefined, 1])
 })
 
+test('a list that was being read when the browser opened its session elsewhere is not shown there', async () => {
+  const { manager, runtime, act, addSession, projectId, homeRoot } = await aManager()
+  addSession('here')
+  const { id } = runtime.addProject({ name: 'mice', roots: [{ path: homeRoot }] })
+  const task = runtime.addThread({ name: 'there', projectId: id, cwd: homeRoot }).id
+  await act('projectSelect', { id })
+  await act('projectSelect', { id: projectId })
+  const page = runtime.holdNextAnswer('thread/list')
+  const listing = act('sessions', {})
+  await page.arrived
+  await manager.openBrowserTask('alice', task)
+  page.release()
+  expect((await listing).sessions).toMatchObject([{ id: task }])
+})
+
 test('a steer that a kill has lost does not keep the model of its session for good', async () => {
   const { manager, act, startTask } = await aManager()
   const { threadId, turnId } = await startTask('first')

@@ -13,6 +13,8 @@ export async function listSessions(context: SessionContext, cursor?: string): Pr
   const page = await listThreads(context, { ...query, sortKey: 'updated_at' })
   await reconcileSessionCatalog(context)
   const threads = await context.activity.rows(page.data.filter(thread => !isHiddenThread(data, thread)))
+  // The browser selects its session without waiting in the queue, and lists the sessions there itself.
+  if (data.projectId !== projectId || context.archived !== archived || context.search !== search) return
 
   const rows = threads
     .map(thread => threadRow(data, thread, archived))
