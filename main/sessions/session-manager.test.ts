@@ -83,6 +83,15 @@ test('a steer that a kill has lost does not keep the model of its session for go
   expect(await act('snapshot', {})).toMatchObject({ hasUnresolvedSteer: false, sessionId: threadId })
 })
 
+test('for the folder of an archived project the user is told to restore that, not to choose one', async () => {
+  const { act, projectId, folder: path } = await aManager()
+  await act('projectUpdate', { id: projectId, archived: true })
+  const task = { key: newId(), revision: 1, projectId: null, path, text: '分析', files: [] }
+  const refusal = { code: 'PROJECT_ARCHIVED' }
+  await expect(act('projectCreate', { path, key: newId() })).rejects.toMatchObject(refusal)
+  await expect(act('homeSubmit', { ...task, permission: 'workspace' })).rejects.toMatchObject(refusal)
+})
+
 test("a session's name doesn't end in half a character", async () => {
   const { runtime, startTask } = await aManager()
   await startTask(`${'a'.repeat(59)}🧬`)

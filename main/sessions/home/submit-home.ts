@@ -1,4 +1,3 @@
-import { realpath, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { namingLeftOut } from '../../../common/files/index.ts'
@@ -13,6 +12,7 @@ import { hasUncertainItem } from '../queue/queue-items.ts'
 import { attachToDraft } from '../queue/session-records.ts'
 import { addDraftSession } from './draft-session.ts'
 import type { HomeHost } from './home-host.ts'
+import { checkProjectFolder, findProjectAt, isFolder } from './project-folder.ts'
 import { checkContent, checkFiles, checkPermission } from './submission-checks.ts'
 
 const unfinishedText = '任务提交未完成，请前往会话核对，不要重复发送。'
@@ -64,21 +64,10 @@ async function chooseProject(host: HomeHost, request: HomeSubmission): Promise<P
 }
 
 async function projectOfFolder(host: HomeHost, { key, revision }: HomeSubmission, folder: string) {
-  const path = await realpath(folder)
-  await host.validateWorkspace?.(path)
-  if (!(await isFolder(path))) throw new DesktopError('INVALID_PATH', '请选择本地文件夹。')
+  const path = await checkProjectFolder(host, folder)
   await host.checkHomeRevision(revision)
-  const known = host.projects.find(({ roots }) => roots.some(root => root.path === path))
-  return (
-    known ?? host.createProject({ name: basename(path) || path, roots: [{ path }], idempotencyKey: `vrd-home:${key}` })
-  )
-}
-
-function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    entry => entry.isDirectory(),
-    () => false,
-  )
+  const [name, idempotencyKey] = [basename(path) || path, `vrd-home:${key}`]
+  return findProjectAt(host, path) ?? host.createProject({ name, roots: [{ path }], idempotencyKey })
 }
 
 /** Nothing here waits, so no save holds the session without its record. */

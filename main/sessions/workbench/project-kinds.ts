@@ -1,11 +1,11 @@
-import { realpath, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { invalidInput } from '../../../common/errors/index.ts'
 import { buildProjectUpdate } from '../../../common/projects/index.ts'
 import type { WorkbenchRequestOf } from '../../../common/workbench/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
 import { loadProjects } from '../catalog/listings.ts'
 import { newSession } from '../home/index.ts'
+import { checkProjectFolder, findProjectAt } from '../home/project-folder.ts'
 import { selectOnlySession } from '../lists/session-list.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { SessionContext } from '../session-context.ts'
@@ -21,9 +21,8 @@ export const projectKinds = {
   },
 
   async projectCreate(context, request) {
-    const path = await context.fence().after(checkedFolder(context, request.path))
-    const known = context.projects.find(({ roots }) => roots.some(root => root.path === path))
-    const project = known ?? (await createProject(context, path, request))
+    const path = await context.fence().after(checkProjectFolder(context, request.path))
+    const project = findProjectAt(context, path) ?? (await createProject(context, path, request))
     context.select(project.id, null)
     await newSession(context)
   },
@@ -40,13 +39,6 @@ export const projectKinds = {
     await loadProjects(context)
   },
 } satisfies Commands
-
-async function checkedFolder(context: SessionContext, chosen: string): Promise<string> {
-  const path = await realpath(chosen)
-  await context.validateWorkspace?.(path)
-  if (!(await stat(path)).isDirectory()) throw new DesktopError('INVALID_PATH', '请选择本地文件夹。')
-  return path
-}
 
 function createProject(context: SessionContext, path: string, request: WorkbenchRequestOf<'projectCreate'>) {
   const name = request.name?.trim() || basename(path) || path
