@@ -47,7 +47,10 @@ export function cancelEdit(queue: ComposerQueue, draft: SessionDraft): void {
   // A second cancel, as from a double click, would wipe the draft that the first one brought back.
   if (!queue.editingId) return
   const item = findItem(queue, queue.editingId)
-  if (item) item.status = 'queued'
+  if (item) {
+    item.status = 'queued'
+    delete item.error
+  }
   endEdit(queue, draft)
 }
 

@@ -152,6 +152,7 @@ test.each<[ComposerOperation[], string]>([
   for (const operation of operations) apply(operation)
   expect(order()).toBe(queued)
   expect(queue.items[0]).toMatchObject({ status: 'queued', model: 'm2', effort: 'low' })
+  expect(queue.items[0]?.error).toBeUndefined()
   expect([draft.text, queue.model, queue.effort, queue.backup]).toEqual(['half written', 'm1', 'high', undefined])
 })
 
