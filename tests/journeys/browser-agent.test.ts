@@ -18,7 +18,7 @@ import {
 } from '../support/journeys/agent-browsing.ts'
 import { picturePath, prepareJourney } from '../support/journeys/journey.ts'
 import { aScientist, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { addressOn, clickBesidePage, ShownPage, saveAs, screenPicture } from '../support/journeys/web-pages.ts'
+import { addressOn, clickBesidePage, ShownPage, screenPicture } from '../support/journeys/web-pages.ts'
 import { findTrayIcon, playPanel } from '../support/machine/panel.ts'
 import { signIn } from '../support/person.ts'
 import { steps } from '../support/services.ts'
@@ -55,7 +55,7 @@ test('the agent fetches a data set while the person watches and types; then the 
   await sharp(screenshot).toFile(`${picturePath('full-page')}.png`)
 
   const own = join(journey.installation.folder, 'own.csv')
-  await saveAs(journey, own, () => web.click('下载 '))
+  await journey.saveAs(own, () => web.click('下载 '))
   await expect.poll(() => readFile(own, 'utf8').catch(() => '')).toBe(published)
   await web.click('提交数据')
   await web.untilText('文件不会被保存')

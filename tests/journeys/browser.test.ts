@@ -11,7 +11,6 @@ import {
   pressKeys,
   resizeWindow,
   ShownPage,
-  saveAs,
   screenPicture,
 } from '../support/journeys/web-pages.ts'
 import { signIn, signOut } from '../support/person.ts'
@@ -88,14 +87,14 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await resizeWindow(journey, usualSize)
 
   const pdf = join(folder, 'article.pdf')
-  expect(await saveAs(journey, pdf, () => chooseMore(journey, '保存 PDF'))).toMatch(/网页\.pdf$/)
+  expect(await journey.saveAs(pdf, () => chooseMore(journey, '保存 PDF'))).toMatch(/网页\.pdf$/)
   // A Chromium of its own is started to print it.
   await expect.poll(() => readFile(pdf, 'latin1').catch(() => ''), { timeout: 100_000 }).toMatch(/^%PDF-/)
 
   await web.click('VDA-1001', 'right')
   await clickBesidePage(journey.control('menuitem', '在此任务新标签打开'))
   const table = join(folder, 'counts.csv')
-  expect(await saveAs(journey, table, () => web.click('下载 '))).toMatch(/hypoxia-counts\.csv$/)
+  expect(await journey.saveAs(table, () => web.click('下载 '))).toMatch(/hypoxia-counts\.csv$/)
   await journey.control('button', '下载').click()
   await journey.control('menuitem', /^hypoxia-counts.csv · 已完成/).waitFor()
   await page.keyboard.press('Escape')
@@ -105,7 +104,7 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await pressKeys(journey, 'ctrl+w')
   await expect.poll(() => tabTitles(journey)).toHaveLength(1)
   await pressKeys(journey, 'ctrl+shift+t')
-  await saveAs(journey, join(folder, 'again.csv'), () => web.click('在新窗口下载'))
+  await journey.saveAs(join(folder, 'again.csv'), () => web.click('在新窗口下载'))
   await expect.poll(() => readFile(join(folder, 'again.csv'), 'utf8').catch(() => '')).toMatch(/^gene,/)
   expect(await journey.control('textbox', '网页地址').inputValue()).toBe('')
   await journey.control('button', '关闭网页 新标签').click()

@@ -7,7 +7,7 @@ import { type Journey, lookAt, prepareJourney, startJourney } from '../support/j
 import { aSecondWindow, entryOf } from '../support/journeys/messenger-journey.ts'
 import { openShare, sendShare, tickRecipients } from '../support/journeys/share-journey.ts'
 import { enterNewProject, startAnotherTask } from '../support/journeys/task-journey.ts'
-import { chooseFolder, chooseFromAccountMenu, pastePicture, signIn } from '../support/person.ts'
+import { chooseFromAccountMenu, pastePicture, signIn } from '../support/person.ts'
 import { TestComputer } from '../support/services/cloud-computer.ts'
 import { TestMessenger } from '../support/services/messenger.ts'
 import { steps } from '../support/services.ts'
@@ -68,10 +68,10 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   await page.keyboard.press('Control+s')
   await journey.control('img', '未保存').waitFor({ state: 'detached' })
   await lookAt(journey, 'editor')
-  await chooseFolder(page, savedPath, () => press(journey, '下载'), '保存')
+  await journey.saveAs(savedPath, () => press(journey, '下载'))
   await expect.poll(() => readFile(savedPath, 'utf8').catch(() => ''), patience).toMatch(/25\.75[\s\S]*已复核。$/)
 
-  await chooseFolder(page, `${savedPath}.csv`, () => press(journey, '预览附件 体重.csv'), '保存')
+  await journey.saveAs(`${savedPath}.csv`, () => press(journey, '预览附件 体重.csv'))
   await expect.poll(() => readFile(`${savedPath}.csv`, 'utf8').catch(() => ''), patience).toBe(table)
 
   await journey.control('textbox', '会话输入').click()

@@ -6,7 +6,6 @@ import { fieldsOf } from '../../lib/pure/records.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { aDriveUser, driveOf, openDrive, openRow, press, rowOf } from '../support/journeys/drive-journey.ts'
 import { type Journey, lookAt } from '../support/journeys/journey.ts'
-import { saveAs } from '../support/journeys/web-pages.ts'
 import { signIn, signOut } from '../support/person.ts'
 import type { TestAccount } from '../support/services.ts'
 
@@ -69,7 +68,7 @@ test('a resource that is being saved when the account changes leaves nothing beh
   await mkdir(target)
 
   const content = services.hold(/^GET .*assets\/\d+\/content/)
-  const proposed = await saveAs(journey, join(target, 'gel.tif'), () => page.evaluate(saveResource, id))
+  const proposed = await journey.saveAs(join(target, 'gel.tif'), () => page.evaluate(saveResource, id))
   expect(proposed).toContain('凝胶.tif')
   await content.arrived
   expect(await readdir(target)).toHaveLength(1)

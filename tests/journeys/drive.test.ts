@@ -12,7 +12,7 @@ import {
 } from '../support/journeys/drive-journey.ts'
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journeys/journey.ts'
 import { untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { resizeWindow, saveAs } from '../support/journeys/web-pages.ts'
+import { resizeWindow } from '../support/journeys/web-pages.ts'
 import { signIn } from '../support/person.ts'
 import { publishedFile } from '../support/samples/published-files.ts'
 import { faults } from '../support/services.ts'
@@ -43,7 +43,7 @@ test('files are previewed, downloaded, moved, recycled and restored', async () =
     await lookAt(journey, `preview-${name.split('.')[1]}`)
   }
   const copy = join(journey.installation.folder, 'copy.fasta')
-  await saveAs(journey, copy, () => journey.control('button', '下载 ls_orchid.fasta').click())
+  await journey.saveAs(copy, () => journey.control('button', '下载 ls_orchid.fasta').click())
   await expect.poll(() => readFile(copy).catch(() => undefined)).toEqual(files['ls_orchid.fasta'])
   await page.locator('[title=关闭当前标签]:enabled').waitFor()
   for (const _ of Object.keys(files)) await page.keyboard.press('Escape')

@@ -7,7 +7,6 @@ import { expect, test } from 'vitest'
 import { lookAt } from '../support/journeys/journey.ts'
 import { aMember, openMembershipPage, pressOnServicePage } from '../support/journeys/membership-journey.ts'
 import { sendMessage, startTask } from '../support/journeys/task-journey.ts'
-import { saveAs } from '../support/journeys/web-pages.ts'
 import { steps } from '../support/services.ts'
 
 async function scanQrCode(page: Page): Promise<string> {
@@ -67,7 +66,7 @@ test('a month is paid by its QR code, and its invoice is sent back, corrected, i
   await journey.control('button', '发票申请').click()
   await lookAt(journey, 'invoice-issued')
   const path = join(journey.installation.folder, 'invoice.pdf')
-  const proposed = await saveAs(journey, path, () => journey.control('button', '下载发票 PDF').click())
+  const proposed = await journey.saveAs(path, () => journey.control('button', '下载发票 PDF').click())
   expect(proposed).toMatch(/Virelo_invoice_[0-9a-f]{32}\.pdf$/)
   const printed = [
     '电子发票（样张）',

@@ -14,7 +14,6 @@ import {
   streamOf,
   write,
 } from '../support/journeys/messenger-journey.ts'
-import { saveAs } from '../support/journeys/web-pages.ts'
 import { anotherProgram, dragUntil, screenPointOf } from '../support/machine/other-program.ts'
 import {
   chooseFromAccountMenu,
@@ -151,7 +150,7 @@ test('pictures are paged, zoomed and copied; each kind of file is previewed, and
   await showMessenger(journey)
   const card = () => journey.control('button', '打开文件 实验方案.pdf')
   const saved = join(journey.installation.folder, 'saved.pdf')
-  await saveAs(journey, saved, () => chooseFromMenuOf(journey, card(), '保存到本地'))
+  await journey.saveAs(saved, () => chooseFromMenuOf(journey, card(), '保存到本地'))
   await expect.poll(() => readFile(saved).catch(() => undefined), patiently).toEqual(Buffer.from(paper.bytes))
   await chooseFromMenuOf(journey, card(), '保存到云盘')
   await journey.page.getByText('实验方案.pdf 已保存到云盘').waitFor()

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { lookAt } from '../support/journeys/journey.ts'
 import { aScientist, openSession, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { chooseFolder, chooseFromAccountMenu } from '../support/person.ts'
+import { chooseFromAccountMenu, choosePath } from '../support/person.ts'
 import { Phone } from '../support/services/phone.ts'
 import { steps } from '../support/services.ts'
 
@@ -53,7 +53,7 @@ test('a folder is opened to the phone, and the computer is renamed and switched 
   const phone = new Phone(services)
   await phone.untilOnline()
   const open = () => page.evaluate("void desktop.device({ kind: 'authorize-workspace' })")
-  await chooseFolder(page, folder, open, '允许同账号手机使用')
+  await choosePath(page, folder, open, '允许同账号手机使用')
   await expect.poll(() => phone.desktops, { timeout: 40_000 }).toHaveLength(2)
   expect(phone.desktops).toMatchObject([{ enabled: false }, { enabled: true, registration: { workspace: folder } }])
 

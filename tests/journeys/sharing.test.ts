@@ -15,7 +15,7 @@ import {
 } from '../support/journeys/messenger-journey.ts'
 import { closeShare, openShare, pickerOf, sendShare, tickRecipients } from '../support/journeys/share-journey.ts'
 import { sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
-import { resizeWindow, saveAs } from '../support/journeys/web-pages.ts'
+import { resizeWindow } from '../support/journeys/web-pages.ts'
 import { openApp, pastePicture, pressByKeyboard, signIn, tabTo } from '../support/person.ts'
 import { sampleFiles } from '../support/services/messenger.ts'
 import { faults, steps } from '../support/services.ts'
@@ -130,7 +130,7 @@ test('answers, a conversation, files and papers reach a colleague as they were c
   await lookAt(reader, 'viewer-folder')
   await press(reader, '关闭文件预览')
   const copy = join(reader.installation.folder, 'copy.png')
-  await saveAs(reader, copy, () => press(reader, '下载：结果/图/gel.png'))
+  await reader.saveAs(copy, () => press(reader, '下载：结果/图/gel.png'))
   await viewer.getByRole('status').getByText('已保存').waitFor()
   expect((await readFile(copy)).equals(gel.bytes)).toBe(true)
   await press(reader, '保存到云盘')

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ShareAction, ShareAnswers, ShareDraft, ShareSource } from '../../common/sharing/index.ts'
 import { Colleague, until } from '../support/journeys/colleague.ts'
-import { chooseFolder } from '../support/person.ts'
+import { choosePath } from '../support/person.ts'
 import { aShareDraft } from '../support/samples/share-draft.ts'
 import { sampleFiles } from '../support/services/messenger.ts'
 import { steps, type TestAccount, type TestServices } from '../support/services.ts'
@@ -26,7 +26,7 @@ export class Sender {
     await writeFile(join(sender.project, 'gel.png'), sampleFiles.gelPicture().bytes)
     services.model.next([steps.call('view_image', { path: 'gel.png' })], [steps.say(answer)])
     await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('看看胶图')
-    await chooseFolder(page, sender.project, () => page.getByRole('button', { name: '发送任务' }).click())
+    await choosePath(page, sender.project, () => page.getByRole('button', { name: '发送任务' }).click())
     await page.locator('.vrd-turn-timing-finished').waitFor()
     const view = await page.evaluate(() => window.desktop.workbench({ kind: 'snapshot' }))
     if (!view.ok) throw new Error(view.message)

@@ -30,18 +30,21 @@ export async function openApp(page: Page, title: string): Promise<void> {
   await page.getByRole('group', { name: title }).getByRole('button', { name: '打开' }).click()
 }
 
-/** Answers the shell's own folder dialog, which `open` brings up. */
-export async function chooseFolder(
+/** Answers the shell's own file dialog, which `open` brings up. Returns the path that it had proposed. */
+export async function choosePath(
   page: Page,
   path: string,
   open: () => Promise<unknown>,
   button = '选择',
-): Promise<void> {
+): Promise<string> {
   const [dialog] = await Promise.all([page.context().waitForEvent('page'), open()])
-  await dialog.getByLabel('位置').fill(path)
+  const place = dialog.getByLabel('位置')
+  const proposed = await place.inputValue()
+  await place.fill(path)
   const closed = dialog.waitForEvent('close')
   await dialog.getByRole('button', { name: button, exact: true }).click().catch(rethrowUnlessClosed)
   await closed
+  return proposed
 }
 
 /** Presses Tab, or another key that moves the focus, until the control has it. */

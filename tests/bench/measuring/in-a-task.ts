@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { type ApplicationProcess, Installation } from '../../support/installation.ts'
-import { chooseFolder, signIn } from '../../support/person.ts'
+import { choosePath, signIn } from '../../support/person.ts'
 import { TestServices } from '../../support/services.ts'
 import type { Figure } from './figure.ts'
 import { inspectable } from './main-thread.ts'
@@ -33,6 +33,6 @@ export async function startTask(page: Page, folder: string): Promise<void> {
   const project = join(folder, 'project')
   await mkdir(project, { recursive: true })
   await page.getByRole('textbox', { name: '描述你的科研任务' }).fill('你好')
-  await chooseFolder(page, project, () => page.getByRole('button', { name: '发送任务' }).click())
+  await choosePath(page, project, () => page.getByRole('button', { name: '发送任务' }).click())
   await page.locator('.vrd-turn-timing-finished').waitFor()
 }

@@ -2,7 +2,7 @@ import { basename, join } from 'node:path'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
 import { expect, inject, onTestFinished, vi } from 'vitest'
 import { type ApplicationProcess, Installation, type InstallationOptions } from '../installation.ts'
-import { chooseFolder } from '../person.ts'
+import { choosePath } from '../person.ts'
 import { type ServiceOptions, startServices, type TestServices } from '../services.ts'
 import { accessibilityProblems } from '../window/accessibility.ts'
 import { attachToChromium, rethrowUnlessClosed } from '../window/driven-chromium.ts'
@@ -150,8 +150,13 @@ export class Journey {
   }
 
   /** Answers the shell's own folder dialog, which `open` brings up. */
-  chooseFolder(path: string, open: () => Promise<unknown>): Promise<void> {
-    return chooseFolder(this.page, path, open)
+  async chooseFolder(path: string, open: () => Promise<unknown>): Promise<void> {
+    await choosePath(this.page, path, open)
+  }
+
+  /** The same with its save dialog. Returns the path that it had proposed. */
+  saveAs(path: string, open: () => Promise<unknown>): Promise<string> {
+    return choosePath(this.page, path, open, '保存')
   }
 
   /** Leaves a picture in `out/tour/`; on the tour, of the window also at its smallest size. */

@@ -13,7 +13,6 @@ import { WebSocket } from 'ws'
 import { type Site, siteOrigin } from '../../../services/sites/site.ts'
 import type { Size } from '../../../shell/index.ts'
 import { xdotool } from '../machine/virtual-desktop.ts'
-import { rethrowUnlessClosed } from '../window/driven-chromium.ts'
 import { type Journey, narrowWindow, picturePath } from './journey.ts'
 
 const patience = { timeout: 20_000, interval: 50 }
@@ -148,15 +147,4 @@ export async function screenPicture(journey: Journey, name: string): Promise<voi
   const usualSize = await resizeWindow(journey, narrowWindow)
   await take(`${path}-narrow.png`)
   await resizeWindow(journey, usualSize)
-}
-
-/** Answers the shell's save dialog, which `open` brings up. Returns the name that it had proposed. */
-export async function saveAs({ page }: Journey, path: string, open: () => Promise<unknown>): Promise<string> {
-  const [dialog] = await Promise.all([page.context().waitForEvent('page'), open()])
-  const proposed = await dialog.getByLabel('位置').inputValue()
-  await dialog.getByLabel('位置').fill(path)
-  const closed = dialog.waitForEvent('close')
-  await dialog.getByRole('button', { name: '保存', exact: true }).click().catch(rethrowUnlessClosed)
-  await closed
-  return proposed
 }
