@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { UploadedFile } from '../http/body.ts'
 import { HttpRefusal } from '../http/http-refusal.ts'
@@ -33,6 +33,7 @@ export class Pictures {
   /** A repeat gets the same picture, with a new day to wait. */
   upload(accountId: number, uploadId: string, { type, bytes }: UploadedFile): { id: string; expiresAt: number } {
     const { database, now } = this.dependencies
+    this.removeExpired()
     const digest = sha256(bytes)
     const known = database.find<Picture>(`${selectPicture} AND upload_id = ?`, accountId, uploadId)
     if (known && known.digest !== digest) {
@@ -57,6 +58,12 @@ export class Pictures {
     for (const id of ids) this.require(accountId, id)
     for (const id of ids)
       this.dependencies.database.run('UPDATE feedback_pictures SET expires_at = NULL WHERE id = ?', id)
+  }
+
+  private removeExpired(): void {
+    const { database, now } = this.dependencies
+    const sql = 'DELETE FROM feedback_pictures WHERE expires_at <= ? RETURNING id'
+    for (const { id } of database.all<{ id: string }>(sql, now())) rmSync(join(this.folder, id), { force: true })
   }
 
   private require(accountId: number, id: string): Picture {
