@@ -19,6 +19,10 @@ export const messageNamespaces = [
 
 export type Namespace = (typeof messageNamespaces)[number]
 
+/**
+ * Views read `shell`, `auth`, `collaboration`, the citations of `agent` and two texts of `researchBrowser`. All others
+ * carry their texts inline, in Chinese, so that a change of the other tables shows nowhere.
+ */
 export const messageTables: Record<Language, Record<Namespace, MessageTree>> = { 'zh-CN': chinese, 'en-US': english }
 
 /** The Chinese tables are the source: keys and placeholders are typed from them. */
