@@ -9,6 +9,7 @@ import {
   Icon,
   Markdown,
   Notice,
+  NoticeFooter,
   RetryNotice,
   RowButton,
   Section,
@@ -45,6 +46,9 @@ export function Notices() {
         </Notice>
         <Notice icon="Clock" tone="warning" flush>
           队列自动发送已暂停
+          <NoticeFooter>
+            <Button size="sm">继续发送</Button>
+          </NoticeFooter>
         </Notice>
         <RetryNotice onRetry={() => {}}>样本表暂时无法读取。</RetryNotice>
         <div className="vrd-toast" role="status">
