@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { rethrowUnlessClosed } from './window/driven-chromium.ts'
 
@@ -45,6 +46,16 @@ export async function choosePath(
   await dialog.getByRole('button', { name: button, exact: true }).click().catch(rethrowUnlessClosed)
   await closed
   return proposed
+}
+
+/** Makes a project of the folder, which brings up its workspace. */
+export async function createProject(page: Page, folder: string): Promise<void> {
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.getByRole('complementary', { name: '项目与会话' }).getByRole('button', { name: '新建项目' }).click()
+  await choosePath(page, folder, () => button('选择本地文件夹…').click())
+  await page.getByPlaceholder(basename(folder)).waitFor()
+  await button('创建项目').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
 }
 
 /** Presses Tab, or another key that moves the focus, until the control has it. */

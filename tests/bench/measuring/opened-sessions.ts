@@ -3,7 +3,7 @@ import { basename, dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { historyFile } from '../../../runtime/store/schema.ts'
 import { Installation } from '../../support/installation.ts'
-import { choosePath, signIn } from '../../support/person.ts'
+import { createProject, signIn } from '../../support/person.ts'
 import { itemsPerOldTurn, writeOldConversation } from '../../support/runtime/old-conversation.ts'
 import { TestServices } from '../../support/services.ts'
 import { msUntilAnswer } from './measured-window.ts'
@@ -26,7 +26,8 @@ export async function withStoredSessions<T>(runs: number, work: (open: OpenSessi
     await mkdir(cwd)
     const projectId = await inNewRun(async page => {
       await signIn(page, services.trial)
-      return createProject(page, cwd)
+      await createProject(page, cwd)
+      return readProjectId(page)
     })
     const home = await findRuntimeHome(installation.userData)
     for (const [name, items] of Object.entries(sizes)) {
@@ -50,13 +51,7 @@ export async function withStoredSessions<T>(runs: number, work: (open: OpenSessi
   }
 }
 
-async function createProject(page: Page, path: string): Promise<string> {
-  const button = (name: string) => page.getByRole('button', { name, exact: true })
-  await button('新建项目').first().click()
-  await choosePath(page, path, () => button('选择本地文件夹…').click())
-  await page.getByPlaceholder(basename(path)).waitFor()
-  await button('创建项目').click()
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+async function readProjectId(page: Page): Promise<string> {
   const result = await page.evaluate(() => window.desktop.workbench({ kind: 'snapshot' }))
   if (!result.ok || !result.value.projectId) throw new Error(`No project was created: ${JSON.stringify(result)}`)
   return result.value.projectId

@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { signIn } from '../person.ts'
+import { createProject, signIn } from '../person.ts'
 import { type Journey, startJourney } from './journey.ts'
 
 const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
@@ -17,15 +17,11 @@ export async function aScientist(
   return { journey, folder }
 }
 
-/** Makes a project of a new folder, which brings up its workspace. Returns the folder. */
+/** Makes a project of a new folder, which it returns. */
 export async function enterNewProject(journey: Journey, name: string): Promise<string> {
   const folder = join(journey.installation.folder, name)
   await mkdir(folder)
-  await journey.control('complementary', '项目与会话').getByRole('button', { name: '新建项目' }).click()
-  await journey.chooseFolder(folder, () => journey.control('button', '选择本地文件夹…').click())
-  await journey.page.getByPlaceholder(name).waitFor()
-  await journey.control('button', '创建项目').click()
-  await journey.page.getByRole('dialog').waitFor({ state: 'detached' })
+  await createProject(journey.page, folder)
   return folder
 }
 
