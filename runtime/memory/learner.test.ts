@@ -131,12 +131,15 @@ test('small talk leaves no note and is not read again', async () => {
   expect([memory.store.notes(), await memory.startUp()]).toEqual([[], []])
 })
 
-test('a second runtime leaves the learning to the first, until that has been gone for long', async () => {
+test.each([
+  ['that has been gone for long', 1],
+  ['the clock is set back', -1],
+])('a second runtime leaves the learning to the first, until %s', async (_, hours) => {
   const memory = await aMemory()
   memory.say('a', 'fact')
-  memory.pass(6)
+  memory.pass(7)
   void memory.startUp(() => new Promise(() => {}))
   expect(await memory.startUp()).toEqual([])
-  memory.pass(1)
+  memory.pass(hours)
   expect(await memory.startUp()).toEqual(['fact'])
 })

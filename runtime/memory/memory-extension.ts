@@ -44,18 +44,20 @@ export class MemoryExtension implements Extension {
   }
 
   instructions(): string | undefined {
-    const state = this.usableState()
-    if (!state) return undefined
-    const recent = this.store.newNotes().slice(-recentNotesShown)
-    return memoryInstructions(state.summary, recent, this.settings?.dedicated_tools ?? false)
+    return this.whileUsable(({ summary }) => {
+      const recent = this.store.newNotes().slice(-recentNotesShown)
+      return memoryInstructions(summary, recent, this.settings?.dedicated_tools ?? false)
+    })
   }
 
   tools({ thread, permissions }: TurnFacts): Tool[] {
-    const state = this.settings?.dedicated_tools ? this.usableState() : undefined
-    if (!state) return []
-    const search = searchMemoryTool(this.store, signal => this.caughtUp(signal))
-    const maySave = thread.isRoot && permissions.sandboxPolicy.type !== 'readOnly'
-    return maySave ? [search, saveMemoryTool(this.store, state.epoch)] : [search]
+    if (!this.settings?.dedicated_tools) return []
+    const tools = this.whileUsable(({ epoch }) => {
+      const search = searchMemoryTool(this.store, signal => this.caughtUp(signal))
+      const maySave = thread.isRoot && permissions.sandboxPolicy.type !== 'readOnly'
+      return maySave ? [search, saveMemoryTool(this.store, epoch)] : [search]
+    })
+    return tools ?? []
   }
 
   async close(): Promise<void> {
@@ -75,11 +77,11 @@ export class MemoryExtension implements Extension {
     return { protocolVersion: 1, epoch, enabled, readable: enabled, pendingActionId: null }
   }
 
-  /** Read anew each time, since another process switches and clears it. A damaged memory must not stop the work. */
-  private usableState(): MemoryState | undefined {
+  /** Read anew each time, since another process switches and clears it. A memory that fails must not stop the work. */
+  private whileUsable<Result>(use: (state: MemoryState) => Result): Result | undefined {
     try {
       const state = this.settings?.use_memories ? this.store.state() : undefined
-      return state?.enabled ? state : undefined
+      return state?.enabled ? use(state) : undefined
     } catch (error) {
       this.host.log('memory-unavailable', { reason: messageOf(error) })
       return undefined

@@ -1,4 +1,5 @@
 import type { MemoryOperation } from '../../common/runtime/index.ts'
+import { removeDatabasesPutAside } from '../../lib/files/damaged-database.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
 import { Database } from '../store/database.ts'
 
@@ -49,7 +50,7 @@ export class MemoryStore {
   private readonly database: Database
 
   constructor(
-    path: string,
+    private readonly path: string,
     private readonly clock: Clock,
   ) {
     this.database = Database.openErasable(path, tables)
@@ -64,6 +65,7 @@ export class MemoryStore {
 
   /** An action that was carried out before changes nothing. */
   control(operation: MemoryOperation, actionId: string): void {
+    if (operation === 'reset') removeDatabasesPutAside(this.path)
     this.database.transaction(() => {
       if (this.database.run('INSERT OR IGNORE INTO actions VALUES (:actionId)', { actionId }) === 0) return
       const state = this.state()
@@ -116,12 +118,15 @@ export class MemoryStore {
     })
   }
 
-  /** One runtime learns at a time, since every model request is paid for. The claim of a killed one runs out. */
+  /**
+   * One runtime learns at a time, since every model request is paid for. The claim of a killed one runs out, also when
+   * the clock is set back.
+   */
   claimLearning(owner: string, forMs: number): boolean {
     const now = this.clock.now()
     const changed = this.database.run(
       `INSERT INTO claim VALUES (1, :owner, :untilMs)
-       ON CONFLICT DO UPDATE SET owner = :owner, until_ms = :untilMs WHERE until_ms <= :now`,
+       ON CONFLICT DO UPDATE SET owner = :owner, until_ms = :untilMs WHERE until_ms NOT BETWEEN :now + 1 AND :untilMs`,
       { owner, now, untilMs: now + forMs },
     )
     return changed > 0

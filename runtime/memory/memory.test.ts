@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { MemoryOperation } from '../../common/runtime/index.ts'
@@ -126,9 +126,21 @@ test('every change raises the epoch, and a repeated action changes nothing, in w
   }
 })
 
-test('a damaged memory is reported to the settings and does not stop the work', async () => {
+test.each([
+  ['is no database', () => 'not a database'.repeat(100)],
+  ['has lost a page', (file: Buffer) => file.fill(0xff, 4096, 8192)],
+])('a memory that %s begins anew, and a reset deletes what was put aside', async (_, damage) => {
   const home = await aRememberingHome()
-  await writeFile(join(home.home, 'memory_1.sqlite'), 'not a database'.repeat(100))
-  await expect(home.catalogue.request('memory/access/read', {})).rejects.toThrow()
+  await home.control('enable')
+  await home.catalogue.stop()
+  const path = join(home.home, 'memory_1.sqlite')
+  await writeFile(path, damage(await readFile(path)))
+  const putAside = async () => (await readdir(home.home)).filter(name => name.startsWith('memory_1.sqlite.'))
+
+  const next = await home.startRuntime()
+  expect(await next.request('memory/access/read', {})).toMatchObject({ epoch: 0, enabled: false })
+  expect(await putAside()).toHaveLength(1)
   expect((await (await home.openSession()).thread.run('Hello.')).status).toBe('completed')
+  await next.request('memory/control', { operation: 'reset', clientActionId: 'reset' })
+  expect(await putAside()).toEqual([])
 })

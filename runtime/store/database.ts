@@ -1,9 +1,10 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { DatabaseSync, type DatabaseSyncInstance, type StatementSyncInstance } from '@photostructure/sqlite'
 import { isDatabaseDamage, putDatabaseAside } from '../../lib/files/damaged-database.ts'
 import { messageOf } from '../../lib/pure/text/message-of.ts'
+import { createLog } from '../log.ts'
 import { historyFile, schema, schemaVersion, stateFile } from './schema.ts'
 
 const busyTimeoutMs = 10_000
@@ -24,9 +25,10 @@ export class Database {
   /** A file that SQLite finds damaged is put aside for a new one: else the account could never run the agent again. */
   static async open(home: string): Promise<Database> {
     mkdirSync(home, { recursive: true, mode: 0o700 })
-    return Database.connect(home).catch(async error => {
+    return Database.connect(home).catch(error => {
       if (!isDatabaseDamage(error)) throw error
-      for (const name of [historyFile, stateFile]) await putAsideIfDamaged(join(home, name))
+      // Looked at again, since another process may have been faster.
+      for (const name of [historyFile, stateFile]) putAsideIfDamaged(join(home, name), 'SELECT * FROM sqlite_schema')
       return Database.connect(home)
     })
   }
@@ -48,8 +50,12 @@ export class Database {
     }
   }
 
-  /** A file on its own, without a write-ahead log, so that what is deleted from it is gone with the commit. */
+  /**
+   * A small file on its own, without a write-ahead log, so that what is deleted from it is gone with the commit. It
+   * makes way for a new one when any of its pages is damaged.
+   */
   static openErasable(path: string, tables: string): Database {
+    putAsideIfDamaged(privateFile(path), 'PRAGMA quick_check(1)')
     const sqlite = new DatabaseSync(privateFile(path), { timeout: busyTimeoutMs })
     try {
       sqlite.exec(`PRAGMA secure_delete = ON; ${tables}`)
@@ -135,19 +141,19 @@ function privateFile(path: string): string {
   return path
 }
 
-async function putAsideIfDamaged(path: string): Promise<void> {
-  // Looked at again, since another process may have been faster.
-  const error = findDamage(path)
-  if (!error) return
-  console.error(`${path} was damaged, and has been put aside:`, error)
-  await putDatabaseAside(path)
+function putAsideIfDamaged(path: string, check: string): void {
+  const damage = findDamage(path, check)
+  if (!damage) return
+  createLog(dirname(path))('database-put-aside', { path, error: damage })
+  putDatabaseAside(path)
 }
 
-function findDamage(path: string): unknown {
+function findDamage(path: string, check: string): unknown {
   const sqlite = new DatabaseSync(path, { timeout: busyTimeoutMs })
   try {
-    sqlite.prepare('SELECT * FROM sqlite_schema').all()
-    return undefined
+    const [row] = sqlite.prepare(check).all()
+    const finding = row?.quick_check
+    return finding === 'ok' ? undefined : finding
   } catch (error) {
     if (isDatabaseDamage(error)) return error
     throw error

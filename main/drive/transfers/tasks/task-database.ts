@@ -57,11 +57,11 @@ export class TaskDatabase {
       }
     }
 
-    return connect().catch(async error => {
+    return connect().catch(error => {
       // SQLite doesn't notice damage inside a record's text.
       if (!isDatabaseDamage(error) && !(error instanceof SyntaxError)) throw error
       console.error('The list of uploads was damaged, and has been put aside:', error)
-      await putDatabaseAside(path)
+      putDatabaseAside(path)
       return connect()
     })
   }
