@@ -101,13 +101,18 @@ export class AgentTree {
   }
 
   stateOf(child: StoredThread): AgentState {
-    const { turns, items } = this.core.store
-    const turn = turns.latest(child.id)?.record
+    const turn = this.core.store.turns.latest(child.id)?.record
     if (!turn) return { status: 'pendingInit', message: null }
     if (turn.status === 'inProgress') return { status: 'running', message: null }
     if (turn.status === 'failed') return { status: 'errored', message: turn.error?.message ?? null }
-    const answer = [...items.walk(child.id, turn.id)].findLast(item => item.type === 'agentMessage')
-    return { status: turn.status, message: answer ? cutMiddle(answer.text, reportLimitBytes) : null }
+    return { status: turn.status, message: this.lastWords(child.id, turn.id) }
+  }
+
+  private lastWords(threadId: string, turnId: string): string | null {
+    for (const item of this.core.store.items.walk(threadId, turnId, 'desc')) {
+      if (item.type === 'agentMessage') return cutMiddle(item.text, reportLimitBytes)
+    }
+    return null
   }
 
   private rootOf(child: StoredThread): StoredThread {

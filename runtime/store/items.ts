@@ -87,11 +87,11 @@ export class Items {
     }
   }
 
-  /** The oldest first, read a page at a time. */
-  *walk(threadId: string, turnId?: string): Generator<RuntimeItem> {
+  /** Read a page at a time, as far as they are asked for. */
+  *walk(threadId: string, turnId?: string, sortDirection: 'asc' | 'desc' = 'asc'): Generator<RuntimeItem> {
     let cursor: string | null = null
     do {
-      const page = this.list({ threadId, turnId, cursor, limit: Infinity })
+      const page = this.list({ threadId, turnId, sortDirection, cursor, limit: Infinity })
       for (const { item } of page.data) yield item
       cursor = page.nextCursor
     } while (cursor)
