@@ -20,8 +20,8 @@ export class Bubblewrap {
   ) {}
 
   /** Throws when it isn't installed, or the system doesn't let it make its namespaces. */
-  static async open(home: string, places = usualPlaces): Promise<Bubblewrap> {
-    const program = places.find(place => existsSync(place))
+  static async open(home: string): Promise<Bubblewrap> {
+    const program = usualPlaces.find(place => existsSync(place))
     const filter = socketFilter(process.arch)
     if (process.platform !== 'linux' || !program || !filter) throw new Error('bubblewrap is not available')
     const sandbox = new Bubblewrap(program, join(home, 'sandbox', 'sockets.bpf'))
