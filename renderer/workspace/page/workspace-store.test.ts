@@ -119,6 +119,19 @@ describe('moving', () => {
   })
 })
 
+test('a task that is handed over while the view is being read still gets the focus', async () => {
+  const { manager, navigation, page, announce } = await aWorkspace()
+  const arrive = manager.delay('snapshot')
+  await announce()
+  manager.selected = 's2'
+  sessionStorage.setItem('vrd-browser-open-task', 's2')
+  sessionStorage.setItem('vrd-browser-open-target', 'chat')
+  await navigation.navigate('/workspace')
+  arrive()
+  await pass()
+  expect(page.state.focusSessionId).toBe('s2')
+})
+
 test('a view that the agent asks for takes the place of the computer manager', async () => {
   const { page } = await aWorkspace()
   page.showComputers()
