@@ -11,11 +11,13 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
   }
 
   async add(files: readonly File[]): Promise<void> {
-    const sessionId = this.workbench.selectedSession
-    if (!sessionId || this.workbench.state.busy || this.state.uploading) return
+    if (!this.workbench.selectedSession || this.state.uploading) return
     this.set({ uploading: true })
+    // What is pasted behind a message that is being sent belongs to the next one.
+    await this.workbench.idle()
+    const sessionId = this.workbench.selectedSession
     for (const [index, file] of files.entries()) {
-      if (await this.addOne(file, sessionId)) continue
+      if (sessionId && (await this.addOne(file, sessionId))) continue
       const { error } = this.workbench.state
       if (files.length > 1) this.workbench.setError(namingLeftOut(error, files.slice(index).map(attachmentNameOf)))
       break

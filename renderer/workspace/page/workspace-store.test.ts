@@ -164,6 +164,19 @@ test('files are attached in turn up to the first that is too large, and a screen
   expect(page.attachments.state.uploading).toBe(false)
 })
 
+test('a screenshot that is pasted while the first message is being sent waits for the next', async () => {
+  const { manager, fake, page, workbench } = await aWorkspace()
+  await workbench.execute({ kind: 'sessionNew' })
+  const arrive = manager.delay('composer')
+  const operation = { type: 'enqueue' } as const
+  void workbench.execute({ kind: 'composer', sessionId: 'draft:new', revision: 0, operation })
+  const added = page.attachments.add([new File(['png'], 'gel.png')])
+  await pass()
+  arrive()
+  await added
+  expect(fake.askedKind('vrd:workbench', 'attachment')).toMatchObject([{ sessionId: 'thread' }])
+})
+
 describe('a typed answer', () => {
   const first = { sessionId: 's1', approvalId: 1 }
   const second = { sessionId: 's1', approvalId: 2 }

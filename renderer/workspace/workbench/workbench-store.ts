@@ -3,6 +3,7 @@ import { appendLocalFileReference, type WorkbenchView } from '../../../common/wo
 import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { messageOf } from '../../../lib/pure/text/message-of.ts'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { askDesktop, Store, valueOrThrow } from '../../base/index.ts'
 import type { DraftMark } from './composer-draft.ts'
 import { ComposerDrafts } from './composer-drafts.ts'
@@ -170,6 +171,16 @@ export class WorkbenchStore extends Store<WorkbenchState> {
       this.set({ busy: false, sending: false })
       this.refreshIfOwed()
     }
+  }
+
+  /** Resolves once no `execute` runs. */
+  async idle(): Promise<void> {
+    const { promise, resolve } = deferred()
+    const settle = () => !this.state.busy && resolve()
+    const unsubscribe = this.subscribe(settle)
+    settle()
+    await promise
+    unsubscribe()
   }
 
   /** For answers to the agent, which must get through while a message is being sent. Rejects with the words to show. */
