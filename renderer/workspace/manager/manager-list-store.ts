@@ -107,12 +107,6 @@ export class ManagerListStore extends Store<ManagerListState> {
     return isManageable(project) && cloudOperations.run(target, kind, { expectedRevision })
   }
 
-  moveBefore({ key }: SidebarProjectEntry, beforeKey: string): Promise<boolean> {
-    const { organization, state } = this.dependencies.projects
-    const orderedKeys = state.entries.map(entry => entry.key)
-    return organization.change({ kind: 'project.move', key, beforeKey, orderedKeys })
-  }
-
   /** Archives or restores them in turn. Those that fail stay ticked. */
   async runBatch(projects: SidebarProjectEntry[]): Promise<void> {
     if (this.state.batchRunning) return

@@ -194,7 +194,7 @@ const ProjectRow = memo(function ProjectRow({ page, list, project, keyAbove, loc
       <td>{summary?.lastActivityAt ? new Date(summary.lastActivityAt * 1000).toLocaleDateString('zh-CN') : '—'}</td>
       <td>
         {action(pinned ? '取消置顶' : '置顶', () => list.togglePin(project))}
-        {action('上移', () => keyAbove && list.moveBefore(project, keyAbove), keyAbove !== undefined)}
+        {action('上移', () => keyAbove && page.projects.moveBefore(key, keyAbove), keyAbove !== undefined)}
         {action(
           archived ? '恢复' : '归档',
           () => list.toggleArchived(project),

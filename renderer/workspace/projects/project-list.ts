@@ -43,6 +43,12 @@ export class ProjectList extends Store<{ entries: SidebarProjectEntry[]; isRead:
     this.arrange()
   }
 
+  /** In the user's own order, which goes before the desktop's. Returns whether it was done. */
+  moveBefore(key: string, beforeKey: string): Promise<boolean> {
+    const orderedKeys = this.state.entries.map(entry => entry.key)
+    return this.organization.change({ kind: 'project.move', key, beforeKey, orderedKeys })
+  }
+
   private arrange(): void {
     const { projects } = this.memory
     const entries = buildProjectList(projects ?? [], this.computers.state.workspaces, this.organization.state.value)

@@ -117,15 +117,25 @@ export class ColumnStore extends Store<ColumnState> implements Sidebar {
     return false
   }
 
-  async perform(request: ViewRequest): Promise<void> {
-    const isDone = await this.page.workbench.execute(request)
-    this.set({ actionError: isDone ? '' : '操作未完成，请核对当前状态后重试。' })
+  /** Returns whether it was done. */
+  async perform(request: ViewRequest): Promise<boolean> {
+    const isDone = this.report(await this.page.workbench.execute(request))
     if (isDone) this.projects.catalog.invalidate()
+    return isDone
   }
 
-  moveToFront({ id }: SidebarProjectEntry): Promise<void> {
+  async moveToFront({ id, key }: SidebarProjectEntry): Promise<void> {
     const beforeId = this.page.workbench.state.view?.projects.find(other => other.id !== id)?.id ?? null
-    return this.perform({ kind: 'projectMove', id, beforeId })
+    const isMoved = await this.perform({ kind: 'projectMove', id, beforeId })
+    // Whoever has moved projects in the manager wouldn't see that.
+    const { organization, state } = this.projects
+    const first = organization.state.value.placements.length > 0 && state.entries.find(other => other.key !== key)
+    if (isMoved && first) this.report(await this.projects.moveBefore(key, first.key))
+  }
+
+  private report(isDone: boolean): boolean {
+    this.set({ actionError: isDone ? '' : '操作未完成，请核对当前状态后重试。' })
+    return isDone
   }
 
   private showRecycleBin(): void {
