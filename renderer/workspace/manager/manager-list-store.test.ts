@@ -34,4 +34,6 @@ test('a batch goes on after a refusal, and leaves ticked what it could not archi
     ticked: [`["cloud","${computerId}","p1"]`, '["local","busy"]'],
     batchMessage: '2 个项目未完成，请核对状态后重试。',
   })
+  await list.refresh()
+  expect(list.state.batchMessage).toBe('')
 })

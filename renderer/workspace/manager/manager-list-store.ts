@@ -79,6 +79,7 @@ export class ManagerListStore extends Store<ManagerListState> {
   async refresh(): Promise<void> {
     // The table stands over the session's own notice, so this is the only way to be rid of a failure.
     this.dependencies.workbench.setError('')
+    this.set({ batchMessage: '' })
     this.dependencies.projects.computers.refresh()
     this.dependencies.cloudOperations.retry()
     await Promise.all([this.dependencies.projects.organization.refresh(), this.readSummaries()])
