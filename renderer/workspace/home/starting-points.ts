@@ -1,9 +1,8 @@
 import type { IconName } from '../../ui/index.ts'
 
-/** The visible name of a scenario is the catalogue's, at the same index. Each example follows its tag. */
-export const homePromptGroups: { name: string; icon: IconName; examples: Record<string, string> }[] = [
+/** Their names are the catalogue's, in the same order. Each example follows its tag. */
+export const homePromptGroups: { icon: IconName; examples: Record<string, string> }[] = [
   {
-    name: '文献检索',
     icon: 'BookOpen',
     examples: {
       检索策略: '为“铁死亡与肝纤维化”设计 PubMed 检索式',
@@ -13,7 +12,6 @@ export const homePromptGroups: { name: string; icon: IconName; examples: Record<
     },
   },
   {
-    name: '序列结构',
     icon: 'Dna',
     examples: {
       序列注释: '找出附件序列的开放阅读框，写成 GenBank 文件',
@@ -23,7 +21,6 @@ export const homePromptGroups: { name: string; icon: IconName; examples: Record<
     },
   },
   {
-    name: '代码编写',
     icon: 'Code',
     examples: {
       脚本编写: '写一个脚本，统计 FASTQ 文件的读长和质量',
@@ -33,7 +30,6 @@ export const homePromptGroups: { name: string; icon: IconName; examples: Record<
     },
   },
   {
-    name: '数据制图',
     icon: 'ChartLine',
     examples: {
       清洗质控: '检查 counts.csv 的文库大小，标出该剔除的样本',
@@ -43,7 +39,6 @@ export const homePromptGroups: { name: string; icon: IconName; examples: Record<
     },
   },
   {
-    name: '论文汇报',
     icon: 'Pencil',
     examples: {
       写作改稿: '润色附件中的英文摘要，并说明每处修改的理由',
@@ -53,7 +48,6 @@ export const homePromptGroups: { name: string; icon: IconName; examples: Record<
     },
   },
   {
-    name: '设备控制',
     icon: 'Microscope',
     examples: {
       设备连接: '按附件手册写一个读取串口天平的测试脚本',
@@ -63,7 +57,6 @@ export const homePromptGroups: { name: string; icon: IconName; examples: Record<
     },
   },
   {
-    name: '流程自动化',
     icon: 'Workflow',
     examples: {
       流程编排: '把项目中的几个脚本串成可重复运行的流程',
