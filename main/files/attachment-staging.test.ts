@@ -1,7 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises'
-import { expect, test } from 'vitest'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { AttachmentStaging } from './attachment-staging.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const bytes = Buffer.from('{}')
 
@@ -31,4 +33,15 @@ test.each([
   const staging = new AttachmentStaging(await temporaryFolder(), retained)
   const results = await Promise.allSettled(Array.from({ length: 9 }, () => staging.add({ name: 'a', bytes })))
   expect(results.filter(({ status }) => status === 'fulfilled')).toHaveLength(kept)
+})
+
+test('a file that the disk has no room for leaves nothing behind', async () => {
+  const folder = await temporaryFolder()
+  const { writeFile: write } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
+  vi.mocked(writeFile).mockImplementationOnce(async path => {
+    await write(path, '{')
+    throw new Error('ENOSPC')
+  })
+  await expect(new AttachmentStaging(folder).add({ name: 'a', bytes })).rejects.toThrow('ENOSPC')
+  expect(await readdir(folder)).toEqual([])
 })

@@ -45,8 +45,14 @@ export class AttachmentStaging {
       if (!this.retained) this.requireRoomFor(input.bytes.length)
       const entry = this.entryOf(recordOf(input))
       await mkdir(this.directory, { recursive: true, mode: 0o700 })
-      await writeFile(entry.path, input.bytes, { flag: 'wx', mode: 0o600 })
-      await writeFile(this.metadataPathOf(entry), JSON.stringify(entry.record), { flag: 'wx', mode: 0o600 })
+      try {
+        await writeFile(entry.path, input.bytes, { flag: 'wx', mode: 0o600 })
+        await writeFile(this.metadataPathOf(entry), JSON.stringify(entry.record), { flag: 'wx', mode: 0o600 })
+      } catch (error) {
+        // Nobody would ever know of the files again, and the disk may be full.
+        await this.delete(entry)
+        throw error
+      }
       this.entries.set(entry.record.id, entry)
       return entry.record
     })

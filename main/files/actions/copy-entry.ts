@@ -1,4 +1,4 @@
-import { chmod, lstat, mkdir, open, readdir, readlink, symlink } from 'node:fs/promises'
+import { chmod, lstat, mkdir, open, readdir, readlink, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openWithoutFollowing } from '../../../lib/files/read-bounded.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
@@ -34,6 +34,10 @@ async function copyFile(from: string, to: string): Promise<void> {
       for await (const chunk of source.createReadStream({ autoClose: false, highWaterMark: MiB })) {
         await target.writeFile(chunk)
       }
+    } catch (error) {
+      // A part of a file would pass for the whole.
+      await rm(to, { force: true })
+      throw error
     } finally {
       await target.close()
     }
