@@ -36,6 +36,17 @@ test('a drag that comes before its ticket asks for another, which starts at once
   expect([started(), store.state.status]).toEqual([['first'], '拖出的是已保存的版本'])
 })
 
+test('a file that is wanted during a passive preparation is prepared even when that was declined', async () => {
+  const { fake, store, answer } = aDragSource()
+  void store.prepare({ passive: true })
+  store.beginDrag({ dirty: false })
+  await answer(new DesktopError('DRAG_DEFERRED', '拖动前将准备文件。'))
+  expect(store.state.status).toBe('正在准备文件…')
+  await answer('first')
+  expect(store.state.status).toBe('文件已准备好，可拖出到其他应用')
+  expect(fake.asked('vrd:file-drag-prepare')).toMatchObject([{ passive: true }, { passive: false }])
+})
+
 test('a ticket is renewed only in its last three seconds', async () => {
   const { fake, answer, hover, released } = aDragSource()
   hover()

@@ -14,6 +14,8 @@ interface Attempt {
   source?: DragSource
   ticket?: DragTicket
   isPreparing?: boolean
+  /** A passive preparation may be declined, so one that is wanted while it runs has to follow it. */
+  wantsAnother?: boolean
   /** The user has begun a drag. Until then nothing is said, whatever happens. */
   hasIntent?: boolean
 }
@@ -53,7 +55,9 @@ export class FileDragStore extends Store<FileDragState> {
   async prepare({ passive }: { passive: boolean }): Promise<void> {
     const { attempt } = this
     const { source } = attempt
-    if (!source || attempt.isPreparing || this.ticketLeftMs > renewBeforeExpiryMs) return
+    if (!source || this.ticketLeftMs > renewBeforeExpiryMs) return
+    attempt.wantsAnother = attempt.isPreparing && (attempt.wantsAnother || !passive)
+    if (attempt.isPreparing) return
     const isAwaited = () => attempt.hasIntent && !passive
     attempt.isPreparing = true
     if (isAwaited()) this.set({ phase: 'preparing', status: '正在准备文件…' })
@@ -68,6 +72,8 @@ export class FileDragStore extends Store<FileDragState> {
       release(attempt.ticket)
       attempt.ticket = result.value
       this.set({ phase: 'ready', status: attempt.hasIntent ? '文件已准备好，可拖出到其他应用' : '' })
+    } else if (passive && attempt.wantsAnother) {
+      await this.prepare({ passive: false })
     } else if (isAwaited()) {
       const isPostponed = hasCode(result, 'DRAG_DEFERRED') || hasCode(result, 'DRAG_BUSY')
       this.set(
