@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { BridgeResult } from '../../../common/bridge/index.ts'
+import { defaultAppSettings, normalizeNotificationPreferences } from '../../../common/settings/index.ts'
 import type { AttentionKind, TaskOverview, TaskStatusEntry } from '../../../common/workbench/index.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { setObservationSink } from '../../core/index.ts'
@@ -63,6 +64,18 @@ test('each matter is announced once, and not while the user looks at its task', 
   setTasks(aTask('third', 'waiting'))
   await pass()
   expect(shell.shownNotifications.map(({ isOpen }) => isOpen)).toEqual([false, false, false])
+})
+
+test('a matter whose announcement failed is announced with the next change', async () => {
+  const readPreferences = vi.fn(async () => normalizeNotificationPreferences(defaultAppSettings()))
+  readPreferences.mockRejectedValueOnce(new Error('EMFILE'))
+  const { shell, sessions, setTasks } = await aController({ preferences: readPreferences })
+  setTasks(aTask('a', 'waiting'))
+  await pass()
+  expect(shell.shownNotifications).toEqual([])
+  sessions.events.emit('change')
+  await pass()
+  expect(shell.shownNotifications).toHaveLength(1)
 })
 
 test('a click opens the task once the window has saved its draft, unless the matter is over', async () => {

@@ -207,10 +207,12 @@ export class BrowserTaskController {
     const { accountKey, identity } = scope
     const overview = accountKey ? await this.snapshot(scope) : { ...emptyTaskOverview(), identity }
     const text = JSON.stringify(overview)
-    if (text === this.lastSnapshot) return
-    this.lastSnapshot = text
-    this.dependencies.push('vrd:task-status', this.views.packForLastReader(overview) as TaskOverview)
-    this.dependencies.showAttentionCount(overview.attention.total)
+    if (text !== this.lastSnapshot) {
+      this.lastSnapshot = text
+      this.dependencies.push('vrd:task-status', this.views.packForLastReader(overview) as TaskOverview)
+      this.dependencies.showAttentionCount(overview.attention.total)
+    }
+    // What could not be announced the last time is still to be.
     await this.notifications.announce(overview, scope)
   }
 
