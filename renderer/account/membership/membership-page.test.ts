@@ -60,6 +60,20 @@ describe('a load', () => {
     expect(raised('vrd:membership-changed')).toHaveLength(1)
   })
 
+  test('that began before a change doesn’t undo what a later one has shown', async () => {
+    const { page, answers } = await aMembershipPage()
+    const slow = deferred<unknown>()
+    answers['GET /cards'] = () => slow.promise
+    const early = page.refresh()
+    await pass()
+    answers['GET /cards'] = { items: [] }
+    answers['GET /current'] = { scheduled: [] }
+    await page.reload()
+    slow.resolve({ items: [] })
+    await early
+    expect([page.state.current, page.state.busy]).toEqual([{ scheduled: [] }, false])
+  })
+
   test('asks for no usage without a membership', async () => {
     const { page, answers, sent } = await aMembershipPage()
     answers['GET /current'] = { scheduled: [] }

@@ -1,6 +1,13 @@
 import type * as v from 'valibot'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
-import { type CancelTimer, DesktopRequestClient, onWindowEvent, raiseWindowEvent, Store } from '../../base/index.ts'
+import {
+  type CancelTimer,
+  DesktopRequestClient,
+  LatestRun,
+  onWindowEvent,
+  raiseWindowEvent,
+  Store,
+} from '../../base/index.ts'
 import { checkedAnswer } from '../service-answer.ts'
 import {
   type CurrentSubscription,
@@ -32,6 +39,7 @@ export interface MembershipState {
 
 /** What the membership page shows, and its rule of one action at a time. Cards, checkout and invoice build on it. */
 export class MembershipStore extends Store<MembershipState> {
+  private readonly loads = new LatestRun(this.signal)
   private cancelInfoTimer?: CancelTimer
 
   constructor(readonly revision: number) {
@@ -60,18 +68,15 @@ export class MembershipStore extends Store<MembershipState> {
     }
   }
 
-  /** Replaces everything or nothing. */
+  /** Replaces everything or nothing. An answer from before a payment never comes over one from after it. */
   async loadMembership(): Promise<void> {
-    const [plans, current, cards, orders] = await Promise.all([
-      this.get('/v1/subscriptions/plans', planListSchema),
-      this.get('/v1/subscriptions/current', subscriptionSchema),
-      this.get('/v1/benefits/cards', cardListSchema),
-      this.get(ordersPath, orderListSchema),
-    ])
-    const usage = current.active ? await this.readUsage() : undefined
-    if (this.ended) return
-    raiseWindowEvent('vrd:membership-changed')
-    this.set({ plans: plans.items, current, cards: cards.items, orders, windows: usage?.windows })
+    await this.loads.run(
+      () => this.readMembership(),
+      membership => {
+        raiseWindowEvent('vrd:membership-changed')
+        this.set(membership)
+      },
+    )
   }
 
   /** For a change that was made beside the page's actions, and so must not be dropped for one. */
@@ -106,6 +111,17 @@ export class MembershipStore extends Store<MembershipState> {
   /** What the user has confirmed isn't called off by leaving the page. */
   post<Answer>(path: string, schema: v.GenericSchema<unknown, Answer>, body?: object): Promise<Answer> {
     return checkedAnswer(schema, DesktopRequestClient.post(path, body, { revision: this.revision }))
+  }
+
+  private async readMembership() {
+    const [plans, current, cards, orders] = await Promise.all([
+      this.get('/v1/subscriptions/plans', planListSchema),
+      this.get('/v1/subscriptions/current', subscriptionSchema),
+      this.get('/v1/benefits/cards', cardListSchema),
+      this.get(ordersPath, orderListSchema),
+    ])
+    const usage = current.active ? await this.readUsage() : undefined
+    return { plans: plans.items, current, cards: cards.items, orders, windows: usage?.windows }
   }
 
   private readUsage() {
