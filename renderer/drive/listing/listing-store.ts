@@ -95,6 +95,12 @@ export class ListingStore extends Store<ListingState> {
     this.set({ ticked: isTicked && others.length < mostTicked ? [...others, nodeId] : others })
   }
 
+  /** For nodes that leave the listing: a refresh would read every page in search of a selected file that has gone. */
+  deselect(nodeIds: readonly string[]): void {
+    const { selectedFile } = this.state
+    if (selectedFile && nodeIds.includes(selectedFile)) this.set({ selectedFile: null })
+  }
+
   untickAll(): void {
     this.set({ ticked: [] })
   }

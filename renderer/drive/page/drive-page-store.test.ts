@@ -21,6 +21,21 @@ test('a refresh reads as many rows as were shown, and unticks those that have go
   expect([rows(), page.listing.state.ticked]).toEqual(['bcde', ['c']])
 })
 
+test('a refresh doesn’t read every page in search of a selected file that has left the folder', async () => {
+  const nodes = files('abcdefg')
+  const { page, api, rows } = await aDrivePage({ nodes })
+  vi.spyOn(api, 'applyBinAction').mockImplementation(async () => void nodes.shift())
+  vi.spyOn(api, 'move').mockImplementation(async () => void nodes.shift())
+  page.listing.select('a')
+  await page.commands.applyBinAction(aNode('a'), 'recycle')
+  await pass()
+  expect(rows()).toBe('bc')
+  page.listing.select('b')
+  await page.commands.move([aNode('b')], 'F')
+  await pass()
+  expect(rows()).toBe('cd')
+})
+
 test('a cursor that does not advance ends the refresh and keeps the rows', async () => {
   const { page, list, rows } = await aDrivePage({ nodes: files('abc') })
   list.mockResolvedValue({ items: [], next_cursor: 'same' })
@@ -100,6 +115,16 @@ test('a refresh that nobody asked for clears the listing’s failure, but not an
   page.refresh()
   expect(page.operations.state.error).toBe('')
 })
+
+test.each([{ kind: 'name' }, { kind: 'move', nodes: [] }] as const)(
+  'the $kind dialog opens without an earlier failure',
+  async dialog => {
+    const { page } = await aDrivePage()
+    page.operations.showError('下载未完成。')
+    page.showDialog(dialog)
+    expect(page.operations.state.error).toBe('')
+  },
+)
 
 test('nothing is deleted for ever when the question is declined', async () => {
   const { page, api } = await aDrivePage()

@@ -132,7 +132,7 @@ export class DrivePageStore extends Store<DrivePageState> {
   }
 
   showDialog(dialog: DriveDialog | undefined): void {
-    if (dialog?.kind === 'move') this.operations.showError('')
+    if (dialog?.kind === 'move' || dialog?.kind === 'name') this.operations.showError('')
     this.set({ dialog })
   }
 

@@ -42,6 +42,7 @@ export class NodeCommands {
       })
       page.showDialog(undefined)
       page.listing.untickAll()
+      page.listing.deselect(nodeIds)
       page.refresh()
     }, 'move')
   }
@@ -52,6 +53,7 @@ export class NodeCommands {
     await page.operations.runDriveOperation(async () => {
       await api.applyBinAction(node.id, action)
       page.listing.tick(node.id, false)
+      page.listing.deselect([node.id])
       page.refresh()
     })
   }
