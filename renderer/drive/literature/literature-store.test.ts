@@ -40,6 +40,14 @@ test.for([
   expect(selectHasNextPage((await aLibrary(total)).store.state)).toBe(expected)
 })
 
+test('a page whose last record is deleted gives way to the one before it', async () => {
+  const { store, routes } = await aLibrary(51)
+  routes[list] = ({ path }) => aReply({ items: path.endsWith('page=1') ? [aRecord()] : [], total: 50 })
+  store.turnTo(2)
+  await pass(400)
+  expect(store.state).toMatchObject({ page: 1, records: [{ id: 'r1' }], loading: false })
+})
+
 test('the last good list outlasts an overtaken load and a failed one', async () => {
   const { store, routes } = await aLibrary()
   const late = deferred<BusinessReply>()

@@ -173,8 +173,11 @@ export class LiteratureStore extends Store<LiteratureState> {
       await this.loads.run(
         signal =>
           Promise.all([api.records(query, signal), api.labels('collections', signal), api.labels('tags', signal)]),
-        ([{ items, total }, collections, tags]) =>
-          this.set({ records: items, total, collections, tags, loading: false }),
+        ([{ items, total }, collections, tags]) => {
+          // The records of this page have been deleted.
+          if (items.length === 0 && page > 1) this.turnTo(page - 1)
+          else this.set({ records: items, total, collections, tags, loading: false })
+        },
       )
     } catch (error) {
       this.set({ loading: false, error: messageOf(error) })

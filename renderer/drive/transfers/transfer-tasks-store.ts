@@ -19,7 +19,7 @@ interface Query {
 
 interface TransferTasksState extends Query {
   tasks: CloudTransferSummary[]
-  /** Whether the first answer has come. */
+  /** Whether this page of tasks has been read. */
   loaded: boolean
   items: CloudTransferItem[]
   itemTotal: number
@@ -68,7 +68,7 @@ export class TransferTasksStore extends Store<TransferTasksState> {
 
   turnTaskPage(step: 1 | -1): void {
     const taskOffset = this.state.taskOffset + step * transferTasksPageSize
-    this.ask({ ...noItems, itemsOpen: this.state.itemsOpen, taskId: undefined, taskOffset })
+    this.ask({ ...noItems, itemsOpen: this.state.itemsOpen, taskId: undefined, taskOffset, loaded: false })
   }
 
   turnItemPage(step: 1 | -1): void {
