@@ -30,6 +30,12 @@ async function aCache(maxBytes?: number) {
   return { ...made, aRequest, fileNames }
 }
 
+async function fetchFile(cache: CloudFileCache, request: DriveFileRequest) {
+  const { file, release } = await cache.getOrFetchLeased(request)
+  release()
+  return file
+}
+
 /** The first may only join one that began earlier. */
 async function sweep(cache: CloudFileCache) {
   await cache.sweepCurrent()
@@ -39,16 +45,16 @@ async function sweep(cache: CloudFileCache) {
 test('a file is downloaded once, and again when its rights or its local size differ', async () => {
   const { cache, services, aRequest } = await aCache()
   const request = aRequest('结果.json')
-  const [first, joined] = await Promise.all([cache.getOrFetch(request), cache.getOrFetch(request)])
+  const [first, joined] = await Promise.all([fetchFile(cache, request), fetchFile(cache, request)])
   expect(joined).toEqual(first)
   expect(first.path).toMatch(/\/[0-9a-f]{32}\/[0-9a-f]{64}-__\.json$/)
   await sweep(cache)
-  expect(await cache.getOrFetch(request)).toEqual({ ...first, hit: true })
+  expect(await fetchFile(cache, request)).toEqual({ ...first, hit: true })
   expect(services.requests(download)).toHaveLength(1)
 
-  expect((await cache.getOrFetch({ ...request, aclRevision: '2' })).cacheKey).not.toBe(first.cacheKey)
+  expect((await fetchFile(cache, { ...request, aclRevision: '2' })).cacheKey).not.toBe(first.cacheKey)
   await writeFile(first.path, 'ac')
-  expect(await cache.getOrFetch(request)).toEqual(first)
+  expect(await fetchFile(cache, request)).toEqual(first)
   expect(await readFile(first.path, 'utf8')).toBe('acgt')
 })
 
@@ -61,24 +67,24 @@ test.each([
 ])('a download that is %s leaves nothing', async (_how, fault, message) => {
   const { cache, services, aRequest, fileNames } = await aCache()
   services.faults.next(download, fault)
-  await expect(cache.getOrFetch({ ...aRequest('a'), maxBytes: 10 })).rejects.toThrow(message)
+  await expect(fetchFile(cache, { ...aRequest('a'), maxBytes: 10 })).rejects.toThrow(message)
   expect(await fileNames()).toEqual([])
 })
 
 test('beyond the limit the least recently used file goes, unless it is held', async () => {
   const { cache, clock, aRequest } = await aCache(12)
   const [held, used, unused] = [await cache.getOrFetchLeased(aRequest('held')), aRequest('used'), aRequest('unused')]
-  const files = [held.file, await cache.getOrFetch(used), await cache.getOrFetch(unused)]
+  const files = [held.file, await fetchFile(cache, used), await fetchFile(cache, unused)]
   clock.aheadMs = 1000
-  await cache.getOrFetch(used)
-  files.push(await cache.getOrFetch(aRequest('new')))
+  await fetchFile(cache, used)
+  files.push(await fetchFile(cache, aRequest('new')))
   await sweep(cache)
   expect(files.map(({ path }) => existsSync(path))).toEqual([true, true, false, true])
 })
 
 test('an unfinished upload keeps its source across a restart, for a week', async () => {
   const { cache, openCache, clock, root, aRequest, fileNames } = await aCache()
-  const [unfinished, done] = [await cache.getOrFetch(aRequest('a')), await cache.getOrFetch(aRequest('b'))]
+  const [unfinished, done] = [await fetchFile(cache, aRequest('a')), await fetchFile(cache, aRequest('b'))]
   await writeFile(join(dirname(done.path), 'stray.tmp'), '')
   await sweep(cache)
   clock.aheadMs = 2 * dayMs
@@ -102,11 +108,11 @@ test('clearing the account ends a download that hangs, and the cache works again
   const { cache, services, root, aRequest } = await aCache()
   const request = aRequest('a')
   const { arrived, release } = services.hold(download)
-  const failure = cache.getOrFetch(request).catch(error => error.message)
+  const failure = fetchFile(cache, request).catch(error => error.message)
   await arrived
   await cache.clearAccount()
   release()
   expect(await failure).toBe('账户缓存已清理，请重新读取文件。')
   expect(await readdir(root)).toEqual([])
-  expect((await cache.getOrFetch(request)).hit).toBe(false)
+  expect((await fetchFile(cache, request)).hit).toBe(false)
 })

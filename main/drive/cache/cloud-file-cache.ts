@@ -66,12 +66,6 @@ export class CloudFileCache {
     return this.generationOf(this.currentFolder).signal
   }
 
-  async getOrFetch(request: DriveFileRequest): Promise<CachedDriveFile> {
-    const { file, release } = await this.getOrFetchLeased(request)
-    release()
-    return file
-  }
-
   /** The file isn't swept until it is released. */
   async getOrFetchLeased(request: DriveFileRequest): Promise<LeasedDriveFile> {
     const { storage, clock } = this.dependencies

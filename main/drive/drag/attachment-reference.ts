@@ -1,6 +1,7 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { fieldsOf, isIntegerBetween, matches, parseJson } from '../../../lib/pure/records.ts'
+import { fieldsOf, isIntegerBetween, matches } from '../../../lib/pure/records.ts'
+import { parseJsonBytes } from '../../account/index.ts'
 import type { AttachmentSource } from './drag-source.ts'
 
 export interface AttachmentReference {
@@ -26,7 +27,7 @@ export function contextPath({ conversationKind, conversationId, messageId }: Att
 
 /** The message, if it still has a file. `onGone` is called before the failure when that is known not to be so. */
 export function readFileMessage({ status, bytes }: BusinessReply, messageId: string, onGone: () => void): Fields {
-  const context = status === 200 ? parseJson(new TextDecoder().decode(bytes)) : undefined
+  const context = status === 200 ? parseJsonBytes(bytes) : undefined
   if (status === 403 || status === 404) onGone()
   if (context === undefined) throw unavailable('原消息已失效或没有访问权限。')
   const message = listOf(fieldsOf(context).items).find(item => item.message_id === messageId)

@@ -1,6 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import type { ResourceTransferAnswers } from '../../../common/drive/index.ts'
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../../common/errors/index.ts'
 import { replaceChosenFile } from '../../../lib/files/replace-chosen-file.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { matches } from '../../../lib/pure/records.ts'
@@ -63,7 +63,7 @@ export class AssetDownloads {
 
   find(token: string, { revision }: TransferAccount): ActiveDownload | undefined {
     const download = this.downloads.get(token)
-    if (download && download.revision !== revision) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+    if (download && download.revision !== revision) throw standardError('SESSION_CHANGED')
     return download
   }
 

@@ -1,5 +1,5 @@
 import type { LibraryItem, LibraryListing } from '../../../common/drive/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import type { PreviewFile } from '../../../common/files/index.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
@@ -11,8 +11,6 @@ type LibraryBrowserDependencies = Pick<AccountServices, 'account' | 'libraryRequ
 
 const previewLimitBytes = 20 * MiB
 const syncMessage = '与 VL 网页共用资源库。当前可浏览和预览文件，双向同步将在后续版本开放。'
-
-const accountChanged = () => new DesktopError('SESSION_CHANGED', '账户已变更。')
 
 /** Lists a folder of the resource library, and previews only what its last listing has shown. */
 export class LibraryBrowser {
@@ -30,7 +28,7 @@ export class LibraryBrowser {
     const ask = (query: string) => libraryRequests.libraryRequest(query)
     const items = await readItems(ask, folderId)
     const folders = await readFolders(ask)
-    if (account.accountKey() !== accountKey) throw accountChanged()
+    if (account.accountKey() !== accountKey) throw standardError('SESSION_CHANGED')
     this.owner = accountKey
     this.visible = new Map(items.map(item => [item.id, item]))
     return { folderId, folders, items, syncAvailable: false, syncMessage }
@@ -43,7 +41,7 @@ export class LibraryBrowser {
     if (!item) throw new DesktopError('INVALID_RESOURCE', '请从当前资源库列表选择文件。')
     if (item.size > previewLimitBytes) throw new DesktopError('PREVIEW_LIMIT', '资源预览最多支持 20 MiB。')
     const bytes = await libraryRequests.libraryContent(item.id)
-    if (this.owner !== accountKey || account.accountKey() !== accountKey) throw accountChanged()
+    if (this.owner !== accountKey || account.accountKey() !== accountKey) throw standardError('SESSION_CHANGED')
     return buildStrictPreviewFile(item.name, bytes, `resource-${item.id}`)
   }
 }

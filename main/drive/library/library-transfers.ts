@@ -2,9 +2,9 @@ import type { ByKind } from '../../../common/bridge/index.ts'
 import type { ResourceTransferAnswers as Answers } from '../../../common/drive/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { replaceChosenFile } from '../../../lib/files/replace-chosen-file.ts'
-import { isIntegerBetween, isRecord, parseJson } from '../../../lib/pure/records.ts'
+import { isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
-import type { AccountServices } from '../../account/index.ts'
+import { type AccountServices, parseJsonBytes } from '../../account/index.ts'
 import { answerByKind } from '../../core/index.ts'
 import { AssetDownloads, type AssetDownloadsDependencies } from './asset-downloads.ts'
 import { incompleteUpload, StagedUploads, type StagedUploadsDependencies } from './staged-uploads.ts'
@@ -112,7 +112,7 @@ export class LibraryTransfers {
   private async readAsset(id: unknown, account: TransferAccount): Promise<Asset> {
     if (!isIntegerBetween(id, 1)) throw invalidInput('资源无效。')
     const record = await this.read(`/v1/assets/${id}`, '资源不存在或无权限。', account)
-    return checkedAsset(id, parseJson(new TextDecoder().decode(record)))
+    return checkedAsset(id, parseJsonBytes(record))
   }
 
   private async read(path: string, refusal: string, { revision, check }: TransferAccount): Promise<Uint8Array> {

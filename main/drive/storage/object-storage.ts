@@ -7,6 +7,7 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import { TooLargeError } from '../../../lib/files/read-bounded.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
 import { withDeadline } from '../../../lib/waiting/with-deadline.ts'
+import { isSuccessStatus } from '../../account/index.ts'
 import type { StorageUrl } from './storage-url.ts'
 
 /** What a range of bytes must be, or has turned out to be. */
@@ -57,7 +58,7 @@ export class ObjectStorage {
       limits,
       async ({ statusCode, body }) => {
         await body.dump()
-        return isSuccess(statusCode)
+        return isSuccessStatus(statusCode)
       },
     )
   }
@@ -71,7 +72,7 @@ export class ObjectStorage {
       // A failure that comes while the file is being opened must wait for the reader, not end the process.
       body.on('error', () => {})
       try {
-        return isSuccess(statusCode) ? await writeNewFile(path, body, limits) : undefined
+        return isSuccessStatus(statusCode) ? await writeNewFile(path, body, limits) : undefined
       } finally {
         body.destroy()
       }
@@ -102,8 +103,6 @@ export class ObjectStorage {
     })
   }
 }
-
-const isSuccess = (status: number) => status >= 200 && status < 300
 
 async function createAgent(serviceOrigin: string): Promise<Agent> {
   const { Agent } = await import('undici')

@@ -21,7 +21,7 @@ export function registerTransferChannels(dependencies: TransferChannelDependenci
 
   function accountFence(): Fence {
     account.accountKey()
-    return new Fence(() => [account.findAccountKey(), account.state().revision], 'SESSION_CHANGED', '账户已变更。')
+    return new Fence(() => [account.findAccountKey(), account.state().revision])
   }
 
   /** What the user chose under one account never goes into the drive of another. */

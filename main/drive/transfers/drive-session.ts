@@ -1,4 +1,4 @@
-import { DesktopError } from '../../../common/errors/index.ts'
+import { standardError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
@@ -73,7 +73,7 @@ export class DriveSession {
 
   /** For work on a record that belongs to one account. */
   requireAccount(accountKey: string): this {
-    if (accountKey !== this.accountKey) throw accountChanged()
+    if (accountKey !== this.accountKey) throw standardError('SESSION_CHANGED')
     return this
   }
 
@@ -104,5 +104,3 @@ export class DriveSession {
     }
   }
 }
-
-export const accountChanged = () => new DesktopError('SESSION_CHANGED', '账户已变更。')

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type RawData, type WebSocket, WebSocketServer } from 'ws'
-import { isRecord } from '../../../../lib/pure/records.ts'
+import { isRecord, parseJson } from '../../../../lib/pure/records.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { Timers } from '../../../../lib/waiting/timers.ts'
 import type { McpPage } from '../../dependencies.ts'
@@ -119,13 +119,5 @@ export class CdpEndpoint {
     const message = parseJson(String(data))
     if (isRecord(message)) await proxy.receive(message)
     else socket.close(closeCodes.malformed)
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }

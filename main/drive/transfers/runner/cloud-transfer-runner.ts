@@ -7,10 +7,10 @@ import {
   isValidDriveName,
   type StartedTransferTask,
 } from '../../../../common/drive/index.ts'
-import { DesktopError, invalidInput } from '../../../../common/errors/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../../../common/errors/index.ts'
 import { Emitter } from '../../../../lib/pure/emitter.ts'
 import { isIntegerBetween, matches } from '../../../../lib/pure/records.ts'
-import { accountChanged, type DriveSessionDependencies, openDriveSession } from '../drive-session.ts'
+import { type DriveSessionDependencies, openDriveSession } from '../drive-session.ts'
 import type { RunDependencies } from '../run/run-context.ts'
 import type { BatchMetric } from '../run/run-task.ts'
 import { itemOf } from '../tasks/task-records.ts'
@@ -189,7 +189,7 @@ export class CloudTransferRunner {
 
   private requireCurrent({ accountKey }: TransferTaskStore): void {
     this.lifetime.signal.throwIfAborted()
-    if (!this.isCurrent(accountKey)) throw accountChanged()
+    if (!this.isCurrent(accountKey)) throw standardError('SESSION_CHANGED')
   }
 
   private isCurrent(accountKey: string): boolean {
