@@ -16,6 +16,8 @@ export interface CloudDocument extends CloudFile {
   editing: boolean
   /** The last attempt has failed. After another change of the file, so will every further one. */
   saveFailed?: boolean
+  /** It has been saved since `version` was read. */
+  versionPassed?: boolean
 }
 
 interface FilesState {
@@ -111,17 +113,16 @@ export class CloudFilesStore extends Store<FilesState> {
   }
 
   async save(path: string): Promise<void> {
-    const saved = this.find(path)
-    if (!saved || !isDirty(saved) || this.state.busyPath) return
+    const document = this.find(path)
+    if (!document || !isDirty(document) || this.state.busyPath) return
     await this.whileBusy(path, async () => {
-      await this.dependencies.save(saved).catch(failure => {
+      const text = await this.write(document).catch(failure => {
         this.change(path, { saveFailed: true })
         throw failure
       })
-      // The version makes it a query of its own, which no answer from before the save can meet.
-      const file = await this.ask<CloudFile>({ kind: 'files.read', path, version: `saved-${newId()}` })
-      const typed = this.find(path)?.buffer
-      this.change(path, { ...file, path, saveFailed: false, buffer: typed === saved.buffer ? file.text : typed })
+      this.change(path, { text, saveFailed: false, versionPassed: true })
+      // The text is safe. A version that can't be read now is read before the next save.
+      await this.readVersion(path).catch(() => {})
     })
   }
 
@@ -138,6 +139,25 @@ export class CloudFilesStore extends Store<FilesState> {
     const answer = await pollCloudQuery<Answer>(revision, target(), query, this.signal)
     this.signal.throwIfAborted()
     return answer
+  }
+
+  /** Returns the text that was saved. */
+  private async write(document: CloudDocument): Promise<string> {
+    if (document.versionPassed) await this.readVersion(document.path)
+    const latest = this.find(document.path) ?? document
+    await this.dependencies.save(latest)
+    return latest.buffer
+  }
+
+  private async readVersion(path: string): Promise<void> {
+    // The made-up version makes it a query of its own, which no answer from before the save can meet.
+    const file = await this.ask<CloudFile>({ kind: 'files.read', path, version: `saved-${newId()}` })
+    const document = this.find(path)
+    if (!document) return
+    const dirty = isDirty(document)
+    // Somebody else has changed it. With the old version, the computer refuses to write over that.
+    if (dirty && file.text !== document.text) return
+    this.change(path, { ...file, path, versionPassed: false, buffer: dirty ? document.buffer : file.text })
   }
 
   private mayDiscard({ saveFailed }: CloudDocument): boolean {

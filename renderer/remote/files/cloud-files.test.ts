@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { RemoteQuery } from '../../../common/remote/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { started } from '../../account/scripted-service.fixture.ts'
+import { refusal, started } from '../../account/scripted-service.fixture.ts'
 import { aCloudPage } from '../cloud.fixture.ts'
 import { readHistoryImage } from '../conversation/history-image.ts'
 import { aRead, target } from '../session/session.fixture.ts'
@@ -11,11 +11,12 @@ import { type AskComputer, downloadFile } from './download-file.ts'
 
 async function anOpenFile() {
   const file = { name: 'a.md', kind: 'text', text: '一', version: 'v1', editable: true }
-  aCloudPage({ 'POST /query': () => aRead(file) })
+  const { answers } = aCloudPage({ 'POST /query': () => aRead(file) })
   const saving = deferred()
-  const save = async ({ buffer }: { buffer: string }) => {
+  const save = async ({ buffer, version }: { buffer: string; version: string }) => {
     await saving.promise
-    Object.assign(file, { text: buffer, version: 'v2' })
+    if (version !== file.version) throw new Error('文件已变化')
+    Object.assign(file, { text: buffer, version: `v${buffer.length}` })
   }
   const confirm = vi.fn(() => false)
   const files = started(
@@ -23,7 +24,7 @@ async function anOpenFile() {
   )
   await files.open('a.md')
   files.change('a.md', { editing: true, buffer: '一二' })
-  return { files, saving, confirm, shown: () => selectActiveDocument(files.state) }
+  return { files, saving, confirm, answers, shown: () => selectActiveDocument(files.state) }
 }
 
 test('what is typed while a file is being saved stays in the editor, on top of the new version', async () => {
@@ -33,6 +34,20 @@ test('what is typed while a file is being saved stays in the editor, on top of t
   saving.resolve()
   await saved
   expect(shown()).toMatchObject({ text: '一二', buffer: '一二三', version: 'v2', editing: true })
+})
+
+test('a file whose new version could not be read after a save counts as saved, and can be saved again', async () => {
+  const { files, saving, answers, shown } = await anOpenFile()
+  const answer = answers['POST /query']
+  answers['POST /query'] = refusal(403)
+  saving.resolve()
+  await files.save('a.md')
+  expect([shown()?.text, files.state.error]).toEqual(['一二', ''])
+
+  answers['POST /query'] = answer
+  files.change('a.md', { buffer: '一二三' })
+  await files.save('a.md')
+  expect([shown()?.text, files.state.error]).toEqual(['一二三', ''])
 })
 
 test('an edit keeps its tab open, and after a refused save can be given up', async () => {
