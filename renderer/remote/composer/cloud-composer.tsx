@@ -23,7 +23,7 @@ const submitModes = {
 /** The foot of a cloud session: its queue, and the box for the next message. The only view that a key redraws. */
 export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
   const draft = useStore(view.drafts, () => view.drafts.of(view.drafts.keyInComposer(open.key)))
-  const { editing } = useStore(open)
+  const editing = useStore(view, state => state.editing)
   const { archived, busy, typesAhead } = useStore(view, ({ conditions }) => ({
     archived: conditions.archived,
     busy: conditions.busy,

@@ -220,6 +220,25 @@ test('the receipt of another submission settles nothing', async () => {
   expect([view.operations.state.error, drafts.has(pendingKey)]).toEqual(['正在确认原操作结果，可以重试原操作。', true])
 })
 
+test('what is typed once an edit of the queue is on its way is the next message', async () => {
+  withKnownIds()
+  const item = { id: 'q1', document: { id: 'm1', parts: [{ type: 'text', text: '画图' }] } }
+  const { view, answers, sent } = await aCloudView({
+    snapshot: { composer: { items: [item], editingId: 'q1', revision: 3 } } as never,
+    answers: { 'POST /operations': {}, [receiptRead]: aReceipt('pending') },
+  })
+  view.type('画一张图')
+  view.send({ effort: 'high', permission: 'read_only' })
+  await pass()
+  view.type('再加图例')
+  expect(sent('POST /operations')).toMatchObject([{ queue_action: 'edit', queue_item_id: 'q1', text: '画一张图' }])
+
+  answers[receiptRead] = aReceipt('rejected')
+  await pass(1200)
+  expect(draftOf(view).text).toBe('再加图例')
+  expect(view.state.editing?.text, 'a refused edit is there again').toBe('画一张图')
+})
+
 test('a new session goes on under its thread’s id, with what was typed meanwhile and its tab', async () => {
   const { view, answers, moves, sent } = await sending({
     computer: { capabilities: { queue: true } },

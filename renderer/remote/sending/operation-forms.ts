@@ -96,6 +96,9 @@ export function queueFieldsOf(action: ComposerOperation, editingId?: string): Pa
   }
 }
 
+export const endsEditOf = (itemId: string | undefined, { body }: CloudPendingOperation): boolean =>
+  (body.queue_action === 'edit' || body.queue_action === 'cancelEdit') && body.queue_item_id === itemId
+
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 export function pendingOperationTarget({ path, body }: CloudPendingOperation): CloudSessionTarget {

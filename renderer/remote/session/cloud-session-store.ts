@@ -13,6 +13,7 @@ import { awaitSave } from '../sending/await-save.ts'
 import { ComputerStart } from '../sending/computer-start.ts'
 import { OperationEngine } from '../sending/operation-engine.ts'
 import {
+  endsEditOf,
   messageOperation,
   type OperationFields,
   pendingOperationTarget,
@@ -21,7 +22,7 @@ import {
 } from '../sending/operation-forms.ts'
 import { settleInView } from '../sending/settle-stored-operation.ts'
 import { type Conditions, conditionsOf } from './conditions.ts'
-import { OpenSession } from './open-session.ts'
+import { OpenSession, type QueuedEdit } from './open-session.ts'
 import type { CloudSessionSnapshot } from './session-refresh.ts'
 import type { CloudTabState, CloudTabStates } from './tab-states.ts'
 
@@ -32,6 +33,8 @@ interface CloudSessionState {
   hidden: boolean
   /** Raised whenever the conversation names a file to open, be it the same again. */
   fileRequests: number
+  /** It stands in the composer, in the draft's place. */
+  editing?: QueuedEdit
   conditions: Conditions
 }
 
@@ -114,8 +117,8 @@ export class CloudSessionStore extends Store<CloudSessionState> {
   }
 
   type(text: string): void {
-    const { open } = this.state
-    if (open.state.editing) {
+    const { open, editing } = this.state
+    if (editing) {
       open.editQueued(text)
       return
     }
@@ -137,8 +140,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
 
   /** Returns whether a new message is on its way. */
   send(settings: ComposerSettings): boolean {
-    const { open, conditions } = this.state
-    const { editing } = open.state
+    const { open, conditions, editing } = this.state
     if (editing && conditions.primary.enabled) {
       this.updateQueue({ queue_action: 'edit', queue_item_id: editing.id, text: editing.text })
     }
@@ -183,7 +185,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
       ? resolveMessageFileLink(link, '', project_root)
       : files?.find(({ name }) => name === link || link.endsWith(`/${name}`))?.name
     if (!fileName) {
-      open.refresh.showError('此文件暂未同步到当前会话。')
+      open.showLinkError('此文件暂未同步到当前会话。')
       return
     }
     this.changeTab({ tab: 'files', fileName })
@@ -193,7 +195,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
   /** A cloud session has no browser of its own. */
   readonly openWebLink = async (url: string): Promise<void> => {
     const result = await askDesktop(() => window.desktop.openExternalLink(url), '链接暂时无法打开，请重试。')
-    if (!result.ok) this.state.open.refresh.showError(result.message)
+    if (!result.ok) this.state.open.showLinkError(result.message)
   }
 
   private get snapshot(): CloudSessionSnapshot {
@@ -265,7 +267,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     const { open } = this.state
     const { target } = open
     if (cloudTargetKey(pendingOperationTarget(operation)) === open.key) {
-      if (operation.body.queue_action === 'edit' || operation.body.queue_action === 'cancelEdit') open.leaveEditing()
+      if (endsEditOf(open.state.editing?.id, operation)) open.leaveEditing()
       const { project_id: projectId = target.projectId, session_id: sessionId = target.sessionId } = result
       this.moveTo({ ...target, projectId, sessionId })
     }
@@ -282,9 +284,12 @@ export class CloudSessionStore extends Store<CloudSessionState> {
 
   private update(patch: Partial<CloudSessionState> = {}): void {
     const { open, workspace, availableWidth, hidden } = { ...this.state, ...patch }
-    const { phase, echoes } = this.operations.state
+    const { phase, echoes, operation } = this.operations.state
     const { tree, error: treeError } = open.agents.state
     const draftKey = this.drafts.keyInComposer(open.key)
+    // Once an edit is on its way to the computer, what is typed belongs to the next message.
+    const queued = open.state.editing
+    const editing = operation && endsEditOf(queued?.id, operation) ? undefined : queued
     const conditions = conditionsOf({
       ...{ workspace, availableWidth, hidden },
       target: open.target,
@@ -296,10 +301,10 @@ export class CloudSessionStore extends Store<CloudSessionState> {
       echoes: echoes.filter(({ targetKey }) => targetKey === open.key),
       draft: this.drafts.of(draftKey),
       typesAhead: draftKey !== open.key,
-      editText: open.state.editing?.text,
+      editText: editing?.text,
       tab: this.tabs.of(open.key).tab,
     })
-    this.set({ ...patch, conditions: keepUnchanged(this.state.conditions, conditions) })
+    this.set({ ...patch, editing, conditions: keepUnchanged(this.state.conditions, conditions) })
     const settings = this.dueWith
     if (!settings || !conditions.canSend) return
     this.dueWith = undefined

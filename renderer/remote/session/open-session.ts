@@ -6,12 +6,21 @@ import { AgentTreeStore } from './agent-tree-store.ts'
 import { SessionHistory } from './session-history.ts'
 import { type CloudSessionSnapshot, SessionRefresh } from './session-refresh.ts'
 
+export interface QueuedEdit {
+  id: string
+  text: string
+}
+
 interface OpenSessionState {
-  /** The queued message that stands in the composer, in the draft's place. */
-  editing?: { id: string; text: string }
+  /** The queued message that the computer holds open for an edit. */
+  editing?: QueuedEdit
   /** The share dialog is open: on an answer, or else on the whole conversation. */
   sharing?: { answer?: AnswerSelection }
+  /** Why a link in the conversation didn't open. */
+  linkError?: string
 }
+
+const linkErrorMs = 6000
 
 interface OpenSessionDependencies {
   revision: number
@@ -31,6 +40,7 @@ export class OpenSession extends Store<OpenSessionState> {
   readonly refresh: SessionRefresh
   readonly agents: AgentTreeStore
   private lastStatus?: string
+  private cancelLinkError?: () => void
 
   constructor(private readonly dependencies: OpenSessionDependencies) {
     super({})
@@ -63,6 +73,12 @@ export class OpenSession extends Store<OpenSessionState> {
 
   share(sharing: OpenSessionState['sharing']): void {
     this.set({ sharing })
+  }
+
+  showLinkError(linkError: string): void {
+    this.cancelLinkError?.()
+    this.set({ linkError })
+    this.cancelLinkError = this.timers.after(linkErrorMs, () => this.set({ linkError: undefined }))
   }
 
   private takeWorkspace(workspace: CloudWorkspace): void {

@@ -46,11 +46,6 @@ export class SessionRefresh extends Store<RefreshState> {
     })
   }
 
-  /** Until the next pass. */
-  showError(error: string): void {
-    this.set({ error })
-  }
-
   private async pass(signal: AbortSignal): Promise<void> {
     const { revision, target, history, readTicket, onWorkspace, onSnapshot } = this.dependencies
     const { computerId, sessionId } = target

@@ -87,10 +87,8 @@ test('a computer that answers no queries about files shows those that came with 
   const { page, log } = await aCloudSession({}, { items, files }, () => undefined)
   await log.getByText('报告').click()
   await page.getByRole('region', { name: '文件内容' }).getByText('# 低氧').waitFor()
-  // The next read of the session takes the notice away again.
-  const notice = page.getByRole('alert').getByText('此文件暂未同步到当前会话。')
-  const follow = () => log.getByText('图', { exact: true }).click()
-  await expect.poll(() => follow().then(() => notice.isVisible()), { timeout: 15_000 }).toBe(true)
+  await log.getByText('图', { exact: true }).click()
+  await page.getByRole('alert').getByText('此文件暂未同步到当前会话。').waitFor()
 })
 
 test('a session whose page is damaged leaves the way to the others open', async () => {

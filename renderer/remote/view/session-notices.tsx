@@ -19,9 +19,10 @@ export function SessionNotices(props: OfSession) {
 function ErrorLine({ view, open }: OfSession) {
   const { operations } = view
   const { phase, operation, error: operationError } = useStore(operations)
+  const linkError = useStore(open, state => state.linkError)
   const loadError = useStore(open.refresh, ({ error, snapshot }) => error || snapshot?.error)
   const draftsError = useStore(view.drafts, state => state.error)
-  const error = operationError || loadError || draftsError
+  const error = operationError || linkError || loadError || draftsError
   if (!error) return null
 
   if (phase === 'following' && operation) {
