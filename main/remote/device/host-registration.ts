@@ -39,7 +39,7 @@ export class RemoteHostRegistration {
   readonly events = new Emitter<{ change: [state: DeviceState] }>()
   private readonly queue = new SerialQueue()
   private readonly timers = new Timers()
-  /** Aborted while paused and after the close, so that neither waits for a service that doesn't answer. */
+  /** Ends the host and the waits for the service at once. It stays aborted while paused and after the close. */
   private running = new AbortController()
   private isClosed = false
   private owner: AccountGrant | undefined
@@ -92,8 +92,12 @@ export class RemoteHostRegistration {
     })
   }
 
-  /** Needs no service. The host stops first, so that nothing more begins while the grant is written. */
+  /** Needs no service, and nothing more begins while this waits for its turn or writes the grant. */
   disable(): Promise<DeviceState> {
+    if (!this.running.signal.aborted) {
+      this.running.abort()
+      this.running = new AbortController()
+    }
     return this.changeGrant(async (owner, previous) => {
       await this.stopHost()
       await owner.save({ ...(previous ?? projectGrant()), enabled: false })
