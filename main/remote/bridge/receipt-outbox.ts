@@ -1,6 +1,9 @@
 /** Posts one message of a host to the relay, and returns the answer. Its path begins with `/host/`. */
 export type RelayRequest = (path: string, body: object) => Promise<Record<string, unknown>>
 
+/** After a restart there may be thousands, and the phone's reads wait for the end of the round. */
+const receiptsPerRound = 10
+
 /** The receipts that the relay may not have yet. A round costs nothing once it has them all. */
 export class ReceiptOutbox {
   private readonly unsent = new Map<string, object>()
@@ -22,8 +25,8 @@ export class ReceiptOutbox {
   }
 
   /** Up to the first failure. */
-  async sendAll(): Promise<void> {
-    for (const id of this.unsent.keys()) await this.send(id)
+  async sendSome(): Promise<void> {
+    for (const id of [...this.unsent.keys()].slice(0, receiptsPerRound)) await this.send(id)
   }
 }
 

@@ -91,6 +91,20 @@ test('an operation that its host does not outlive is uncertain, and its late end
   expect(turnsStarted()).toBe(1)
 })
 
+test('the phone can read a session before a restarted host has sent the receipts of months', async () => {
+  const { deliver, restartBridge, ask, tick, relay, journalPath, addSession } = await aHost()
+  await deliver({ operation_id: 'first', kind: 'directory.list' })
+  const { first } = JSON.parse(await readFile(journalPath, 'utf8'))
+  const months = Array.from({ length: 100 }, (_, index) => [`op_${index}`, first])
+  await writeFile(journalPath, JSON.stringify(Object.fromEntries(months)))
+  await restartBridge()
+  const receipts = () => relay.posts.filter(({ path }) => /op_/.test(path)).length
+  await ask({ session_id: addSession('旧') })
+  expect(receipts()).toBeLessThan(100)
+  for (let round = 0; round < 100; round++) await tick()
+  expect(receipts()).toBe(100)
+})
+
 test('nothing is done that could not be written down first, and a damaged journal is never replaced', async () => {
   const { deliver, restartBridge, runtime, journalPath } = await aHost()
   const create = { operation_id: 'p', kind: 'project.create', name: '剂量' } as const

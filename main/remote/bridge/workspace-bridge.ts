@@ -54,7 +54,7 @@ export class RemoteWorkspaceBridge {
   async tick({ operation, reads = [] }: WorkspaceClaim): Promise<void> {
     this.check()
     if (operation) await this.execute(operation)
-    await this.receipts.sendAll()
+    await this.receipts.sendSome()
     await this.catalog.publishIfDue()
     for (const read of reads) await this.answer(read)
   }

@@ -107,7 +107,7 @@ export class MobileControlHost {
     const claim: MobileControlClaim = await this.request('/host/claim', { instance: this.instance })
     if (claim.inspect_task) this.snapshots.inspect(claim.inspect_task)
     if (claim.command) commands.execute(claim.command).catch(leaveToNextRound)
-    await commands.receipts.sendAll().catch(leaveToNextRound)
+    await commands.receipts.sendSome().catch(leaveToNextRound)
     if (claim.reads) await this.bridge?.tick(claim)
     if (opensAllProjects(this.parts.scope)) return
     await this.snapshots.publishChanged()
