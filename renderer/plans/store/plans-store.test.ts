@@ -25,6 +25,13 @@ describe('following the service', () => {
     expect(sent('GET /changes')).toHaveLength(4)
   })
 
+  test('a poll that isn’t answered is the only one, so none fails after the line has come back', async () => {
+    const { open, sent } = aPlansService({ 'GET /changes': () => new Promise(() => {}) })
+    await open()
+    await pass(15_000)
+    expect(sent('GET /changes')).toHaveLength(1)
+  })
+
   test('the calendar goes on to the next day, unless the user has chosen one', async () => {
     const { open } = aPlansService()
     vi.setSystemTime('2027-01-31T12:00')

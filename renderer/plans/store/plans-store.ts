@@ -7,6 +7,7 @@ import {
 } from '../../../common/plans/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
+import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { endAll, keepUnchanged, onWindowEvent, Store } from '../../base/index.ts'
 import type { CloudPlansClient } from '../client/cloud-plans-client.ts'
 import { type CloudPlansSnapshot, pageSchemas } from '../client/records.ts'
@@ -50,6 +51,8 @@ export class PlansStore extends Store<PlansState> {
   /** The message is about a read, so after an outage it is no longer true. */
   private tellsOfRead = false
   private refreshing?: Promise<void>
+  /** Polls that have piled up on a dead line would each tell of it later, when it is no longer so. */
+  private readonly polls = new SingleFlight<void>()
 
   constructor(readonly client: CloudPlansClient) {
     const today = planDayKey(Date.now())
@@ -87,7 +90,7 @@ export class PlansStore extends Store<PlansState> {
     this.takeAssociation()
     void this.refresh()
     return endAll(
-      this.timers.every(pollIntervalMs, () => void this.poll()),
+      this.timers.every(pollIntervalMs, () => void this.polls.run(() => this.poll())),
       onWindowEvent('online', () => void this.refresh()),
       onWindowEvent('focus', () => void this.refresh()),
       () => {

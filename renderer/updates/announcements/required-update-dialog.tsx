@@ -43,7 +43,11 @@ export function RequiredUpdateDialog({ policy, update, onRefresh }: RequiredUpda
         <DialogFooter>
           <Button onClick={() => whileBusy(onRefresh)}>重试策略检查</Button>
           {update.phase === 'ready' ? (
-            <Button variant="primary" onClick={() => askDesktop(desktop.installUpdate)}>
+            <Button
+              variant="primary"
+              disabled={busy}
+              onClick={() => whileBusy(() => askDesktop(desktop.installUpdate))}
+            >
               更新并重启
             </Button>
           ) : (
