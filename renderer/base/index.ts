@@ -1,5 +1,6 @@
 export { askDesktop, askDesktopOrThrow } from './ask-desktop.ts'
 export * from './chrome/index.ts'
+export { dataUrlOf } from './data-url-of.ts'
 export { DeviceStore, useDeviceState } from './device-store.ts'
 export { ExternalFileDragSource } from './drag/external-file-drag-source.tsx'
 export { carriesFiles, useFileDrag } from './drag/use-file-drag.ts'

@@ -1,3 +1,4 @@
+import { dataUrlOf } from '../../base/index.ts'
 import { CloudComputerClient } from '../client/index.ts'
 import { maxAttachmentBytes } from '../drafts/draft-rules.ts'
 
@@ -17,10 +18,5 @@ export async function readPicture(
   const picture =
     typeof source === 'string' ? await new CloudComputerClient(revision, signal).attachment(computerId, source) : source
   if (!isImageType(picture.type) || picture.size > maxAttachmentBytes) throw new Error('It is no picture to show.')
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(picture)
-  })
+  return dataUrlOf(picture)
 }

@@ -8,7 +8,7 @@ import {
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
-import { DesktopRequestClient, refusalCode, refusalStatus } from '../../base/index.ts'
+import { DesktopRequestClient, dataUrlOf, refusalCode, refusalStatus } from '../../base/index.ts'
 
 /** A share, or a record inside one. */
 export interface SharePlace {
@@ -48,15 +48,6 @@ export async function readShareImage(place: SharePlace, file: ReceivedFile, sign
     throw new Error('分享图片校验失败')
   }
   return dataUrlOf(image)
-}
-
-function dataUrlOf(image: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new Error('图片读取失败'))
-    reader.readAsDataURL(image)
-  })
 }
 
 export function shareReadFailure(error: unknown): ShareReadFailure {
