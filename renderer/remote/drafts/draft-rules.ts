@@ -57,11 +57,16 @@ export function messageIn({ text, files }: CloudDraft): CloudMessage {
   return { text: text.trim(), attachments: files.flatMap(({ value }) => value ?? []) }
 }
 
-/** A text that has been changed since is the beginning of another message, and stays. */
-export function withoutMessage(draft: CloudDraft, { text, attachments }: CloudMessage): CloudDraft {
+/**
+ * A text that has been changed since is the beginning of another message, and stays. `composed` is the composer's text
+ * as it was sent a moment ago: what is behind it by now was typed for the next message.
+ */
+export function withoutMessage(draft: CloudDraft, message: CloudMessage, composed = ''): CloudDraft {
+  const { text, attachments } = message
+  const rest = draft.text.startsWith(composed) ? draft.text.slice(composed.length) : draft.text
   return {
     ...draft,
-    text: draft.text.trim() === text ? '' : draft.text,
+    text: draft.text.trim() === text ? '' : rest,
     files: draft.files.filter(({ value }) => !attachments.some(({ id }) => id === value?.id)),
   }
 }

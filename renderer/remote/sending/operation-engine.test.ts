@@ -124,6 +124,16 @@ test('a rejected message goes in front of what was typed since', async () => {
   expect(draftOf(view).text).toBe('画一张图\n\n再加图例')
 })
 
+test('what is typed while a message is still being stored is the next one', async () => {
+  withKnownIds()
+  const { view } = await aCloudView({ answers: { 'POST /operations': {}, [receiptRead]: aReceipt('pending') } })
+  view.type('画一张图')
+  view.send({ effort: 'high', permission: 'read_only' })
+  view.type('画一张图再')
+  await pass()
+  expect(draftOf(view).text).toBe('再')
+})
+
 test('an operation whose post was lost waits for the user, who repeats the very same one', async () => {
   const { view, sent } = await sending({ answers: { 'POST /operations': noAnswer, [receiptRead]: unknownOperation } })
   await pass(4800)

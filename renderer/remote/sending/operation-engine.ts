@@ -72,6 +72,7 @@ export class OperationEngine extends Store<EngineState> {
   async carryOut(operation: CloudPendingOperation): Promise<boolean> {
     if (this.state.phase !== 'idle') return false
     this.set({ phase: 'storing', operation })
+    const composed = this.dependencies.drafts.of(cloudTargetKey(pendingOperationTarget(operation))).text
     try {
       await writeCloudPendingOperation(this.dependencies.revision, operation)
     } catch (failure) {
@@ -82,7 +83,7 @@ export class OperationEngine extends Store<EngineState> {
       this.postUnwatched(operation)
       return false
     }
-    this.follow(operation)
+    this.follow(operation, composed)
     // A task submission is posted by its check, and only while the service says that it doesn't know it.
     if (!isTaskSubmissionPath(operation)) await this.post(operation)
     return true
@@ -143,14 +144,14 @@ export class OperationEngine extends Store<EngineState> {
     if (this.state.phase === 'loading') this.set({ phase: 'idle' })
   }
 
-  private follow(operation: CloudPendingOperation): void {
+  private follow(operation: CloudPendingOperation, composed?: string): void {
     const message = messageCarriedBy(operation)
     if (message) {
       const echo = echoOf(operation, message)
       const kept = this.state.echoes.filter(
         ({ phase, targetKey }) => phase !== 'failed' || targetKey !== echo.targetKey,
       )
-      this.changeDraft(operation, draft => withoutMessage(draft, message))
+      this.changeDraft(operation, draft => withoutMessage(draft, message, composed))
       this.set({ echoes: [...kept, echo] })
     }
     this.set({ phase: 'following', operation, error: '' })
