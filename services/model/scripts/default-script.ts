@@ -23,19 +23,22 @@ interface Skill {
   script: Script
 }
 
+/** As the application refers to it, or by its name, which in Chinese nothing parts from a verb before it. */
+const namedTable = /本地文件引用："[^"]+\.[ct]sv"|(?:(?![里中的并再和])[\p{L}\d_./-])+\.[ct]sv/u.source
+
 export const suggestedTask = '分析项目里的表格，画一张图并写成报告'
 
 const skills: Skill[] = [
   {
     example: suggestedTask,
     key: /分析|统计|[画作绘](一?张)?图|analy[sz]e|plot/,
-    words: /[\w./-]+\.[ct]sv|表格|附件|示例|数据|写|生?成|份|报告|\b(table|data|write|report)\b/,
+    words: new RegExp(`${namedTable}|表格|附件|示例|数据|写|生?成|份|报告|\\b(table|data|write|report)\\b`, 'u'),
     script: tableReport,
   },
   {
     example: '用 Python 和 R 分析表格',
     key: /python/,
-    words: /[\w./-]+\.[ct]sv|用|\br\b|分析|统计|[画作绘](一?张)?图|表格|数据/,
+    words: new RegExp(`${namedTable}|用|\\br\\b|分析|统计|[画作绘](一?张)?图|表格|数据`, 'u'),
     script: pythonAndR,
   },
   { example: '这个文件夹里有什么？', key: /有什么|有哪些|列出/, words: /文件夹?|目录/, script: folderOverview },

@@ -18,9 +18,21 @@ test.each([
   ...workflowTemplates.map(({ prompt }) => prompt),
   '分析 p53 的突变',
   '搜索铁死亡的文献',
+  '分析云盘里的体重.csv',
+  '翻译并分析体重.csv',
+  '分析\n本地文件引用："notes.md"\n',
   '分析\n用户附件 "paper.pdf"，本地只读输入副本路径："/copies/paper.pdf"',
 ])('no script does “%s”, so it gets the introduction', task => {
   expect(firstAnswerTo(task)).toBe(introduction)
+})
+
+test.each([
+  '请分析 示例数据/生长曲线.csv',
+  '统计体重.csv并画图',
+  '用 Python 分析小鼠体重.csv',
+  '分析\n本地文件引用："原始 数据/counts (1).csv"\n',
+])('“%s” names its table', task => {
+  expect(firstAnswerTo(task)).not.toBe(introduction)
 })
 
 test('a report is written although several tables are attached', () => {
