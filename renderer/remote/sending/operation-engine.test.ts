@@ -230,7 +230,10 @@ test('the receipt of another submission settles nothing', async () => {
   expect([view.operations.state.error, drafts.has(pendingKey)]).toEqual(['正在确认原操作结果，可以重试原操作。', true])
 })
 
-test('what is typed once an edit of the queue is on its way is the next message', async () => {
+test.each([
+  ['rejected', '画一张图'],
+  ['applied', undefined],
+])('what is typed after an edit of the queue that is %s is the next message', async (status, editing) => {
   withKnownIds()
   const item = { id: 'q1', document: { id: 'm1', parts: [{ type: 'text', text: '画图' }] } }
   const { view, answers, sent } = await aCloudView({
@@ -243,10 +246,10 @@ test('what is typed once an edit of the queue is on its way is the next message'
   view.type('再加图例')
   expect(sent('POST /operations')).toMatchObject([{ queue_action: 'edit', queue_item_id: 'q1', text: '画一张图' }])
 
-  answers[receiptRead] = aReceipt('rejected')
+  // The service goes on answering with the page from before the edit.
+  answers[receiptRead] = aReceipt(status)
   await pass(1200)
-  expect(draftOf(view).text).toBe('再加图例')
-  expect(view.state.editing?.text, 'a refused edit is there again').toBe('画一张图')
+  expect([draftOf(view).text, view.state.editing?.text]).toEqual(['再加图例', editing])
 })
 
 test('a new session goes on under its thread’s id, with what was typed meanwhile and its tab', async () => {

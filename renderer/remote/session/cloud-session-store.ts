@@ -267,7 +267,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     const { open } = this.state
     const { target } = open
     if (cloudTargetKey(pendingOperationTarget(operation)) === open.key) {
-      if (endsEditOf(open.state.editing?.id, operation)) open.leaveEditing()
+      if (endsEditOf(open.state.editing?.id, operation)) open.leaveEditing(operation.body.expected_revision)
       const { project_id: projectId = target.projectId, session_id: sessionId = target.sessionId } = result
       this.moveTo({ ...target, projectId, sessionId })
     }

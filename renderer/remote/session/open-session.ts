@@ -40,6 +40,8 @@ export class OpenSession extends Store<OpenSessionState> {
   readonly refresh: SessionRefresh
   readonly agents: AgentTreeStore
   private lastStatus?: string
+  /** While the computer is slow, the service answers with a page from before the edit's end. */
+  private editedRevision: unknown
   private cancelLinkError?: () => void
 
   constructor(private readonly dependencies: OpenSessionDependencies) {
@@ -67,7 +69,9 @@ export class OpenSession extends Store<OpenSessionState> {
     if (editing) this.set({ editing: { ...editing, text } })
   }
 
-  leaveEditing(): void {
+  /** The queue had that revision when the edit was sent. */
+  leaveEditing(revision: unknown): void {
+    this.editedRevision = revision
     this.set({ editing: undefined })
   }
 
@@ -92,7 +96,8 @@ export class OpenSession extends Store<OpenSessionState> {
     if (this.lastStatus && this.lastStatus !== status) this.agents.restart()
     this.lastStatus = status
 
-    const edited = snapshot.composer?.items.find(({ id }) => id === snapshot.composer?.editingId)
+    const { items = [], editingId, revision } = snapshot.composer ?? {}
+    const edited = revision === this.editedRevision ? undefined : items.find(({ id }) => id === editingId)
     if (edited?.id !== this.state.editing?.id) {
       this.set({ editing: edited && { id: edited.id, text: documentToDraft(edited.document).text } })
     }
