@@ -157,6 +157,19 @@ test('a send that outlasts its composer writes nothing over the next one', async
   expect([plainTextOf(drafts.read(key).document), errors]).toEqual(['newer', []])
 })
 
+test('a send that outlasts its composer is seen to its end by the next one, and nothing goes out twice', async () => {
+  const { drafts, sends, opened } = await aWindow()
+  const first = await opened()
+  await first.say('first')
+  first.close()
+  const { store } = await opened()
+  expect(store.state.batch).toMatchObject({ error: '' })
+
+  sends[0]?.resolve()
+  await pass()
+  expect([sends.length, store.state.batch, drafts.read(key).batch]).toEqual([1, null, null])
+})
+
 test('coming back waits for the last write, however often the conversation is passed meanwhile', async () => {
   const { fake, drafts, open, opened } = await aWindow()
   const first = await opened()

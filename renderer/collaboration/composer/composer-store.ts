@@ -83,7 +83,7 @@ export class ComposerStore extends Store<ComposerState> implements Collaboration
 
   protected override onStart(): void {
     this.endWithView(this.draft.start(), () => {
-      this.batches.abandon()
+      this.batches.close()
       releasePreviews(this.attachments.values())
     })
   }
@@ -106,6 +106,7 @@ export class ComposerStore extends Store<ComposerState> implements Collaboration
       this.show(record.document ?? emptyComposerDocument, record.images ?? [])
       if (record.batch) this.batches.hold(restoredBatch(record.batch, revision, this.host().onSendUnit))
       this.set({ phase: 'ready', reply: this.state.reply ?? record.reply ?? null })
+      this.batches.resume()
     } catch (error) {
       this.set({ phase: 'unrestorable' })
       this.report(`无法恢复草稿：${messageOf(error)}`)

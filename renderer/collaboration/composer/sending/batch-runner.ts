@@ -3,6 +3,10 @@ import { SerialQueue } from '../../../../lib/pure/waiting/serial-queue.ts'
 import { recordRecentExpressions } from '../../stickers/recent-expressions.ts'
 import { releasePreviews } from '../attachments/draft-attachment.ts'
 import { type ComposerBatch, interruptedMessage, partsOfBatch } from './composer-batch.ts'
+import type { SendUnit } from './send-unit.ts'
+
+/** By the unit's id. One that outlasts its composer stays, for the next composer of the draft to take over. */
+const sendsUnderWay = new Map<string, Promise<unknown>>()
 
 interface BatchRunnerDependencies {
   onChange: (batch: ComposerBatch | null) => void
@@ -19,6 +23,7 @@ export class BatchRunner {
   private batch: ComposerBatch | null = null
   private generation = 0
   private paused = false
+  private closed = false
   private readonly runs = new SerialQueue()
 
   constructor(private readonly dependencies: BatchRunnerDependencies) {}
@@ -38,13 +43,19 @@ export class BatchRunner {
     void this.runs.run(() => this.run(batch, isStored, () => generation === this.generation))
   }
 
+  /** Goes on with a restored batch if the send that another composer began for it can still tell what became of it. */
+  resume(): void {
+    const unit = this.batch?.units[this.batch.nextIndex]
+    if (unit && sendsUnderWay.has(unit.unitId)) this.retry()
+  }
+
   /** The units keep their ids and upload receipts, so nothing is sent twice. */
   retry(): void {
     if (this.batch?.error) this.start(this.batch)
   }
 
   discard(): void {
-    this.abandon()
+    this.endRun()
     this.hold(null)
     void this.saveQuietly()
   }
@@ -56,7 +67,12 @@ export class BatchRunner {
   }
 
   /** The batch stays in the draft as it is. */
-  abandon(): void {
+  close(): void {
+    this.closed = true
+    this.endRun()
+  }
+
+  private endRun(): void {
     this.generation++
     releasePreviews(partsOfBatch(this.batch))
   }
@@ -78,18 +94,28 @@ export class BatchRunner {
   }
 
   private async sendUnits(batch: ComposerBatch, isCurrent: () => boolean): Promise<void> {
-    const { save } = this.dependencies
     let { nextIndex } = batch
     for (const unit of batch.units.slice(nextIndex)) {
       if (!isCurrent()) return
       // Whatever the pause was for may fail, and the rest must then be within the user's reach.
       if (this.paused) throw new Error(interruptedMessage)
-      await batch.send(unit, unit.unitId, save)
+      await this.send(batch, unit)
       // The list of recent expressions is a convenience, and the message has arrived.
       recordRecentExpressions(unit).catch(() => {})
       if (!isCurrent()) return
       this.hold({ ...batch, nextIndex: ++nextIndex, error: '' })
-      await save()
+      await this.dependencies.save()
+    }
+  }
+
+  private async send(batch: ComposerBatch, unit: SendUnit): Promise<void> {
+    const { unitId } = unit
+    const sending = sendsUnderWay.get(unitId) ?? batch.send(unit, unitId, this.dependencies.save)
+    sendsUnderWay.set(unitId, sending)
+    try {
+      await sending
+    } finally {
+      if (!this.closed) sendsUnderWay.delete(unitId)
     }
   }
 
