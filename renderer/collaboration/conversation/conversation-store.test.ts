@@ -95,6 +95,15 @@ test('a recall from the feed blanks its row; an outage keeps the rest, and a ref
   expect(shown()).toEqual([])
 })
 
+test('a conversation whose messages are dropped, because some friendship has ended, loads and isn’t empty', async () => {
+  const { chat, shown } = await aConversation(2)
+  applyCollaborationChangePage(aChangePage({ entity_type: 'friendship', change_kind: 'removed' }))
+  expect(chat.state).toMatchObject({ messages: [], loading: true })
+  chat.refresh()
+  await pass()
+  expect([shown(), chat.state.loading]).toEqual([[1, 2], false])
+})
+
 test('a conversation is marked read once, and only in the focused window with its last message in view', async () => {
   const { fake, chat, raised } = await aConversation(2)
   Object.assign(document, { hasFocus: () => true })

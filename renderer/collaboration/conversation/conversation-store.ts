@@ -234,7 +234,9 @@ export class ConversationStore extends Store<ConversationState> {
     const { views } = this.dependencies
     const isRestored = this.state.loading && views.isLocal(this.conversation)
     if (isRestored) this.following = views.getReading(this.conversation)?.following ?? true
-    this.show(isRestored ? { loading: false } : {})
+    // Any loss of a right drops every view, and the poll that follows it mostly brings this one back.
+    const isDropped = !this.history && this.state.messages.length > 0
+    this.show({ loading: isDropped || (this.state.loading && !isRestored) })
   }
 
   private stopLoadingOlder(): void {
