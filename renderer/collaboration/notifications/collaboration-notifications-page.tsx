@@ -23,7 +23,8 @@ interface NotificationsPageProps {
 export function CollaborationNotificationsPage(props: NotificationsPageProps) {
   const { bootstrap, active, visible, onActivity, onBootstrapChanged } = props
   const store = useOwnedStore(() => new NotificationStore(bootstrap.incoming_requests ?? []))
-  const { requests, notices, errors, loading, busy, restarts } = useStore(store)
+  const { requests, notices, loading, busy, restarts, answerError, ...state } = useStore(store)
+  const errors = [...new Set([answerError, ...state.errors])].filter(Boolean)
   const hasNotices = bootstrap.notifications_enabled === true
   const events = useMemo(() => notificationEvents(notices.items, requests.items), [notices, requests])
   const { time = '', text: preview = '' } = events[0] ?? {}
@@ -38,7 +39,7 @@ export function CollaborationNotificationsPage(props: NotificationsPageProps) {
       <header className="vrd-bar">
         <h1>消息</h1>
       </header>
-      {[...new Set(errors)].map(error => (
+      {errors.map(error => (
         <RetryNotice key={error} data-flush="" onRetry={() => store.restart()}>
           {error}
         </RetryNotice>

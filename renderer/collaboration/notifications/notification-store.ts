@@ -18,6 +18,8 @@ interface NotificationState {
   requests: LoadedList<FriendRequest>
   notices: LoadedList<CollaborationNotification>
   errors: string[]
+  /** Why the last answer to a request failed. It isn't among `errors`, which every poll replaces. */
+  answerError: string
   /** The first load hasn't ended. */
   loading: boolean
   /** A request is being answered, or a further page is loading. */
@@ -42,6 +44,7 @@ export class NotificationStore extends Store<NotificationState> {
       requests: { items: requests },
       notices: { items: [] },
       errors: [],
+      answerError: '',
       loading: true,
       busy: false,
       restarts: 0,
@@ -54,7 +57,7 @@ export class NotificationStore extends Store<NotificationState> {
   }
 
   restart(): void {
-    this.set({ restarts: this.state.restarts + 1 })
+    this.set({ restarts: this.state.restarts + 1, answerError: '' })
   }
 
   async answer(requestId: string, action: 'accept' | 'reject', onAnswered: () => Promise<unknown>): Promise<void> {
@@ -71,7 +74,7 @@ export class NotificationStore extends Store<NotificationState> {
       await onAnswered()
       this.restart()
     } catch (failure) {
-      this.set({ errors: [collaborationErrorText(failure, '申请处理失败')] })
+      this.set({ errors: [], answerError: collaborationErrorText(failure, '申请处理失败') })
     }
     this.set({ busy: false })
   }

@@ -55,6 +55,18 @@ test('the requests load though the notices fail, and a poll keeps the older ones
   expect(store.state.requests.items.map(requestKey)).toEqual(['new', 'old'])
 })
 
+test('why an answer failed stays in view until the user tries again', async () => {
+  await aMessengerPage(({ method }) => (method === 'POST' ? aReply({}, { status: 409 }) : aReply({ items: [] })))
+  const store = new NotificationStore([aRequest('r')])
+  onTestFinished(store.start())
+  onTestFinished(store.watch(false))
+  await store.answer('r', 'accept', async () => {})
+  await pass(20_000)
+  expect(store.state.answerError).toBe('申请处理失败')
+  store.restart()
+  expect(store.state.answerError).toBe('')
+})
+
 test('sent requests are refreshed by the clock until more are loaded', async () => {
   const { fake } = await aService()
   const store = new OutgoingRequestStore({ items: [] })
