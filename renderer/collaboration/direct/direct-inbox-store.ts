@@ -21,6 +21,7 @@ import { isAccessLost } from '../service/failures.ts'
 import { PagingCheckpoint } from '../service/paging-checkpoint.ts'
 import { nextCursor } from '../service/requests.ts'
 import { type Poller, startCollaborationPoller } from '../sync/poller.ts'
+import { isConversationWith } from './conversation-identity.ts'
 
 const pollEveryMs = 5000
 const searchAfterMs = 250
@@ -125,6 +126,14 @@ export class DirectInboxStore extends Store<DirectInboxState> {
       friends: mergeUniqueBy([friend], friends, friendKey),
       conversations: mergeUniqueBy([conversation], conversations, threadKey),
     }))
+  }
+
+  /** Looks for the conversation with a friend, which may lie on a page that isn't loaded. */
+  async findConversation(friend: CollaborationFriend): Promise<void> {
+    if (!nextCursor(this.state.model?.conversation_page)) return
+    const { items } = await CollaborationApi.directConversations({ query: friend.display_name }, this.signal)
+    const found = items.find(entry => isConversationWith(entry, friend))
+    if (found) this.addContact(friend, found)
   }
 
   removeFriend(friendshipId: string): void {

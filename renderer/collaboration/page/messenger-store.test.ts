@@ -3,12 +3,15 @@ import { aReply, pass } from '../../base/page.fixture.ts'
 import { aMessengerPage } from '../messenger-page.fixture.ts'
 import { MessengerStore } from './messenger-store.ts'
 
-async function aMessenger() {
+/** Every list has further pages. The conversations that are given lie on one of them. */
+async function aMessenger(friends: object[] = [], laterConversations: object[] = []) {
   const service = { status: 200 }
   const { fake } = await aMessengerPage(({ path }) => {
-    const page = { has_more: true, next_cursor: `after ${new URLSearchParams(path.split('?')[1]).get('query')}` }
-    const bootstrap = { principal: { id: 'anna' }, friends: [], friend_page: page, conversation_page: page }
-    return aReply(path.endsWith('/bootstrap') ? bootstrap : { items: [], ...page }, service)
+    const query = new URLSearchParams(path.split('?')[1]).get('query')
+    const page = { has_more: true, next_cursor: `after ${query}` }
+    const bootstrap = { principal: { id: 'anna' }, friends, friend_page: page, conversation_page: page }
+    const items = query && path.includes('/direct-conversations') ? laterConversations : []
+    return aReply(path.endsWith('/bootstrap') ? bootstrap : { items, ...page }, service)
   })
   fake.answer('vrd:business-draft', () => undefined)
   const messenger = new MessengerStore({ revision: 1, translate: (name, ..._) => name, clearRouteRequest() {} })
@@ -35,6 +38,14 @@ test('a failed search is repeated, and until then no further page of the old lis
   service.status = 200
   await pass(20_000)
   expect(await loadMore()).toEqual(Array(3).fill('after 肝'))
+})
+
+test('a friend is opened with the messages of a conversation that the list doesn’t hold yet', async () => {
+  const friend = { friendship_id: 'f', principal_id: 'p', display_name: '周晴' }
+  const peer = { friendship_id: 'f', peer_principal_id: 'p', peer_display_name: '周晴' }
+  const { messenger } = await aMessenger([friend], [{ thread_id: 't', updated_at: '', ...peer }])
+  await messenger.selectInboxEntry('direct', 'f')
+  expect(messenger.state.threadId).toBe('t')
 })
 
 test('a search that is refused takes what the reader may no longer see', async () => {

@@ -183,6 +183,8 @@ export class MessengerStore extends Store<MessengerState> {
     if (!(await this.choose({ workspace: 'direct', friend, threadId }))) return
     void this.preferences.direct.update('unread', id, false)
     if (isOpen) this.clicks.emit('reopened', 'direct')
+    // If that fails, the first message opens the conversation.
+    if (!threadId) await this.direct.findConversation(friend).catch(() => {})
   }
 
   /** A composer that the choice would replace stores its draft first. Returns whether the choice was made. */
