@@ -153,9 +153,11 @@ export class DirectInboxStore extends Store<DirectInboxState> {
   }
 
   changeConversation(threadId: string, change: (conversation: DirectConversation) => DirectConversation): void {
-    this.change(({ conversations }) => ({
-      conversations: conversations.map(entry => (entry.thread_id === threadId ? change(entry) : entry)),
-    }))
+    this.changeConversations(entry => (entry.thread_id === threadId ? change(entry) : entry))
+  }
+
+  changeConversations(change: (conversation: DirectConversation) => DirectConversation): void {
+    this.change(({ conversations }) => ({ conversations: conversations.map(change) }))
   }
 
   private async load(work: (signal: AbortSignal) => Promise<() => void>): Promise<void> {

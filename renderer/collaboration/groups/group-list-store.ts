@@ -122,7 +122,11 @@ export class GroupListStore extends Store<GroupListState> {
   }
 
   changeGroup(groupId: string, change: (group: ResearchGroup) => ResearchGroup): void {
-    this.show(this.state.groups.map(group => (group.group_id === groupId ? change(group) : group)))
+    this.changeGroups(group => (group.group_id === groupId ? change(group) : group))
+  }
+
+  changeGroups(change: (group: ResearchGroup) => ResearchGroup): void {
+    this.show(this.state.groups.map(change))
   }
 
   removeGroup(groupId: string): void {

@@ -157,11 +157,11 @@ export class MessengerStore extends Store<MessengerState> {
     })
   }
 
+  /** All in one step: each change sorts the list and draws it anew. */
   takePins(kind: Kind, pins: ConversationPin[]): void {
-    for (const pin of pins) {
-      if (kind === 'group') this.groups.changeGroup(pin.conversation_id, group => withPin(group, pin))
-      else this.direct.changeConversation(pin.conversation_id, conversation => withPin(conversation, pin))
-    }
+    const byId = new Map(pins.map(pin => [pin.conversation_id, pin]))
+    if (kind === 'group') this.groups.changeGroups(group => withPin(group, byId.get(group.group_id)))
+    else this.direct.changeConversations(entry => withPin(entry, byId.get(entry.thread_id)))
   }
 
   takePreferences(kind: Kind, record: ConversationPreferences): void {
