@@ -242,6 +242,16 @@ test('a failed message outlasts a reload, and its retry has the same key and upl
   expect(second?.body).toMatchObject({ reply_to_message_id: 'message_1' })
 })
 
+test('a search leaves its list alone while a Chinese word is being composed', async () => {
+  const { page, button, devTools } = await aComposer()
+  await button('表情').click()
+  await page.getByRole('searchbox', { name: '搜索表情' }).click()
+  await devTools.send('Input.imeSetComposition', { text: 'kai', selectionStart: 3, selectionEnd: 3 })
+  expect([await page.getByRole('searchbox').inputValue(), await button('赞 👍').count()]).toEqual(['kai', 1])
+  await devTools.send('Input.insertText', { text: '开心' })
+  await button('开心 🥰').waitFor()
+})
+
 test('an emoji is typed, a sticker is sent at once, and the picker remembers both tab and sticker', async () => {
   const { page, input, button, posted } = await aComposer()
   await button('表情').click()

@@ -1,4 +1,4 @@
-import type { ComponentProps, WheelEvent } from 'react'
+import { type ChangeEvent, type ComponentProps, useState, type WheelEvent } from 'react'
 import { Icon } from '../display/icon.tsx'
 import { useSharedRef } from '../use-shared-ref.ts'
 import { CloseButton } from './button.tsx'
@@ -22,12 +22,22 @@ export function Textarea(attributes: ComponentProps<'textarea'>) {
   return <textarea data-slot="textarea" {...attributes} />
 }
 
-interface SearchInputProps extends ComponentProps<'input'> {
+interface SearchInputProps extends Omit<ComponentProps<'input'>, 'onChange'> {
+  /** Hears of a word when it is complete: the letters that an input method composes it of are no search. */
+  onChange?: (event: { target: HTMLInputElement }) => void
   onClear?: () => void
 }
 
-export function SearchInput({ onClear, className, ref, ...attributes }: SearchInputProps) {
+export function SearchInput({ onChange, onClear, className, ref, ...attributes }: SearchInputProps) {
   const input = useSharedRef(ref)
+  const [composing, setComposing] = useState<string>()
+  const value = composing ?? attributes.value
+
+  function change(event: ChangeEvent<HTMLInputElement>) {
+    const { nativeEvent, target } = event
+    if (nativeEvent instanceof InputEvent && nativeEvent.isComposing) setComposing(target.value)
+    else onChange?.(event)
+  }
 
   function clear() {
     onClear?.()
@@ -37,8 +47,19 @@ export function SearchInput({ onClear, className, ref, ...attributes }: SearchIn
   return (
     <div data-slot="search-input" className={className}>
       <Icon name="Search" />
-      <Input variant="embedded" type="search" ref={input} {...attributes} />
-      {onClear && String(attributes.value ?? '') !== '' && (
+      <Input
+        variant="embedded"
+        type="search"
+        ref={input}
+        {...attributes}
+        value={value}
+        onChange={change}
+        onCompositionEnd={({ currentTarget: target }) => {
+          setComposing(undefined)
+          onChange?.({ target })
+        }}
+      />
+      {onClear && String(value ?? '') !== '' && (
         <CloseButton label="清除搜索" iconSize={14} disabled={attributes.disabled} onClick={clear} />
       )}
     </div>

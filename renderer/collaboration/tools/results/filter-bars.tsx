@@ -91,8 +91,6 @@ function QueryField({ store, label }: BarProps & { label: string }) {
       value={useStore(store).fields.q}
       onChange={event => store.changeFilter({ q: event.target.value })}
       onClear={() => store.changeFilter({ q: '' })}
-      onCompositionStart={() => store.setComposing(true)}
-      onCompositionEnd={() => store.setComposing(false)}
       onKeyDown={event => isEnter(event) && store.applyQuery()}
     />
   )

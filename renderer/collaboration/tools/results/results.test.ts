@@ -70,15 +70,11 @@ test('a row stands for one of the attachments of its message', () => {
   expect([snippetOf(entry), fileBadgeOf(file.file_name)]).toEqual(['[文件]、Makefile', 'MAKE'])
 })
 
-test('typing asks once after the last key, and not while an input method composes', async () => {
+test('typing asks once, after the last key', async () => {
   const { store, service } = await aFileList()
-  store.changeFilter({ q: 'y' })
+  store.changeFilter({ q: '引' })
   await pass(279)
-  store.setComposing(true)
-  store.changeFilter({ q: 'yin' })
-  await pass(5000)
   store.changeFilter({ q: '引物' })
-  store.setComposing(false)
   await pass(280)
   expect(service.asked.map(query => query.get('q'))).toEqual(['', '引物'])
 })

@@ -67,7 +67,6 @@ export class ToolResultStore extends Store<ToolResults> {
   private readonly recalledIds = new Set<string>()
   private filter: ConversationToolFilter
   private cancelQuery: (() => void) | undefined
-  private isComposing = false
   /** The fields have changed since the query was made from them. */
   private isQueryStale = false
 
@@ -99,13 +98,8 @@ export class ToolResultStore extends Store<ToolResults> {
     this.keep(fields)
     this.set({ fields })
     this.isQueryStale = true
-    this.scheduleQuery()
-  }
-
-  /** What an input method shows while it composes isn't meant as a search. */
-  setComposing(isComposing: boolean): void {
-    this.isComposing = isComposing
-    this.scheduleQuery()
+    this.cancelQuery?.()
+    this.cancelQuery = this.timers.after(queryAfterMs, () => this.applyQuery())
   }
 
   applyQuery(): void {
@@ -166,12 +160,6 @@ export class ToolResultStore extends Store<ToolResults> {
   private keep(filter: ConversationToolFilter): void {
     this.filter = filter
     this.dependencies.onFilter(filter)
-  }
-
-  private scheduleQuery(): void {
-    this.cancelQuery?.()
-    if (this.isQueryStale && !this.isComposing)
-      this.cancelQuery = this.timers.after(queryAfterMs, () => this.applyQuery())
   }
 
   private async load(cursor: string | null, { isNewList = false } = {}): Promise<void> {
