@@ -43,7 +43,7 @@ export function ConversationToolResults({
     <>
       <Header store={store} />
       {error && (
-        <RetryNotice data-flush="" onRetry={() => store.refresh()}>
+        <RetryNotice data-flush="" onRetry={() => store.retry()}>
           {error}
         </RetryNotice>
       )}

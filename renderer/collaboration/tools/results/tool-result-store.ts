@@ -90,7 +90,7 @@ export class ToolResultStore extends Store<ToolResults> {
   protected override onStart(): void {
     this.endWithView(onWindowEvent('vrd:business-changes', event => this.hear(event)))
     void this.load(this.filter.resumeCursor ?? null)
-    if (this.dependencies.tool !== 'message-pins') void this.loadAuthors()
+    this.loadFirstAuthors()
   }
 
   changeFilter(change: Partial<FilterFields>): void {
@@ -113,6 +113,12 @@ export class ToolResultStore extends Store<ToolResults> {
 
   refresh(): void {
     void this.load(null, { isNewList: true })
+  }
+
+  /** Beside the error, which may be that of either list. */
+  retry(): void {
+    this.refresh()
+    if (this.state.authors.length === 0) this.loadFirstAuthors()
   }
 
   loadMore(): void {
@@ -155,6 +161,10 @@ export class ToolResultStore extends Store<ToolResults> {
       this.refresh()
       this.dependencies.onChanged()
     })
+  }
+
+  private loadFirstAuthors(): void {
+    if (this.dependencies.tool !== 'message-pins') void this.loadAuthors()
   }
 
   private keep(filter: ConversationToolFilter): void {
