@@ -19,6 +19,13 @@ export class Ring<Item> {
   }
 }
 
+/** Sets an entry, which then counts as the newest, also if the map held it before. */
+export function keepNewest<Key, Value>(map: Map<Key, Value>, key: Key, value: Value, capacity: number): void {
+  map.delete(key)
+  map.set(key, value)
+  dropOldest(map, capacity)
+}
+
 /** Makes a map or a set forget what it was given first, until it holds no more than `capacity`. */
 export function dropOldest<Key>(collection: Map<Key, unknown> | Set<Key>, capacity: number): void {
   for (const key of collection.keys()) {

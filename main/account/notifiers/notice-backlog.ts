@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { type ConversationRef, conversationKey, isConversationRef, isMessageId } from '../../../common/account/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { dropOldest, keepNewest } from '../../../lib/pure/ring.ts'
 
 const pendingNotice = v.object({
   conversation: v.custom<ConversationRef>(isConversationRef),
@@ -46,10 +46,7 @@ export class NoticeBacklog {
 
   add(entry: PendingNotice): void {
     if (this.seen.has(entry.messageId)) return
-    const key = conversationKey(entry.conversation)
-    this.pending.delete(key)
-    this.pending.set(key, entry)
-    dropOldest(this.pending, mostPending)
+    keepNewest(this.pending, conversationKey(entry.conversation), entry, mostPending)
   }
 
   /** False once a newer message has taken its place, or it was withdrawn. */

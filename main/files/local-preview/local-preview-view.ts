@@ -1,7 +1,7 @@
 import { invalidInput } from '../../../common/errors/index.ts'
 import type { LocalPreviewState } from '../../../common/files/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
 import type { Guests, MainWindow } from '../../../shell/index.ts'
 import { OpenPreview, type PreviewSource } from './open-preview.ts'
@@ -58,9 +58,7 @@ export class LocalPreviewView {
     const position = preview?.close()
     if (!position || !positionKey) return
     // Stored while it is still being captured, so that opening the page again waits for it.
-    this.readingPositions.delete(positionKey)
-    this.readingPositions.set(positionKey, position)
-    dropOldest(this.readingPositions, keptPositions)
+    keepNewest(this.readingPositions, positionKey, position, keptPositions)
   }
 
   private async open(id: string, target: unknown, bounds: unknown): Promise<void> {

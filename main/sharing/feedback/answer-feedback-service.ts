@@ -5,7 +5,7 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { AnswerFeedbackAnswers, AnswerSource } from '../../../common/sharing/index.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { type AccountClient, type AccountServices, parseJsonBytes } from '../../account/index.ts'
 import { answerByKind } from '../../core/index.ts'
 import type { CloudSession } from '../sources/cloud-answer-source.ts'
@@ -83,8 +83,7 @@ export class AnswerFeedbackService {
     const session = await fence.after(view(cloud))
     const deviceId = cloud ? `cloud-${computerId}` : await fence.after(readDeviceId())
     const source = buildAnswerSource(session, sessionId, { turnId, itemIds }, deviceId)
-    this.sources.set(source.key, source)
-    dropOldest(this.sources, maxSources)
+    keepNewest(this.sources, source.key, source, maxSources)
     return { source }
   }
 

@@ -1,4 +1,5 @@
 import { type CollaborationImage, type ImageGeometry, isMessageImageType } from '../../../common/collaboration/index.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import {
   apiMediaPath,
   askDesktop,
@@ -39,10 +40,7 @@ export function mediaInvalidationMatches(detail: { path: string } | undefined, p
 
 export function rememberImageGeometry(path: string, geometry: ImageGeometry | undefined): void {
   if (!geometry || ![geometry.width, geometry.height].every(side => Number.isFinite(side) && side > 0)) return
-  geometries.delete(apiMediaPath(path))
-  geometries.set(apiMediaPath(path), geometry)
-  const [oldest] = geometries.keys()
-  if (oldest && geometries.size > mostGeometries) geometries.delete(oldest)
+  keepNewest(geometries, apiMediaPath(path), geometry, mostGeometries)
 }
 
 export function imageGeometryOf(path: string): ImageGeometry | undefined {

@@ -1,3 +1,4 @@
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import type { ConversationTool } from '../service/tool-pages.ts'
 import { type ConversationToolFilter, emptyFilter } from './results/tool-filter.ts'
 
@@ -25,8 +26,6 @@ export class ToolMemory {
   }
 
   update(scopeKey: string, patch: Partial<RememberedTools>): void {
-    this.conversations.set(scopeKey, { ...this.read(scopeKey), ...patch })
-    const [oldest = ''] = this.conversations.keys()
-    if (this.conversations.size > maxConversations) this.conversations.delete(oldest)
+    keepNewest(this.conversations, scopeKey, { ...this.read(scopeKey), ...patch }, maxConversations)
   }
 }

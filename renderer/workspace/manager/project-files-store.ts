@@ -1,4 +1,4 @@
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { LatestRun, Store } from '../../base/index.ts'
 import { type Listing, type ProjectFileSource, readFailure } from './project-file-source.ts'
@@ -73,8 +73,6 @@ export class ProjectFilesStore extends Store<FilesState> {
     const entries = offset > 0 ? [...this.state.entries, ...listing.entries] : listing.entries
     this.set({ entries, nextOffset: listing.nextOffset, loading: false })
     if (offset > 0 || this.state.directory) return
-    this.cache.delete(this.projectKey)
-    this.cache.set(this.projectKey, listing)
-    dropOldest(this.cache, maxCachedProjects)
+    keepNewest(this.cache, this.projectKey, listing, maxCachedProjects)
   }
 }

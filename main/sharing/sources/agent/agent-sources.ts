@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../../common/errors/index.ts'
 import type { AnswerSelection, ShareDraft, ShareSource } from '../../../../common/sharing/index.ts'
-import { dropOldest } from '../../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../../lib/pure/ring.ts'
 import type { AgentPayload } from '../../outbox/payloads.ts'
 import type { ShareCall } from '../../share-call.ts'
 import type { CloudSession } from '../cloud-answer-source.ts'
@@ -33,10 +33,7 @@ export class AgentSources {
     const cloud = computerId ? { computerId, sessionId, revision: call.revision } : undefined
     const built = await this.build(sessionId, call, answer.output, cloud)
     const source = cloud ? { ...built, id: `cloud:${computerId}:${built.id}` } : built
-    // Built again, it counts as the newest.
-    this.kept.delete(keyOf(source.id, call))
-    this.kept.set(keyOf(source.id, call), source)
-    dropOldest(this.kept, maxKept)
+    keepNewest(this.kept, keyOf(source.id, call), source, maxKept)
     return { source }
   }
 
