@@ -22,6 +22,9 @@ export interface ShareJobSummary {
   targets: ShareTargetSummary[]
 }
 
+/** Nothing is left of it to do or to cancel. */
+export const isSettled = ({ status }: { status: string }): boolean => status === 'completed' || status === 'cancelled'
+
 export interface ShareReceipt {
   draftId: string
   accountRevision: string

@@ -1,11 +1,10 @@
+import { isSettled } from '../../common/sharing/index.ts'
 import type { DraftStore } from '../sessions/index.ts'
 import type { ShareCall } from './share-call.ts'
 
 export type ShareDrafts = Pick<DraftStore, 'action'>
 
 const retentionMs = 30 * 86_400_000
-
-export const isSettled = ({ status }: { status: string }) => status === 'completed' || status === 'cancelled'
 
 interface Dated {
   status: string

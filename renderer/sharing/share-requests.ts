@@ -17,5 +17,3 @@ export async function readRevision(messageIfSignedOut: string): Promise<number> 
 export async function readJobs(revision: number): Promise<ShareJobSummary[]> {
   return (await askDesktopOrThrow(() => window.desktop.share({ kind: 'jobs', revision }))).jobs
 }
-
-export const isSettled = ({ status }: { status: string }): boolean => status === 'completed' || status === 'cancelled'

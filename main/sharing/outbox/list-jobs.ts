@@ -1,5 +1,4 @@
-import type { ShareJobSummary } from '../../../common/sharing/index.ts'
-import { isSettled } from '../stored-list.ts'
+import { isSettled, type ShareJobSummary } from '../../../common/sharing/index.ts'
 import { summaryOf } from './share-record.ts'
 
 /** One row for each share, the newest first. What is stored as under way, and isn't, was stopped with the process. */

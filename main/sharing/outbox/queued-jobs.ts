@@ -1,5 +1,6 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import {
+  isSettled,
   isShareId,
   type ShareDraft,
   type ShareJobSummary,
@@ -11,7 +12,7 @@ import { fieldsOf, isIntegerBetween } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { type ShareCall, sentenceOf } from '../share-call.ts'
 import type { AgentSources } from '../sources/agent/agent-sources.ts'
-import { hasAgedOut, isSettled, type ShareDrafts, StoredList } from '../stored-list.ts'
+import { hasAgedOut, type ShareDrafts, StoredList } from '../stored-list.ts'
 import { asDraft, invalidDraft, requireSameDraft } from './draft-rules.ts'
 import { listJobs } from './list-jobs.ts'
 import type { Outbox } from './outbox.ts'

@@ -2,6 +2,7 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import {
   isNestedPath,
   isServiceId,
+  isSettled,
   isShareId,
   maxShareTitleLength,
   type ShareCopyTask,
@@ -9,7 +10,7 @@ import {
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
 import { type ServiceRecord, type ShareCall, sentenceOf, shareKey } from '../share-call.ts'
-import { isSettled, makeRoom, type ShareDrafts, StoredList } from '../stored-list.ts'
+import { makeRoom, type ShareDrafts, StoredList } from '../stored-list.ts'
 import { checkLibraryCopy, copyUnconfirmed } from './library-copy.ts'
 
 type CopyStep = 'start' | 'resume' | 'cancel' | 'status'

@@ -1,9 +1,8 @@
-import { recipientKey, type ShareJobSummary, type ShareTargetStatus } from '../../../common/sharing/index.ts'
+import { isSettled, recipientKey, type ShareJobSummary, type ShareTargetStatus } from '../../../common/sharing/index.ts'
 import { useStore } from '../../base/index.ts'
 import { Button } from '../../ui/index.ts'
 import { formatShareTime } from '../parts/formats.ts'
 import { findRecipient } from '../picker/review-choices.ts'
-import { isSettled } from '../share-requests.ts'
 import type { RecordAction, ShareDialogStore } from './share-dialog-store.ts'
 
 const deliveryStateLabels: Record<ShareTargetStatus, string> = {

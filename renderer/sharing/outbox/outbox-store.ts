@@ -1,6 +1,11 @@
-import type { ShareJobSummary, ShareRecipient, ShareTargetSummary } from '../../../common/sharing/index.ts'
+import {
+  isSettled,
+  type ShareJobSummary,
+  type ShareRecipient,
+  type ShareTargetSummary,
+} from '../../../common/sharing/index.ts'
 import { askDesktop, keepUnchanged, onWindowEvent, raiseWindowEvent, Store } from '../../base/index.ts'
-import { findRevision, isSettled } from '../share-requests.ts'
+import { findRevision } from '../share-requests.ts'
 import { ConfirmedDeliveries, type DeliveryHost } from './confirmed-deliveries.ts'
 
 const tickMs = 1500

@@ -1,8 +1,8 @@
-import type { ShareCopyTask } from '../../../common/sharing/index.ts'
+import { isSettled, type ShareCopyTask } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { askDesktop, askDesktopOrThrow, onWindowEvent, raiseWindowEvent, Store } from '../../base/index.ts'
-import { findRevision, isSettled } from '../share-requests.ts'
+import { findRevision } from '../share-requests.ts'
 import type { SharePlace } from './read-share.ts'
 
 /** The start, and a step for each of the most items that a share can hold. */

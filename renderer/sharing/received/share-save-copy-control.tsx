@@ -1,7 +1,6 @@
-import type { ShareCopyTask } from '../../../common/sharing/index.ts'
+import { isSettled, type ShareCopyTask } from '../../../common/sharing/index.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, CloseButton, Icon, InlineError } from '../../ui/index.ts'
-import { isSettled } from '../share-requests.ts'
 import type { SharePlace } from './read-share.ts'
 import { SaveCopyStore } from './save-copy-store.ts'
 
