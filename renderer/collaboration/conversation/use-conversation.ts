@@ -25,7 +25,7 @@ export function useConversation(
   const onPage = useStableCallback((page: MessagePage) => options.onPage?.(page))
 
   const chat = useMemo(() => {
-    const isIdle = () => Boolean(viewport.current?.checkVisibility()) && !isChatPaneTyping(true, viewport.current)
+    const isIdle = () => Boolean(viewport.current?.checkVisibility()) && !isChatPaneTyping(viewport.current)
     return new ConversationStore({ conversation: { kind, id }, views, isPaged, isIdle, onPage })
   }, [kind, id, views, isPaged, onPage])
 

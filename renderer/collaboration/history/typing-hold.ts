@@ -1,7 +1,7 @@
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 
 const holdMs = 1500
-const typingUntil = new WeakMap<Element, number>()
+const typingPanes = new WeakSet<Element>()
 
 const paneOf = (element: Element | null) => element?.closest('.collaboration-chat-pane')
 
@@ -12,12 +12,12 @@ export function holdAutoScrollWhileTyping(element: Element | null, onSettled: ()
   let timer: ReturnType<typeof setTimeout> | undefined
   const release = () => {
     clearTimeout(timer)
-    typingUntil.delete(pane)
+    typingPanes.delete(pane)
   }
   const hold = ({ target }: Event) => {
     if (!(target instanceof Element && target.closest('[contenteditable="true"], textarea'))) return
     release()
-    typingUntil.set(pane, Date.now() + holdMs)
+    typingPanes.add(pane)
     timer = setTimeout(() => {
       release()
       onSettled()
@@ -30,8 +30,8 @@ export function holdAutoScrollWhileTyping(element: Element | null, onSettled: ()
   }
 }
 
-/** Whether new messages should wait: the reader is further up, or is typing. */
-export function isChatPaneTyping(following: boolean, element: Element | null): boolean {
+/** Whether new messages should wait, because somebody types below them. */
+export function isChatPaneTyping(element: Element | null): boolean {
   const pane = paneOf(element)
-  return !following || (pane ? (typingUntil.get(pane) ?? 0) > Date.now() : false)
+  return pane ? typingPanes.has(pane) : false
 }
