@@ -88,6 +88,19 @@ test('only a wider permission is asked for, and only its own button gives it', a
   expect(boxes.shown.map(box => box.title)).toEqual(['默认完全访问', '默认完全访问', '默认完全控制'])
 })
 
+test('the settings are read on while the user thinks about a wider permission', async () => {
+  const { boxes, settings, update } = await someSettings()
+  const asking = update(0, { defaultExecutionPermission: 'full' })
+  await vi.waitUntil(() => boxes.isOpen)
+
+  expect(await settings.browserAccess('ada')).toMatchObject({ enabled: true })
+  await update(0, { showReasoning: true })
+  boxes.answer('允许完全访问')
+
+  await expect(asking).rejects.toMatchObject({ code: 'SETTINGS_CONFLICT' })
+  expect((await settings.read()).settings).toMatchObject({ revision: 1, defaultExecutionPermission: 'workspace' })
+})
+
 test('nothing is saved or answered for an account that has gone meanwhile', async () => {
   const { root, sealer, settings, changes, update, switchAccount } = await someSettings()
   vi.spyOn(sealer, 'encrypt').mockImplementationOnce(async () => {

@@ -5,7 +5,6 @@ import {
   type AppSettingsResult,
   type AppSettingsUpdate,
   defaultAppSettings,
-  type ExecutionPermission,
   type NotificationPreferences,
   normalizeNotificationPreferences,
 } from '../../../common/settings/index.ts'
@@ -61,18 +60,19 @@ export class AppSettings {
     return this.serial(async caller => structuredClone((await this.load(caller)).result))
   }
 
-  update(request: AppSettingsUpdate): Promise<AppSettingsResult> {
-    return this.serial(async caller => {
-      validateSettingsUpdate(request)
+  async update(request: AppSettingsUpdate): Promise<AppSettingsResult> {
+    const caller = this.caller()
+    validateSettingsUpdate(request)
+    const permission = request.patch.defaultExecutionPermission
+    if (permission && permission !== 'workspace') await this.confirmPermission(permission, caller, request)
+    return this.queue.run(async () => {
       const open = await this.load(caller)
-      const current = open.result.settings
       const result = applySettingsUpdate(open.result, request)
-      await this.confirmWiderPermission(current.defaultExecutionPermission, result.settings.defaultExecutionPermission)
-      caller.fence.check()
       await caller.fence.after(open.store.write(result.settings, () => caller.fence.check()))
 
+      const { agentBrowserToolsEnabled } = open.result.settings
       this.cached = { ...open, result }
-      if (result.settings.agentBrowserToolsEnabled !== current.agentBrowserToolsEnabled) this.browserRevision++
+      if (result.settings.agentBrowserToolsEnabled !== agentBrowserToolsEnabled) this.browserRevision++
       this.events.emit('change', structuredClone(result))
       return structuredClone(result)
     })
@@ -91,8 +91,8 @@ export class AppSettings {
   }
 
   /** Waits for a write that has begun, but not for an update that still asks the user. */
-  async flush(): Promise<void> {
-    await this.cached?.store.flush()
+  flush(): Promise<void> {
+    return this.queue.idle()
   }
 
   /** For whoever has changed the account. */
@@ -102,15 +102,19 @@ export class AppSettings {
     this.events.emit('reset')
   }
 
-  /** Takes the identity now, not when the queue gets to the task. */
   private async serial<T>(task: (caller: Caller) => Promise<T>): Promise<T> {
+    const caller = this.caller()
+    return this.queue.run(() => task(caller))
+  }
+
+  /** To be taken when the call is made, not when the queue gets to it. */
+  private caller(): Caller {
     const marks = () => {
       const { owner, revision } = this.dependencies.identity()
       return [owner, revision]
     }
     const fence = new Fence(marks, 'SESSION_CHANGED', '账号已变更，请重新打开设置。')
-    const caller = { ...this.dependencies.identity(), fence }
-    return this.queue.run(() => task(caller))
+    return { ...this.dependencies.identity(), fence }
   }
 
   private async load({ owner, revision, fence }: Caller): Promise<OpenSettings> {
@@ -123,8 +127,12 @@ export class AppSettings {
     return this.cached
   }
 
-  private async confirmWiderPermission(current: ExecutionPermission, wanted: ExecutionPermission): Promise<void> {
-    if (wanted === current || wanted === 'workspace') return
+  /** Asks outside the queue: agents and notifiers read the settings while the user makes up their mind. */
+  private async confirmPermission(wanted: WidePermission, caller: Caller, request: AppSettingsUpdate): Promise<void> {
+    const { result } = await this.queue.run(() => this.load(caller))
+    // What was asked for on a stale view is refused without a question.
+    applySettingsUpdate(result, request)
+    if (wanted === result.settings.defaultExecutionPermission) return
     if (!(await this.dependencies.confirmPermission(wanted))) throw new DesktopError('CANCELLED', '已取消完全访问。')
   }
 }
