@@ -1,6 +1,6 @@
 import type { DesktopCore } from '../desktop-core.ts'
 import { reportStartupFailure } from '../log.ts'
-import { endWithSystem, handleBeforeQuit, logShutdownFailure, stopDesktop } from './quit.ts'
+import { endWithSystem, handleBeforeQuit, limitShutdown, logShutdownFailure, stopDesktop } from './quit.ts'
 
 /** Ties the application's events to the desktop, then starts it. A start that fails ends in order, asking nobody. */
 export async function runApplication(core: DesktopCore, startDesktop: () => Promise<unknown>): Promise<void> {
@@ -8,7 +8,8 @@ export async function runApplication(core: DesktopCore, startDesktop: () => Prom
   shell.app.events.on('before-quit', event => handleBeforeQuit(core, event))
   shell.app.events.on('window-all-closed', () => state.quitting || shell.app.quit())
   shell.app.events.on('activate', presence.show)
-  shell.app.events.on('second-instance', presence.show)
+  // Once this one is quitting, no start opens a window until it has ended.
+  shell.app.events.on('second-instance', () => (state.quitting ? limitShutdown(core) : presence.show()))
   shell.power.on('shutdown', event => {
     event.preventDefault()
     void endWithSystem(core)

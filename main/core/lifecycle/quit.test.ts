@@ -133,6 +133,20 @@ test.each([
   expect(outcome()).toEqual(expected)
 })
 
+test('a new start doesn’t wait for a service that hangs', async () => {
+  const { shell, shutdown, answerCloseRequest, outcome } = await aDesktop()
+  shutdown.add('tray', () => new Promise(() => {}))
+  shell.app.quit()
+  answerCloseRequest(true)
+  await settle(60_000)
+  expect(outcome().ended).toBeUndefined()
+
+  shell.app.events.emit('second-instance')
+  await settle(4000)
+
+  expect(outcome().ended).toBe(0)
+})
+
 test('a failure while asking leaves the application running', async () => {
   const { shell, runningWork, answerCloseRequest, outcome } = await aDesktop()
   runningWork.add('office', () => Promise.reject(new Error('gone')))

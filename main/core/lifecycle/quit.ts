@@ -45,7 +45,8 @@ export async function endWithSystem(core: StopDependencies): Promise<void> {
   core.shell.app.quit()
 }
 
-function limitShutdown({ shell, shutdown }: StopDependencies): void {
+/** For when somebody waits for the end: a service that hangs would keep them waiting for good. */
+export function limitShutdown({ shell, shutdown }: StopDependencies): void {
   const limit = setTimeout(() => shell.app.exit(0), hurriedShutdownLimitMs)
   const lift = () => clearTimeout(limit)
   shutdown.shutdownServices().then(lift, lift)
