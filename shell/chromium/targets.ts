@@ -39,7 +39,8 @@ export class Targets {
       const { targetId } = await this.browser.send('Target.createTarget', request)
       const session = this.unclaimedPages.get(targetId)
       this.unclaimedPages.delete(targetId)
-      if (!session) throw new Error('The new window closed at once')
+      // Nobody would hear of an end that has passed.
+      if (!session || session.ended) throw new Error('The new window closed at once')
       return session
     })
   }
