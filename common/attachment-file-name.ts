@@ -1,8 +1,8 @@
+import { isDeviceName } from '../lib/pure/text/device-name.ts'
 import { cutToUtf8Size } from '../lib/pure/text/utf8-size.ts'
 
 /** Leaves room below the 255 bytes of most file systems for what a save adds, such as a number or `.partial`. */
 const maxNameBytes = 220
-const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i
 
 /** A name from a `Content-Disposition` header that is safe as one segment of a path, on every system. */
 export function attachmentFileName(disposition: string | null | undefined, fallback: string): string {
@@ -11,7 +11,7 @@ export function attachmentFileName(disposition: string | null | undefined, fallb
   )
   // The cut may lay a dot or a space bare, which Windows would drop, and with it a device's name.
   const short = withoutTrailingDots(cutToLimit(name)) || 'attachment'
-  return deviceName.test(short) ? withoutTrailingDots(cutToLimit(`_${short}`)) : short
+  return isDeviceName(short) ? withoutTrailingDots(cutToLimit(`_${short}`)) : short
 }
 
 function nameIn(disposition: string): string | undefined {

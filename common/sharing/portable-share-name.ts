@@ -1,15 +1,15 @@
+import { isDeviceName } from '../../lib/pure/text/device-name.ts'
 import { utf8Size } from '../../lib/pure/text/utf8-size.ts'
 import { folderShareLimits } from './share-limits.ts'
 
 const forbiddenCharacter = /[\u0000-\u001f\u007f\\:*?"<>|]/
-const deviceName = /^(con|prn|aux|nul|(com|lpt)[1-9¹²³])(\.|$)/i
 
 const isPortableSegment = (segment: string) =>
   segment !== '' &&
   utf8Size(segment) <= 255 &&
   !/[. ]$/.test(segment) &&
   !forbiddenCharacter.test(segment) &&
-  !deviceName.test(segment)
+  !isDeviceName(segment)
 
 /** Refuses a path that some system can't store. Two paths with the same returned key are one file on some system. */
 export function portableShareName(path: string): string {

@@ -1,4 +1,5 @@
 import { posix } from 'node:path'
+import { isDeviceName } from '../pure/text/device-name.ts'
 
 export interface ArchiveRules {
   /** The one folder in which everything must lie. */
@@ -21,7 +22,6 @@ export class UnsafeArchiveError extends Error {
 
 const mostEntries = 100_000
 const mostLinkSteps = 128
-const deviceName = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
 /** Takes an archive's entries one by one, and throws as soon as unpacking them could reach outside the top folder. */
 export class ArchiveListing {
@@ -93,7 +93,7 @@ export class ArchiveListing {
 /** Safe on every system. An empty segment would give one file two names. */
 function isSafePath(path: string): boolean {
   if (/[\\:]/.test(path) || [...path].some(character => character < ' ')) return false
-  return path.split('/').every(segment => segment !== '' && !/[. ]$/.test(segment) && !deviceName.test(segment))
+  return path.split('/').every(segment => segment !== '' && !/[. ]$/.test(segment) && !isDeviceName(segment))
 }
 
 function refuse(path: string, reason: string): never {

@@ -1,6 +1,5 @@
 import { isAbsolute, posix } from 'node:path'
-
-const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i
+import { isDeviceName } from '../../lib/pure/text/device-name.ts'
 
 export function isProjectPath(path: unknown): path is string {
   if (typeof path !== 'string' || path.length > 4096) return false
@@ -26,5 +25,5 @@ function isPlainPath(path: unknown): boolean {
 }
 
 function isPortableName(name: string): boolean {
-  return Buffer.byteLength(name) <= 255 && name === name.trim() && !/[<>"|?*]|\.$/.test(name) && !deviceName.test(name)
+  return Buffer.byteLength(name) <= 255 && name === name.trim() && !/[<>"|?*]|\.$/.test(name) && !isDeviceName(name)
 }

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import type { CitationFormat } from '../../../common/drive/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { GiB, MiB } from '../../../lib/pure/sizes.ts'
+import { isDeviceName } from '../../../lib/pure/text/device-name.ts'
 import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
 
 export interface Asset {
@@ -20,7 +21,6 @@ const citationFileExtensions: Record<CitationFormat, string> = {
   ris: 'ris',
 }
 
-const deviceName = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i
 const integerFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 
 const citationSchema = v.pipe(
@@ -29,7 +29,7 @@ const citationSchema = v.pipe(
     text: v.pipe(v.string(), v.maxBytes(MiB)),
     name: v.pipe(v.string(), v.regex(/^[^\x00-\x1f\\/:*?"<>|]{1,120}$/)),
   }),
-  v.check(({ format, name }) => name.endsWith(`.${citationFileExtensions[format]}`) && !deviceName.test(name)),
+  v.check(({ format, name }) => name.endsWith(`.${citationFileExtensions[format]}`) && !isDeviceName(name)),
 )
 
 const uploadSchema = v.object({

@@ -1,6 +1,7 @@
 import { extname } from 'node:path'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
+import { isDeviceName } from '../../../lib/pure/text/device-name.ts'
 
 export interface ByteRange {
   start: number
@@ -38,7 +39,7 @@ const mediaTypes: Record<string, string> = {
   '.m4a': 'audio/mp4',
 }
 
-const blockedSegment = /^\.|[. ]$|^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
+const isBlocked = (segment: string) => /^\.|[. ]$/.test(segment) || isDeviceName(segment)
 
 export const pathBlockedError = () => new DesktopError('PATH_BLOCKED', 'PATH_BLOCKED')
 
@@ -54,7 +55,7 @@ export function checkPreviewResourcePath(encoded: string): string {
   const path = decodePath(encoded)
   if (path === undefined || /%2f|%5c/i.test(encoded) || /[\0\\:]/.test(path)) throw pathBlockedError()
   const segments = path.split('/').filter(Boolean)
-  if (segments.some(segment => blockedSegment.test(segment))) throw pathBlockedError()
+  if (segments.some(isBlocked)) throw pathBlockedError()
   return segments.join('/')
 }
 
