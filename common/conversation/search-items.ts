@@ -1,3 +1,4 @@
+import { literalPattern } from '../../lib/pure/text/literal-pattern.ts'
 import type { DisplayItem } from './display-item.ts'
 import type { ConversationSearchMatch } from './navigation.ts'
 
@@ -10,10 +11,10 @@ export function isMessage({ type }: { type: string }): boolean {
 
 /** The first match in each message. */
 export function searchItems(items: readonly DisplayItem[], query: string): ConversationSearchMatch[] {
-  const literal = query.trim().replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-  if (!literal) return []
+  const wanted = query.trim()
+  if (!wanted) return []
   // Lower-casing the text instead would move the match: "İ" becomes two characters.
-  const pattern = new RegExp(literal, 'iu')
+  const pattern = new RegExp(literalPattern(wanted), 'iu')
   return items.filter(isMessage).flatMap(item => {
     const found = pattern.exec(item.text)
     return found ? matchIn(item, found.index, found[0].length) : []

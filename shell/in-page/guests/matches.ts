@@ -1,3 +1,4 @@
+import { literalPattern } from '../../../lib/pure/text/literal-pattern.ts'
 import { styleSheet } from '../element.ts'
 
 const all = 'shell-match'
@@ -47,7 +48,7 @@ export class Matches {
 
 function findRanges(text: string): Range[] {
   const { pieces, whole } = visibleText()
-  const pattern = new RegExp(text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/\s+/g, '\\s+'), 'giu')
+  const pattern = new RegExp(literalPattern(text).replace(/\s+/g, '\\s+'), 'giu')
   let at = 0
   const pieceAt = (offset: number) => {
     while ((pieces[at + 1]?.start ?? Infinity) <= offset) at++

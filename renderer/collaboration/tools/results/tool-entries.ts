@@ -1,3 +1,4 @@
+import { literalPattern } from '../../../../lib/pure/text/literal-pattern.ts'
 import { formatFileSize } from '../../content/file-card.tsx'
 import type { CollaborationFileEntry } from '../../history/file-entries.ts'
 import { stripStickerMarkers } from '../../history/quotes.ts'
@@ -48,7 +49,7 @@ export function snippetOf({ message, file_name }: ConversationToolEntry): string
 /** The first match, whatever its case, with as much of the text around it as a row shows. */
 export function splitAtMatch(text: string, wanted: string): { before: string; match: string; after: string } {
   // Not by lower-casing both: that changes the length of some letters, and would move the mark.
-  const found = wanted ? new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'iu').exec(text) : null
+  const found = wanted ? new RegExp(literalPattern(wanted), 'iu').exec(text) : null
   if (!found) return { before: text.slice(0, 500), match: '', after: '' }
   const [match] = found
   const end = found.index + match.length

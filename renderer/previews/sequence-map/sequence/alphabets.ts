@@ -1,3 +1,5 @@
+import { literalPattern } from '../../../../lib/pure/text/literal-pattern.ts'
+
 export type SeqType = 'dna' | 'rna' | 'aa' | 'unknown'
 
 type LetterTable = ReadonlyMap<string, string>
@@ -75,7 +77,7 @@ export function reversed(text: string): string {
 function degeneratePattern(text: string, seqType: SeqType): RegExp {
   const parts = [...text.toLowerCase()].map(letter => {
     const letters = degenerateCodes[seqType].get(letter)
-    return letters ? `[${letters}]` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+    return letters ? `[${letters}]` : literalPattern(letter)
   })
   return new RegExp(parts.join(''), 'gi')
 }
