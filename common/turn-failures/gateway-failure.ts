@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { lenient } from '../../lib/pure/lenient.ts'
 import { isRecord } from '../../lib/pure/records.ts'
 import { isServiceRequestId } from './request-id.ts'
 
@@ -18,14 +19,13 @@ export const gatewayFailureCodes = [
 ] as const
 
 const requestIdSchema = v.custom<string>(isServiceRequestId)
-const ifValid = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 
 const failureSchema = v.object({
   code: v.picklist(gatewayFailureCodes),
   requestId: requestIdSchema,
-  httpRequestId: ifValid(requestIdSchema),
-  reasonCode: ifValid(v.pipe(v.string(), v.regex(/^[A-Z0-9_]{1,80}$/))),
-  stage: ifValid(v.picklist(['image_prepare', 'capture', 'provider'])),
+  httpRequestId: lenient(requestIdSchema),
+  reasonCode: lenient(v.pipe(v.string(), v.regex(/^[A-Z0-9_]{1,80}$/))),
+  stage: lenient(v.picklist(['image_prepare', 'capture', 'provider'])),
   retryAction: v.fallback(v.picklist(['new_turn', 'query_original', 'unknown']), 'unknown'),
   chargeState: v.fallback(v.picklist(['not_charged', 'charged', 'pending', 'unknown']), 'unknown'),
 })

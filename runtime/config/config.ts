@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path'
 import * as v from 'valibot'
+import { lenient } from '../../lib/pure/lenient.ts'
 import { parseJson } from '../../lib/pure/records.ts'
 import { secretsFolder } from '../store/secret-answers.ts'
 import type { SettingsTree } from './overrides.ts'
@@ -40,7 +41,6 @@ export interface RuntimeConfig {
 const defaultIdleTimeoutMs = 14 * 60_000
 
 /** A value of the wrong kind counts as not given: a newer desktop must not keep this runtime from starting. */
-const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 const text = lenient(v.string())
 
 const providerSchema = v.object({

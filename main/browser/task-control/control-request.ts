@@ -1,7 +1,7 @@
 import * as v from 'valibot'
+import { lenient } from '../../../lib/pure/lenient.ts'
 
 /** A field of the wrong type counts as absent, and so fails the check of the kind that needs it. */
-const lenient = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 const text = lenient(v.string())
 
 const controlRequest = v.object({

@@ -1,18 +1,17 @@
 import * as v from 'valibot'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { valueOrThrow } from '../../base/index.ts'
 
 const key = 'collaboration-expressions'
 
-const unlessDamaged = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
-
 const prefsSchema = v.object({
   /** Emoji and sticker ids, newest first. */
-  recent: unlessDamaged(v.array(v.string())),
-  tab: unlessDamaged(v.picklist(['emoji', 'vl'])),
+  recent: lenient(v.array(v.string())),
+  tab: lenient(v.picklist(['emoji', 'vl'])),
   /** The service's last word on which stickers are available. */
-  catalog: unlessDamaged(v.object({ at: v.number(), etag: v.optional(v.string()), ids: v.array(v.string()) })),
+  catalog: lenient(v.object({ at: v.number(), etag: v.optional(v.string()), ids: v.array(v.string()) })),
 })
 
 export type ExpressionPrefs = v.InferOutput<typeof prefsSchema>

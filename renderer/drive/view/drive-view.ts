@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import type { DriveNode, DriveScope } from '../../../common/drive/index.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { parseScrollPositions, type ScrollPositions } from '../../base/index.ts'
 import type { DrivePath } from '../nodes/drive-path.ts'
@@ -17,10 +18,9 @@ export interface DriveView {
   scroll: ScrollPositions
 }
 
-const orAbsent = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 const textOrNull = v.fallback(v.nullable(v.string()), null)
 const distance = v.pipe(v.number(), v.finite(), v.toMinValue(0))
-const permission = orAbsent(v.picklist(['read', 'write', 'manage', 'no_access']))
+const permission = lenient(v.picklist(['read', 'write', 'manage', 'no_access']))
 
 const pathEntrySchema = v.object({ id: v.string(), name: v.string(), permission })
 const nodeSchema = v.object({
@@ -30,9 +30,9 @@ const nodeSchema = v.object({
   parent_id: textOrNull,
   size_bytes: v.fallback(distance, 0),
   updated_at: v.fallback(v.string(), ''),
-  owner: orAbsent(v.boolean()),
+  owner: lenient(v.boolean()),
   effective_permission: permission,
-  acl_revision: orAbsent(v.string()),
+  acl_revision: lenient(v.string()),
 })
 
 /** Each field falls back by itself. What was stored under another account revision isn't read. */

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import type { DisplayItem } from '../../../common/conversation/index.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
@@ -7,12 +8,11 @@ import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-
 const createTool = 'vrd_local_plan_create'
 const longestDetail = 200_000
 
-// The card is the only way to decide a local proposal, so an odd detail is left out rather than costing the card.
-const ifGiven = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined)
 /** The user judges the plan by it. */
 const shownText = v.pipe(v.string(), v.transform(withoutDirectionMarks))
-const textIfGiven = ifGiven(shownText)
+const textIfGiven = lenient(shownText)
 
+// The card is the only way to decide a local proposal, so an odd detail is left out rather than costing the card.
 const proposalSchema = v.object({
   proposalId: v.pipe(
     v.string(),
@@ -33,11 +33,11 @@ const proposalSchema = v.object({
     endDate: textIfGiven,
     endTime: textIfGiven,
     timeZone: textIfGiven,
-    executionTarget: ifGiven(v.object({ kind: v.string(), target_id: shownText })),
+    executionTarget: lenient(v.object({ kind: v.string(), target_id: shownText })),
     executionLabel: textIfGiven,
     sessionTarget: textIfGiven,
     projectId: textIfGiven,
-    resultRequired: ifGiven(v.boolean()),
+    resultRequired: lenient(v.boolean()),
   }),
 })
 
