@@ -1,6 +1,6 @@
-// Every channel between the window and the main process, once. The bridge script, the gate and the fakes are made
-// from these tables. A channel whose requests have a `kind` names its results with
-// `answersByKind`, as `vrd:business-draft` does.
+// Every channel between the window and the main process, once. The bridge script, the gate and the fakes are made from
+// these tables. A channel whose requests have a `kind` names its results with `answersByKind`, as `vrd:business-draft`
+// does.
 
 import type {
   AccountModelCatalog,

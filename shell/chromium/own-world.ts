@@ -1,14 +1,15 @@
 import { Emitter } from '../../lib/pure/emitter.ts'
 import type { Session } from './session.ts'
 
-const worldName = 'shell'
-const binding = 'reportToShell'
+export const worldName = 'shell'
+/** The function by which the shell's scripts report, always with JSON. */
+export const binding = 'reportToShell'
 
 type Methods<Api> = { [Name in keyof Api]: (...args: never[]) => unknown }
 
 /**
  * A script of the shell in the main frame of each of a target's documents, in a world that shares only the DOM with
- * the page's scripts. `Api` is what the script exports; it reports by calling `reportToShell` with JSON.
+ * the page's scripts. `Api` is what the script exports.
  */
 export class OwnWorld<Api extends Methods<Api>, Report = never> {
   readonly events = new Emitter<{ report: [report: Report] }>()
@@ -26,7 +27,7 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
       if (name === binding && executionContextId === this.contextId) this.events.emit('report', JSON.parse(payload))
     })
     session.post('Runtime.addBinding', { name: binding, executionContextName: worldName })
-    session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: worldName })
+    session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName })
   }
 
   async call<Name extends keyof Api & string>(

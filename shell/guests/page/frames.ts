@@ -1,12 +1,10 @@
 import { Emitter } from '../../../lib/pure/emitter.ts'
+import { binding, worldName } from '../../chromium/own-world.ts'
 import type { Session } from '../../chromium/session.ts'
 import { resume } from '../../chromium/targets.ts'
 import helperScript from '../../in-page/guests/guest-helper.ts?script'
 import type { PartitionOptions } from '../../interface/partitions.ts'
 import type { GuestHelper, GuestReport } from '../../wire/guest-helper.ts'
-
-const worldName = 'shell'
-const binding = 'reportToShell'
 
 /** The shell's script in one document. */
 export interface Helper {
@@ -97,7 +95,7 @@ export class Frames {
       session.post('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {\n${preload}\n})()`, runImmediately })
     }
     const source = `${helperScript}\nscript.start(${JSON.stringify(shortcuts)})`
-    return session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: worldName, runImmediately })
+    return session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName, runImmediately })
   }
 
   private watchWorlds(session: Session): void {
