@@ -36,6 +36,7 @@ test.each<[string, TarEntry[], Partial<ArchiveRules>?]>([
   ['a file beside the top folder', [{ name: 'topmost/evil' }]],
   ['a backslash', [{ name: 'top/..\\evil' }]],
   ['a device name', [{ name: 'top/CON.txt' }]],
+  ['a numbered device name', [{ name: 'top/lpt0' }]],
   ['a name that ends in a blank', [{ name: 'top/evil /file' }]],
   ['a line break', [{ name: 'top/a\nb' }]],
   ['a second entry of one path', [good]],
