@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import * as v from 'valibot'
 import { readFileBounded } from '../../../lib/files/read-bounded.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
@@ -16,8 +17,8 @@ const recordSchema = v.object({
   path: v.string(),
   name: v.string(),
   // Early records have neither of these.
-  capturedAt: v.fallback(v.optional(v.pipe(v.number(), v.finite())), undefined),
-  imageVersion: v.fallback(v.optional(v.pipe(v.number(), v.safeInteger(), v.minValue(1))), undefined),
+  capturedAt: lenient(v.pipe(v.number(), v.finite())),
+  imageVersion: lenient(v.pipe(v.number(), v.safeInteger(), v.minValue(1))),
 })
 
 export type ImageSnapshotRecord = v.InferOutput<typeof recordSchema>

@@ -6,6 +6,7 @@ import { readFileBounded, TooLargeError } from '../../../lib/files/read-bounded.
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
@@ -34,7 +35,7 @@ const storedRecord = v.object({
   projectId: sandboxId,
   appId: sandboxId,
   jobId: v.optional(sandboxId),
-  status: v.fallback(v.optional(v.string()), undefined),
+  status: lenient(v.string()),
   cancel: flag,
   cancelExplicit: flag,
 })

@@ -5,6 +5,7 @@ import * as v from 'valibot'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
 import { digestFile } from '../../../lib/files/digest-file.ts'
 import { type WalkedEntry, walkInside } from '../../../lib/files/walk-inside.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import { logEvent } from '../log.ts'
 import { runtimeDescriptor, runtimeLayout } from './runtime-layout.ts'
 
@@ -46,7 +47,7 @@ async function verifyRuntimeDistribution(target: RuntimeTarget) {
 
 async function readManifest({ folder, platform, arch }: RuntimeTarget) {
   const { displayName, runtimeVersion, protocolVersion } = runtimeDescriptor
-  const passedOn = v.fallback(v.optional(v.string()), undefined)
+  const passedOn = lenient(v.string())
   const schema = v.object({
     formatVersion: v.literal(4),
     sourceKind: v.literal('local-source'),

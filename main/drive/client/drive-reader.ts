@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { BusinessRequest } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import type { AccountClient, AccountServices } from '../../account/index.ts'
 import type { CloudFileCache, LeasedDriveFile } from '../cache/cloud-file-cache.ts'
@@ -14,7 +15,7 @@ export interface DriveReaderDependencies {
   cache: CloudFileCache
 }
 
-const optionalText = v.fallback(v.optional(v.pipe(v.string(), v.nonEmpty())), undefined)
+const optionalText = lenient(v.pipe(v.string(), v.nonEmpty()))
 
 /** Loose, since the model is shown all that the service says of a node. */
 const nodeSchema = v.looseObject({
@@ -28,8 +29,8 @@ const nodeSchema = v.looseObject({
 const pageSchema = v.object({
   items: v.array(nodeSchema),
   next_cursor: optionalText,
-  has_more: v.fallback(v.optional(v.boolean()), undefined),
-  total: v.fallback(v.optional(v.number()), undefined),
+  has_more: lenient(v.boolean()),
+  total: lenient(v.number()),
 })
 
 const ticketSchema = v.object({

@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { LibraryFolder, LibraryItem } from '../../../common/drive/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 
 type AskLibrary = (query: string) => Promise<unknown>
 
@@ -22,7 +23,7 @@ const itemSchema = v.object({
   size_bytes: integer,
   folder_id: folderReference,
   updated_at: v.fallback(v.string(), ''),
-  placement_id: v.fallback(v.optional(integer), undefined),
+  placement_id: lenient(integer),
 })
 
 const foldersSchema = v.object({ folders: v.array(v.unknown()) })

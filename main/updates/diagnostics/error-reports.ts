@@ -4,11 +4,12 @@ import { DesktopError, errorCodeFromMessage } from '../../../common/errors/index
 import type { DiagnosticsStatus, ObservationEvent } from '../../../common/observation.ts'
 import { telemetryIdPattern } from '../../../common/updates/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
+import { lenient } from '../../../lib/pure/lenient.ts'
 import type { DiagnosticsQueue } from './diagnostics-queue.ts'
 
 const mostRecentReports = 20
 
-const detail = v.fallback(v.optional(v.string()), undefined)
+const detail = lenient(v.string())
 const errorReport = v.object({
   id: v.pipe(v.string(), v.regex(telemetryIdPattern)),
   message: v.pipe(v.string(), v.maxLength(longestErrorReportMessage)),

@@ -7,6 +7,7 @@ import { DesktopError } from '../../../../common/errors/index.ts'
 import { TooLargeError } from '../../../../lib/files/read-bounded.ts'
 import { renamePatiently } from '../../../../lib/files/rename-patiently.ts'
 import { newId } from '../../../../lib/pure/clock.ts'
+import { lenient } from '../../../../lib/pure/lenient.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { hasErrorCode } from '../../../../lib/system-error.ts'
 import type { CloudFileCache } from '../../cache/cloud-file-cache.ts'
@@ -23,7 +24,7 @@ const ticketSchema = v.object({
   size_bytes: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
   content_md5: v.nullish(v.pipe(v.string(), v.regex(/^[A-Za-z0-9+/]{22}==$/))),
   download_url: v.optional(v.unknown()),
-  acl_revision: v.fallback(v.optional(v.string()), undefined),
+  acl_revision: lenient(v.string()),
 })
 
 type Ticket = v.InferOutput<typeof ticketSchema>
