@@ -3,6 +3,7 @@ import { plansContract } from '../../../common/plans/index.ts'
 import { aCloudPlan, aPlanRun } from '../../../common/plans/plans.fixture.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { noAnswer, refusal } from '../../account/scripted-service.fixture.ts'
+import { raiseWindowEvent } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { filterPlans, noPlanFilter } from './plan-filter.ts'
 import { aPlansPage, aPlansService, applied, plan } from './plans-page.fixture.ts'
@@ -25,11 +26,17 @@ describe('following the service', () => {
     expect(sent('GET /changes')).toHaveLength(4)
   })
 
-  test('a poll that isn’t answered is the only one, so none fails after the line has come back', async () => {
-    const { open, sent } = aPlansService({ 'GET /changes': () => new Promise(() => {}) })
-    await open()
+  test('a poll on a dead line is the only one, and its late failure says nothing once the line is back', async () => {
+    const line = deferred()
+    const { open, sent } = aPlansService({ 'GET /changes': () => line.promise.then(() => noAnswer) })
+    const page = await open()
     await pass(15_000)
     expect(sent('GET /changes')).toHaveLength(1)
+    raiseWindowEvent('online')
+    await pass()
+    line.resolve()
+    await pass()
+    expect(page.state.connected).toBe(true)
   })
 
   test('the calendar goes on to the next day, unless the user has chosen one', async () => {

@@ -51,7 +51,7 @@ export class PlansStore extends Store<PlansState> {
   /** The message is about a read, so after an outage it is no longer true. */
   private tellsOfRead = false
   private refreshing?: Promise<void>
-  /** Polls that have piled up on a dead line would each tell of it later, when it is no longer so. */
+  /** Polls would pile up on a dead line. */
   private readonly polls = new SingleFlight<void>()
 
   constructor(readonly client: CloudPlansClient) {
@@ -239,9 +239,13 @@ export class PlansStore extends Store<PlansState> {
   private async poll(): Promise<void> {
     if (document.hidden || this.refreshing) return
     this.followToday()
-    const path = `/changes?cursor=${this.state.snapshot.revision}`
-    const changes = await this.client.get(path, pageSchemas.changes).catch(() => undefined)
-    if (!changes) return this.set({ connected: false })
+    const { at, revision } = this.state.snapshot
+    const changes = await this.client.get(`/changes?cursor=${revision}`, pageSchemas.changes).catch(() => undefined)
+    if (!changes) {
+      // Once a later read has succeeded, the line that this poll was lost on is no longer the one in use.
+      if (at === this.state.snapshot.at) this.set({ connected: false })
+      return
+    }
     // A page that began offline has never been told that it may write.
     if (changes.items.length > 0 || !this.state.capabilities) return this.refresh()
     if (!this.state.connected) void this.selected.readQuietly()
