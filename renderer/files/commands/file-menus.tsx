@@ -28,10 +28,10 @@ export function FileMenus({ visible, ...context }: MenuContext & { visible: bool
 
   if (!menu) return null
   const heading = menu.of === 'tab' ? tabName || menu.path : menu.path || '项目目录'
-  return <PointMenu key={`${menu.x} ${menu.y}`} menu={menu} heading={heading} context={context} />
+  return <FileMenu key={`${menu.x} ${menu.y}`} menu={menu} heading={heading} context={context} />
 }
 
-function PointMenu({ menu, heading, context }: { menu: OpenMenu; heading: string; context: MenuContext }) {
+function FileMenu({ menu, heading, context }: { menu: OpenMenu; heading: string; context: MenuContext }) {
   const { commands } = context.files
   const anchor = useMemo(() => ({ getBoundingClientRect: () => new DOMRect(menu.x, menu.y) }), [menu])
   const entries = menu.of === 'tab' ? tabEntries(menu.path, context) : treeEntries(menu.path, context)

@@ -63,6 +63,14 @@ export class EditRecovery extends Store<{ recoveryError: string }> {
     return this.store([])
   }
 
+  storeSoon(): void {
+    const { access, documents } = this.dependencies
+    this.cancelStore?.()
+    this.cancelStore = this.timers.after(quietMs, () =>
+      access.runFileCommand(() => this.store(documents.dirtyTabs), { background: true }),
+    )
+  }
+
   private async restoreTab(path: string, { text, version }: EditRecoveryDocuments[string]): Promise<OpenFileTab> {
     // The edits must show even when their file has gone, or has become one that can't be edited.
     const read = await this.dependencies.access.requestFileAction('read', { path }).catch(() => undefined)
@@ -71,14 +79,6 @@ export class EditRecovery extends Store<{ recoveryError: string }> {
       : { path, name: nameOf(path), kind: 'text' as const, text: '', version, diskStamp: '', editable: true }
     const conflict = file !== read || file.version !== version
     return { ...cleanTab(file, { path, fixed: true, mode: 'edit' }), buffer: text, dirty: true, version, conflict }
-  }
-
-  private storeSoon(): void {
-    const { access, documents } = this.dependencies
-    this.cancelStore?.()
-    this.cancelStore = this.timers.after(quietMs, () =>
-      access.runFileCommand(() => this.store(documents.dirtyTabs), { background: true }),
-    )
   }
 
   private async store(tabs: OpenFileTab[]): Promise<void> {

@@ -23,18 +23,21 @@ test('text typed during a save stays unsaved, and the own save is no foreign cha
 })
 
 test.each([
-  ['closing', true],
-  ['leaving', false],
-])('%s that is cancelled during its save keeps what is typed afterwards', async (_case, closes) => {
+  ['closing', true, '一'],
+  ['leaving', true, '一'],
+  ['leaving', false, '原稿'],
+])('%s (with a save: %s) that is cancelled before its end keeps what is typed next', async (way, save, onDisk) => {
   const { folder, editing, leave, tab } = await anOpenFile({ typed: '一' })
-  if (closes) editing.closeTab('a')
+  if (way === 'closing') editing.closeTab('a')
   else void leave()
-  const ending = closes ? editing.finishClose('a', { save: true }) : editing.finishLeave({ save: true })
+  const ending = way === 'closing' ? editing.finishClose('a', { save }) : editing.finishLeave({ save })
   await Promise.resolve()
   editing.closeDialog()
   editing.edit('a', '一二')
   await ending
-  expect([folder.textOf('a'), tab()]).toMatchObject(['一', { buffer: '一二', dirty: true }])
+  await pass(250)
+  expect([folder.textOf('a'), tab()]).toMatchObject([onDisk, { buffer: '一二', dirty: true }])
+  expect(folder.recovery).toMatchObject({ a: { text: '一二' } })
 })
 
 test('the shortcut saves under Caps Lock too', async () => {

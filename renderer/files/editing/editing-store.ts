@@ -115,8 +115,9 @@ export class EditingStore extends Store<{ dialog: EditDialog | null }> {
   async finishLeave({ save }: { save: boolean }): Promise<void> {
     const { pendingLeave } = this
     if (save) for (const { path } of this.documents.dirtyTabs) await this.saveTab(path)
-    if (this.pendingLeave !== pendingLeave) return
-    await this.dependencies.recovery.clear()
+    const { recovery } = this.dependencies
+    await recovery.clear()
+    if (this.pendingLeave !== pendingLeave) return recovery.storeSoon()
     for (const { path, text } of this.documents.dirtyTabs) {
       // Without a stamp the next check reads the file again, which may have changed under the edits.
       this.documents.changeTab(path, { buffer: text, dirty: false, conflict: false, diskStamp: '' })
