@@ -29,6 +29,8 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
     if (file.size > attachmentLimits.fileBytes) return this.refuse('附件最多 20 MiB')
     const input = await readAttachment(file).catch(messageOf)
     if (typeof input === 'string') return this.refuse(input)
+    // Reading takes a while, in which another request may have begun.
+    await this.workbench.idle()
     return this.workbench.execute({ kind: 'attachment', sessionId, input })
   }
 

@@ -64,7 +64,7 @@ function Composer({ page, onFollow }: { page: WorkspaceStore; onFollow: () => vo
         }
         onStop={() => workbench.execute({ kind: 'stop', sessionId })}
         onFollow={onFollow}
-        onEarlySend={() => workbench.sendOnceOpen()}
+        onEarlySend={() => !uploading && workbench.sendOnceOpen()}
       />
     </>
   )

@@ -177,6 +177,20 @@ test('a screenshot that is pasted while the first message is being sent waits fo
   expect(fake.askedKind('vrd:workbench', 'attachment')).toMatchObject([{ sessionId: 'thread' }])
 })
 
+test('a screenshot that is pasted behind a message for a new session isn’t lost while that opens', async () => {
+  const { manager, fake, page, workbench } = await aWorkspace()
+  const arrive = manager.delay('sessionNew')
+  const opening = page.moves.open('p1', { newTopic: true })
+  await pass()
+  workbench.edit('你好')
+  workbench.sendOnceOpen()
+  const added = page.attachments.add([new File(['png'], 'gel.png')])
+  arrive()
+  await Promise.all([opening, added])
+  expect(manager.sent).toEqual(['你好'])
+  expect(fake.askedKind('vrd:workbench', 'attachment')).toMatchObject([{ sessionId: 'thread' }])
+})
+
 describe('a typed answer', () => {
   const first = { sessionId: 's1', approvalId: 1 }
   const second = { sessionId: 's1', approvalId: 2 }

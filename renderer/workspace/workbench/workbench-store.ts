@@ -173,14 +173,14 @@ export class WorkbenchStore extends Store<WorkbenchState> {
     }
   }
 
-  /** Resolves once no `execute` runs. */
+  /** Resolves once no `execute` runs and no new session is being opened. */
   async idle(): Promise<void> {
-    const { promise, resolve } = deferred()
-    const settle = () => !this.state.busy && resolve()
-    const unsubscribe = this.subscribe(settle)
-    settle()
-    await promise
-    unsubscribe()
+    while (this.state.busy || this.state.opening) {
+      const { promise, resolve } = deferred()
+      const unsubscribe = this.subscribe(resolve)
+      await promise
+      unsubscribe()
+    }
   }
 
   /** For answers to the agent, which must get through while a message is being sent. Rejects with the words to show. */
