@@ -6,15 +6,20 @@ import { renamePatiently } from './rename-patiently.ts'
 interface Replacement {
   /** Names the temporary sibling, which must never be a file that the user has in that folder. */
   prefix: string
+  /** Without it the file is for this user alone. */
+  mode?: number
   write(file: FileHandle): Promise<void>
   /** The last chance to leave the file as it was. */
-  check(): void
+  check?(): void
 }
 
 /** Replaces the file that the user chose in one step, and only by content that is whole. */
-export async function replaceChosenFile(path: string, { prefix, write, check }: Replacement): Promise<void> {
+export async function replaceChosenFile(
+  path: string,
+  { prefix, mode = 0o600, write, check }: Replacement,
+): Promise<void> {
   const temporary = join(dirname(path), prefix + newId())
-  const file = await open(temporary, 'wx', 0o600)
+  const file = await open(temporary, 'wx', mode)
   try {
     try {
       await write(file)
@@ -22,7 +27,7 @@ export async function replaceChosenFile(path: string, { prefix, write, check }: 
     } finally {
       await file.close()
     }
-    check()
+    check?.()
     await renamePatiently(temporary, path)
   } finally {
     await rm(temporary, { force: true })

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { link, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
@@ -18,6 +18,19 @@ test('the menu saves the image under a safe name, and refuses bytes of another t
   expect(await readFile(path, 'utf8')).toBe('GIF89a')
   const mislabelled = { ...request, dataURL: request.dataURL.replace('gif', 'png') }
   await expect(showImageMenu(core, mislabelled)).rejects.toThrow('图像内容不可用。')
+})
+
+test('a picture that was there before is replaced whole, not written over', async () => {
+  const core = await aRunningCore()
+  const folder = await temporaryFolder()
+  const [path, sameFile] = [join(folder, 'saved.gif'), join(folder, 'same.gif')]
+  await writeFile(path, 'old')
+  await link(path, sameFile)
+  core.shell.dialogs.saveDialogs.answer(path)
+  const shown = showImageMenu(core, request)
+  core.shell.popups[0]?.choose('另存为…')
+  await shown
+  expect([await readFile(path, 'utf8'), await readFile(sameFile, 'utf8')]).toEqual(['GIF89a', 'old'])
 })
 
 test('an image is copied only from the visible page', async () => {

@@ -1,6 +1,6 @@
-import { writeFile } from 'node:fs/promises'
 import * as v from 'valibot'
 import { DesktopError, invalidInput } from '../../common/errors/index.ts'
+import { replaceChosenFile } from '../../lib/files/replace-chosen-file.ts'
 import type { Point, Shell } from '../../shell/index.ts'
 import type { DesktopCore } from '../core/index.ts'
 import { parseImageMenuRequest } from './image-menu-request.ts'
@@ -20,7 +20,8 @@ export async function showImageMenu({ shell, mainWindow }: ImageMenuDependencies
   async function save() {
     const filters = [{ name: '图像', extensions: [extension] }]
     const path = await shell.dialogs.showSaveDialog({ title: '图像另存为', defaultPath: fileName, filters })
-    if (path) await writeFile(path, bytes)
+    if (!path) return
+    await replaceChosenFile(path, { prefix: '.vrd-image-', mode: 0o666, write: file => file.writeFile(bytes) })
   }
 
   let chosen: (() => Promise<void>) | undefined

@@ -1,6 +1,6 @@
-import { writeFile } from 'node:fs/promises'
 import { zoomRange } from '../../../common/browser/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { replaceChosenFile } from '../../../lib/files/replace-chosen-file.ts'
 import type { Guest } from '../../../shell/index.ts'
 import type { AccountBrowser } from '../account-browser.ts'
 import { ownerMismatch, requireAddress } from '../browser-errors.ts'
@@ -106,5 +106,5 @@ async function pdf(browser: AccountBrowser, tab: BrowserTab): Promise<void> {
   check()
   const bytes = await guest.printToPdf()
   check()
-  await writeFile(path, bytes)
+  await replaceChosenFile(path, { prefix: '.vrd-page-', mode: 0o666, write: file => file.writeFile(bytes) })
 }

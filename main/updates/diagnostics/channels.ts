@@ -41,7 +41,7 @@ export function registerDiagnosticsChannels({
     })
     if (!path) return null
     const text = JSON.stringify(await queue.exportCurrent(), null, 2)
-    await replaceChosenFile(path, { prefix: '.vrd-diagnostics-', write: file => file.writeFile(text), check: () => {} })
+    await replaceChosenFile(path, { prefix: '.vrd-diagnostics-', write: file => file.writeFile(text) })
     return true as const
   })
 }
