@@ -23,8 +23,12 @@ interface Skill {
   script: Script
 }
 
-/** As the application refers to it, or by its name, which in Chinese nothing parts from a verb before it. */
-const namedTable = /本地文件引用："[^"]+\.[ct]sv"|(?:(?![里中的并再和])[\p{L}\d_./-])+\.[ct]sv/u.source
+const nameLetter = /(?![里中的并再和])[\p{L}\d_./-]/u.source
+/**
+ * As the application refers to it, or by its name, which in Chinese nothing parts from a verb before it. Looking for a
+ * name from every letter of a pasted sequence on would hold up all services for many seconds.
+ */
+const namedTable = `本地文件引用："[^"]+\\.[ct]sv"|(?<!${nameLetter})(?:${nameLetter})+\\.[ct]sv`
 
 export const suggestedTask = '分析项目里的表格，画一张图并写成报告'
 

@@ -35,6 +35,10 @@ test.each([
   expect(firstAnswerTo(task)).not.toBe(introduction)
 })
 
+test('a long sequence in the task does not hold up the services', () => {
+  expect(firstAnswerTo(`分析 ${'acgt'.repeat(25_000)}`)).toBe(introduction)
+})
+
 test('a report is written although several tables are attached', () => {
   const tables = ['a.csv', 'b.tsv'].map(name => `用户附件 "${name}"，本地只读输入副本路径："/copies/${name}"`)
   expect(firstAnswerTo(['分析', ...tables].join('\n'))).not.toBe(introduction)
