@@ -2,6 +2,7 @@
 
 import type { GuestHelper } from '../../wire/guest-helper.ts'
 import { onQuitKey, stopBrowserShortcuts } from '../browser-shortcuts.ts'
+import { keepListening } from './keep-listening.ts'
 import { Matches } from './matches.ts'
 import { report } from './report.ts'
 import { stayOnTheWeb } from './stay-on-the-web.ts'
@@ -12,14 +13,16 @@ const matches = new Matches()
 
 export default {
   start(shortcuts) {
-    reportInput()
-    reportPrinting()
-    takeShortcuts(shortcuts)
-    takeContextMenu()
+    keepListening(() => {
+      reportInput()
+      reportPrinting()
+      takeShortcuts(shortcuts)
+      takeContextMenu()
+      // They would act on the window: F5 in a guest reloads the application.
+      stopBrowserShortcuts()
+      onQuitKey(() => report({ kind: 'quit-key' }))
+    })
     stayOnTheWeb()
-    // They would act on the window: F5 in a guest reloads the application.
-    stopBrowserShortcuts()
-    onQuitKey(() => report({ kind: 'quit-key' }))
     if (window === top) watchDocument()
   },
 

@@ -118,6 +118,25 @@ describe('keyboard and mouse', () => {
     expect(windowEvents).toEqual([])
   })
 
+  test.each([
+    ['a page', 'document'],
+    ['a frame', 'frames[0].document'],
+  ])('%s that is written anew keeps its keys from the window, too', async (_, page) => {
+    const guest = await guests.open(web.page(`<iframe ${fill}></iframe>`), { shortcuts: [{ key: 'l' }] })
+    const written = JSON.stringify(`<textarea ${fill} oninput="top.document.title = value"></textarea>`)
+    await guest.evaluate(`{ const page = ${page}; page.open(); page.write(${written}); page.close() }`)
+    await guests.show(guest)
+    await clickInto(guest)
+    const pressed = nextEvent(guest.events, 'shortcut')
+    const windowEvents = recordEvents(running.window.events, 'navigation', 'close')
+
+    await running.pressKeys('ctrl+l', 'F5', 'x')
+
+    await pressed
+    await eventually(async () => expect(await guest.evaluate('document.title')).toBe('x'))
+    expect(windowEvents).toEqual([])
+  })
+
   test('a guest takes no input while a dialog stands over the window', async () => {
     const guest = await shownField()
     const closing = new AbortController()
