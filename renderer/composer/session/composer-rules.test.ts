@@ -28,6 +28,7 @@ test.each<[string, Partial<WorkbenchView>, string, object]>([
     '',
     { isPermissionDeferred: true },
   ],
+  ['the first turn on its way', { state: aConversation({ status: 'starting' }) }, '', { isPermissionDeferred: false }],
 ])('the composer with %s', (_, fields, text, facts) => {
   expect(readComposer(aWorkbenchView(fields), text, false)).toMatchObject(facts)
 })

@@ -49,7 +49,11 @@ export function readComposer(view: ComposerView, text: string, locked: boolean) 
     mode: modeOf(active, hasMessage, queue.editingId !== undefined),
     offersSteer: active && !queue.editingId,
     canSteer: canSend && !waitingHitl && !waitingApproval && state?.status === 'running',
-    isPermissionDeferred: active && (state?.effectivePermission === 'workspace') !== (queue.permission === 'workspace'),
+    // A turn that is still starting has yet to take its permission.
+    isPermissionDeferred:
+      active &&
+      state?.status !== 'starting' &&
+      (state?.effectivePermission === 'workspace') !== (queue.permission === 'workspace'),
     modelLockReason: findModelLockReason(view, active || waitingHitl || waitingApproval),
     executionLabel: quotaError ? '已暂停' : usualLabel,
     placeholder: waitingHitl ? '等待答复，可继续输入并加入队列…' : usualPlaceholder,
