@@ -107,6 +107,8 @@ test('with the keyboard alone a file is edited against another program’s chang
   await page.keyboard.press('Enter')
 
   await pressByKeyboard(row(journey, 'weights.csv'))
+  await journey.control('button', '编辑').waitFor()
+  await row(journey, 'weights.csv').and(page.locator(':focus')).waitFor()
   await use('编辑')
   await tabTo(journey.control('textbox', '文件编辑器'))
   await page.keyboard.press('Control+a')

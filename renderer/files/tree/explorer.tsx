@@ -23,11 +23,20 @@ export function Explorer({ files, name, root, fit, visible, onToggle, onClose, c
   const checkboxId = `hidden-files-${access.projectId}`
   const toggle = useRef<HTMLButtonElement>(null)
   const content = useRef<HTMLDivElement>(null)
+  const displaced = useRef<HTMLElement>(null)
 
   useLayoutEffect(() => {
-    if (!collapsed) return
-    commands.closeMenu('tree')
-    if (content.current?.contains(document.activeElement)) toggle.current?.focus()
+    const { activeElement: focused, body } = document
+    if (collapsed) {
+      commands.closeMenu('tree')
+      if (!(focused instanceof HTMLElement && content.current?.contains(focused))) return
+      displaced.current = focused
+      toggle.current?.focus()
+    } else {
+      // The first document folds the tree for a moment, until the workbench has grown. The toggle is a new one then.
+      if (focused === body) displaced.current?.focus({ preventScroll: true })
+      displaced.current = null
+    }
   }, [collapsed, commands])
 
   const label = onClose ? '收起文件区' : collapsed ? '展开文件目录' : '收起文件目录'
