@@ -1,4 +1,4 @@
-import { type ChangeEvent, type ComponentProps, useState, type WheelEvent } from 'react'
+import { type ChangeEvent, type ComponentProps, type ReactNode, useState, type WheelEvent } from 'react'
 import { Icon } from '../display/icon.tsx'
 import { useSharedRef } from '../use-shared-ref.ts'
 import { CloseButton } from './button.tsx'
@@ -26,9 +26,11 @@ interface SearchInputProps extends Omit<ComponentProps<'input'>, 'onChange'> {
   /** Hears of a word when it is complete: the letters that an input method composes it of are no search. */
   onChange?: (event: { target: HTMLInputElement }) => void
   onClear?: () => void
+  /** Stands behind the text. */
+  children?: ReactNode
 }
 
-export function SearchInput({ onChange, onClear, className, ref, ...attributes }: SearchInputProps) {
+export function SearchInput({ onChange, onClear, className, ref, children, ...attributes }: SearchInputProps) {
   const input = useSharedRef(ref)
   const [composing, setComposing] = useState<string>()
   const value = composing ?? attributes.value
@@ -62,6 +64,7 @@ export function SearchInput({ onChange, onClear, className, ref, ...attributes }
       {onClear && String(value ?? '') !== '' && (
         <CloseButton label="清除搜索" iconSize={14} disabled={attributes.disabled} onClick={clear} />
       )}
+      {children}
     </div>
   )
 }

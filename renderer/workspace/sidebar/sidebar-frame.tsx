@@ -1,6 +1,6 @@
 import type { KeyboardEvent, ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import { CloseButton, Icon, Input, isComposing, RowButton } from '../../ui/index.ts'
+import { CloseButton, Icon, isComposing, RowButton, SearchInput } from '../../ui/index.ts'
 import './sidebar.css'
 
 /** Draws a sidebar into the rail's slot. */
@@ -31,20 +31,19 @@ export function ProjectSearchBox({ label, placeholder, value, closeLabel, onChan
   }
 
   return (
-    <div data-slot="search-input" className="vrd-project-search">
-      <Icon name="Search" size={14} />
-      <Input
-        autoFocus
-        variant="embedded"
-        aria-label={label}
-        placeholder={placeholder}
-        maxLength={200}
-        value={value}
-        onChange={event => onChange(event.target.value)}
-        onKeyDown={closeOnEscape}
-      />
+    <SearchInput
+      autoFocus
+      type="text"
+      className="vrd-project-search"
+      aria-label={label}
+      placeholder={placeholder}
+      maxLength={200}
+      value={value}
+      onChange={event => onChange(event.target.value)}
+      onKeyDown={closeOnEscape}
+    >
       <CloseButton label={closeLabel} title="关闭搜索" iconSize={14} onClick={onClose} />
-    </div>
+    </SearchInput>
   )
 }
 
