@@ -127,13 +127,13 @@ describe('keyboard and mouse', () => {
     await guest.evaluate(`{ const page = ${page}; page.open(); page.write(${written}); page.close() }`)
     await guests.show(guest)
     await clickInto(guest)
-    const pressed = nextEvent(guest.events, 'shortcut')
+    const shortcuts = recordEvents(guest.events, 'shortcut')
     const windowEvents = recordEvents(running.window.events, 'navigation', 'close')
 
     await running.pressKeys('ctrl+l', 'F5', 'x')
 
-    await pressed
     await eventually(async () => expect(await guest.evaluate('document.title')).toBe('x'))
+    expect(shortcuts).toEqual(['shortcut'])
     expect(windowEvents).toEqual([])
   })
 
