@@ -70,6 +70,12 @@ describe('a dialog', () => {
     expect(await page.locator('dialog:modal').count()).toBe(1)
   })
 
+  test('stays when its opener is double-clicked', async () => {
+    const { page, button } = await aGallery()
+    await button('编辑项目').dblclick()
+    expect(await page.locator('dialog:modal').count()).toBe(1)
+  })
+
   test('lets Escape close one layer at a time, and its menu be used', async () => {
     const { page, button } = await aGallery()
     const dialog = page.getByRole('dialog', { name: '编辑项目' })

@@ -56,7 +56,11 @@ export function ModalLayer(props: ModalLayerProps) {
       onPointerDown={event => {
         pressedBackdrop.current = event.target === event.currentTarget
       }}
-      onClick={event => pressedBackdrop.current && event.target === event.currentTarget && onBackdropClick?.()}
+      onClick={event => {
+        // Of a double click on the opener, the second one falls on the backdrop.
+        const isMeant = pressedBackdrop.current && event.detail < 2
+        if (isMeant && event.target === event.currentTarget) onBackdropClick?.()
+      }}
       {...attributes}
     >
       <span hidden ref={showEnclosingDialog} />
