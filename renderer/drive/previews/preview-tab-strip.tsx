@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useStore, useWheelToHorizontalScroll } from '../../base/index.ts'
 import { CloseButton, Icon } from '../../ui/index.ts'
 import { NodeIcon } from '../nodes/node-icon.tsx'
@@ -32,7 +33,7 @@ export function PreviewTabStrip({ previews }: { previews: PreviewTabsStore }) {
               onClick={() => previews.open(node)}
             >
               <NodeIcon node={node} />
-              <span className="vrd-file-tab-name">{node.name}</span>
+              <span className="vrd-file-tab-name">{withoutDirectionMarks(node.name)}</span>
               {loading && <Icon name="LoaderCircle" size={14} spin role="status" aria-label="加载中" />}
             </button>
             <CloseButton label={`关闭 ${node.name}`} iconSize={14} onClick={() => previews.close(node.id)} />

@@ -1,4 +1,5 @@
 import type { CloudTransferControl, CloudTransferSummary } from '../../../common/drive/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, type ButtonProps, Icon, Notice } from '../../ui/index.ts'
 import { taskMarks } from './phase-marks.ts'
@@ -19,7 +20,7 @@ export function TaskDetail({ store, task }: TaskProps) {
     <section className="vrd-pane vrd-transfer-task">
       <header>
         <div>
-          <h3 title={task.name}>{task.name}</h3>
+          <h3 title={task.name}>{withoutDirectionMarks(task.name)}</h3>
           <small>保存至 · {task.destinationName || '云盘'}</small>
         </div>
         <span className="vrd-badge" data-tone={taskMarks[task.phase].tone} role="status">

@@ -3,6 +3,7 @@ import {
   type CloudTransferSummary,
   transferItemsPageSize,
 } from '../../../common/drive/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, Checkbox, Icon, Label } from '../../ui/index.ts'
 import { NodeIcon } from '../nodes/node-icon.tsx'
@@ -75,7 +76,7 @@ function ItemRow({ store, task, item }: ItemsProps & { item: CloudTransferItem }
     <li>
       <NodeIcon node={{ name, kind: kind === 'folder' ? 'folder' : 'file' }} />
       <span className="vrd-transfer-path" title={path}>
-        <bdi>{path}</bdi>
+        <bdi>{withoutDirectionMarks(path)}</bdi>
       </span>
       <small className="vrd-transfer-size">
         {kind === 'file' && <span title={hint}>{formatBinaryBytes(size)}</span>}

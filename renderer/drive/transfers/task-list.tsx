@@ -1,4 +1,5 @@
 import { transferTasksPageSize } from '../../../common/drive/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useStore } from '../../base/index.ts'
 import { Icon, RowButton } from '../../ui/index.ts'
 import { Pager } from './pager.tsx'
@@ -23,7 +24,7 @@ export function TaskList({ store }: { store: TransferTasksStore }) {
             aria-pressed={id === taskId}
             onClick={() => store.select(id)}
           >
-            <span title={name}>{name}</span>
+            <span title={name}>{withoutDirectionMarks(name)}</span>
             <small>{`${transferTaskStateLabels[phase]} · ${done.toLocaleString()} / ${total.toLocaleString()}`}</small>
           </RowButton>
         ))}

@@ -1,5 +1,6 @@
 import { type ComponentProps, type CSSProperties, memo, useEffect, useMemo, useState } from 'react'
 import type { DriveNode } from '../../../common/drive/index.ts'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { classNames, Icon } from '../../ui/index.ts'
 import { type ListingState, selectPath } from '../listing/listing-store.ts'
@@ -120,7 +121,7 @@ function TreeRow({ node, expanded, ...button }: { node: DriveNode; expanded?: bo
       <span className="vrd-row-mark">
         <NodeIcon node={node} expanded={expanded} />
       </span>
-      <span className="vrd-row-text">{node.name}</span>
+      <span className="vrd-row-text">{withoutDirectionMarks(node.name)}</span>
     </button>
   )
 }

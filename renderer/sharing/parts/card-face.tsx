@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { Icon } from '../../ui/index.ts'
 import './parts.css'
 
@@ -8,7 +9,7 @@ export function CardFace({ title, children }: { title: string; children: ReactNo
     <>
       <Icon name="Share2" tone="brand" />
       <span>
-        <b>{title}</b>
+        <b>{withoutDirectionMarks(title)}</b>
         {children}
       </span>
     </>

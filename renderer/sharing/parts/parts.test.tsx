@@ -1,5 +1,6 @@
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, test } from 'vitest'
+import { CardFace } from './card-face.tsx'
 import { buildFileTree, type TreeNode } from './file-tree.ts'
 import { ShareImageThumb } from './share-image-thumb.tsx'
 import { ShareText } from './share-text.tsx'
@@ -28,5 +29,7 @@ test('nothing in a shared text or picture leads anywhere, is fetched or runs', (
 })
 
 test("a file's name can't hide its extension by turning the writing direction", () => {
-  expect(buildFileTree([{ path: 'a\u202efdp.exe', kind: 'file' }])[0]?.name).toBe('a_fdp.exe')
+  const name = 'a\u202efdp.exe'
+  expect(buildFileTree([{ path: name, kind: 'file' }])[0]?.name).toBe('a_fdp.exe')
+  expect(renderToStaticMarkup(<CardFace title={name}>分享内容</CardFace>)).toContain('<b>a_fdp.exe</b>')
 })
