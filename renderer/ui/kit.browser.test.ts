@@ -70,10 +70,11 @@ describe('a dialog', () => {
     expect(await page.locator('dialog:modal').count()).toBe(1)
   })
 
-  test('stays when its opener is double-clicked', async () => {
+  test('stays when its opener is double-clicked, and has no text selected', async () => {
     const { page, button } = await aGallery()
     await button('编辑项目').dblclick()
     expect(await page.locator('dialog:modal').count()).toBe(1)
+    expect(await page.evaluate(() => String(getSelection()))).toBe('')
   })
 
   test('lets Escape close one layer at a time, and its menu be used', async () => {

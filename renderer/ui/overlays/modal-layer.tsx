@@ -56,6 +56,10 @@ export function ModalLayer(props: ModalLayerProps) {
       onPointerDown={event => {
         pressedBackdrop.current = event.target === event.currentTarget
       }}
+      onMouseDown={event => {
+        // It would select the nearest text.
+        if (event.detail > 1 && event.target === event.currentTarget) event.preventDefault()
+      }}
       onClick={event => {
         // Of a double click on the opener, the second one falls on the backdrop.
         const isMeant = pressedBackdrop.current && event.detail < 2
