@@ -1,6 +1,7 @@
 import { type NodeViewProps, NodeViewWrapper } from '@tiptap/react'
 import { GripVertical } from 'lucide-react'
 import { KiB } from '../../../../lib/pure/sizes.ts'
+import { withoutDirectionMarks } from '../../../../lib/pure/text/without-direction-marks.ts'
 import { useMessages } from '../../../i18n/index.ts'
 import { Icon } from '../../../ui/index.ts'
 import type { DraftAttachment } from '../attachments/draft-attachment.ts'
@@ -26,7 +27,7 @@ export function DraftAttachmentView({ node, selected, extension }: NodeViewProps
       {attachment?.kind === 'file' && (
         <>
           <Icon name="File" />
-          <span title={attachment.file.name}>{attachment.file.name}</span>
+          <span title={attachment.file.name}>{withoutDirectionMarks(attachment.file.name)}</span>
           <small>{(attachment.file.size / KiB).toFixed(1)} KiB</small>
         </>
       )}
