@@ -2,7 +2,8 @@
 
 export const historyFile = 'thread_history_1.sqlite'
 export const stateFile = 'state_5.sqlite'
-export const schemaVersion = 1
+/** A store of an earlier version gets what it lacks. */
+export const schemaVersion = 2
 
 export const schema = `
 CREATE TABLE IF NOT EXISTS state.projects (
@@ -36,6 +37,8 @@ CREATE TABLE IF NOT EXISTS state.threads (
   updated_at_ms INTEGER NOT NULL
 );
 CREATE INDEX IF NOT EXISTS state.threads_by_parent ON threads (parent_thread_id, updated_at_ms, id);
+CREATE INDEX IF NOT EXISTS state.threads_by_project
+  ON threads (project_id, parent_thread_id, archived, updated_at_ms, id);
 
 CREATE TABLE IF NOT EXISTS state.thread_dynamic_tools (
   thread_id TEXT NOT NULL,

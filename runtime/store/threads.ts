@@ -61,9 +61,10 @@ const selectThreads = `
     created_at_ms AS createdAtMs, updated_at_ms AS updatedAtMs
   FROM threads`
 
-const listThreads = `${selectThreads}
+/** One query for both would use no index of the project's. */
+const listThreads = (isOfProject: boolean) => `${selectThreads}
   WHERE parent_thread_id IS :ancestorThreadId AND archived = :archived AND (updated_at_ms, id) < (:beforeMs, :beforeId)
-    AND (:projectId IS NULL OR project_id = :projectId)
+    AND ${isOfProject ? 'project_id = :projectId' : ':projectId IS NULL'}
     AND (:cwd IS NULL OR cwd = :cwd)
     AND (:search IS NULL OR instr(lower(name), lower(:search)) OR EXISTS (
       SELECT 1 FROM thread_items
@@ -119,10 +120,11 @@ export class Threads {
   list(request: CheckedParams<'thread/list'>): Page<StoredThread> {
     const size = pageSizeOf(request)
     const [time = '', beforeId = ''] = request.cursor?.split('/') ?? []
-    const rows = this.database.all<ThreadRow>(listThreads, {
+    const projectId = request.projectId ?? null
+    const rows = this.database.all<ThreadRow>(listThreads(projectId !== null), {
       ancestorThreadId: request.ancestorThreadId ?? null,
       archived: Number(request.archived ?? false),
-      projectId: request.projectId ?? null,
+      projectId,
       cwd: request.cwd ?? null,
       search: request.searchTerm || null,
       beforeMs: request.cursor ? positionOf(time) : Number.MAX_SAFE_INTEGER,

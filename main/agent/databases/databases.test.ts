@@ -130,6 +130,8 @@ test('names, projects and archive flags are read for many threads at once', asyn
     },
   ])
   expect((await readThreadArchiveStates(home, ids)).get(archived.id)).toEqual({ archived: true, projectId: null })
+  await client.request('thread/unarchive', { threadId: archived.id })
+  expect((await readThreadArchiveStates(home, ids)).get(archived.id)).toEqual({ archived: false, projectId: null })
   expect(await readThreadCatalog(folder, ids)).toBeUndefined()
   expect((await readThreadArchiveStates(folder, ids)).size).toBe(0)
 })

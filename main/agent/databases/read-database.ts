@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import type { DatabaseSyncInstance, StatementSyncInstance } from '@photostructure/sqlite'
 
@@ -7,11 +8,14 @@ export const historyDatabase = 'thread_history_1.sqlite'
 /** Values are always bound: a thread's id may come from another device. */
 export type Query = (sql: string, ...values: string[]) => Record<string, unknown>[]
 
+/** Takes the version that it reads: two readings of the same version find the same. */
+type Read<T> = (query: Query, version: string) => T | Promise<T>
+
 /** A runtime locks readers out only briefly, as when it opens or closes a database. The wait holds the main thread. */
 const busyTimeoutMs = 1000
 
 /** Reads one consistent state of a database that belongs to the runtime. */
-export async function readDatabase<T>(path: string, read: (query: Query) => T | Promise<T>): Promise<T> {
+export async function readDatabase<T>(path: string, read: Read<T>): Promise<T> {
   const connection = (await takeIdle(path)) ?? (await Connection.open(path))
   try {
     const result = await connection.readOnce(read)
@@ -49,6 +53,7 @@ async function identityOf(path: string): Promise<string> {
 }
 
 class Connection {
+  private readonly id = randomUUID()
   private readonly statements = new Map<string, StatementSyncInstance>()
 
   private constructor(
@@ -63,10 +68,13 @@ class Connection {
     return new Connection(database, await identityOf(path))
   }
 
-  async readOnce<T>(read: (query: Query) => T | Promise<T>): Promise<T> {
+  async readOnce<T>(read: Read<T>): Promise<T> {
+    const query: Query = (sql, ...values) => this.prepare(sql).all(...values)
     this.database.exec('BEGIN')
     try {
-      return await read((sql, ...values) => this.prepare(sql).all(...values))
+      // SQLite counts the writes of others, for each connection from another start.
+      const [writes] = query('PRAGMA data_version')
+      return await read(query, `${this.id} ${writes?.data_version}`)
     } finally {
       if (this.database.isTransaction) this.database.exec('ROLLBACK')
     }

@@ -3,7 +3,8 @@ import { setImmediate } from 'node:timers/promises'
 import * as v from 'valibot'
 import { isDraftSessionId } from '../../../common/workbench/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
-import { readDatabase, stateDatabase } from './read-database.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
+import { type Query, readDatabase, stateDatabase } from './read-database.ts'
 
 export interface ThreadArchiveState {
   archived: boolean
@@ -45,13 +46,25 @@ const catalogRow = v.object({
   metadata: text,
 })
 
+type ArchiveStates = ReadonlyMap<string, ThreadArchiveState>
+
+/** They are asked for before each of the window's requests, between which mostly nothing has happened to them. */
+const knownStates = new Map<string, ArchiveStates>()
+const maxKnownStates = 4
+
 /** What can't be read is absent. */
-export async function readThreadArchiveStates(
-  home: string,
-  ids: readonly string[],
-): Promise<Map<string, ThreadArchiveState>> {
+export async function readThreadArchiveStates(home: string, ids: readonly string[]): Promise<ArchiveStates> {
   const threadIds = ids.filter(id => !isDraftSessionId(id))
-  const rows = await readThreads(home, archiveQuery, threadIds).catch((): unknown[] => [])
+  if (threadIds.length === 0) return new Map()
+  return readDatabase(join(home, stateDatabase), async (query, version) => {
+    const key = [version, ...threadIds].join()
+    const states = knownStates.get(key) ?? archiveStatesOf(await readThreads(query, archiveQuery, threadIds))
+    keepNewest(knownStates, key, states, maxKnownStates)
+    return states
+  }).catch(() => new Map())
+}
+
+function archiveStatesOf(rows: unknown[]): ArchiveStates {
   const valid = rows.filter(row => v.is(archiveRow, row))
   return new Map(valid.map(row => [row.id, { archived: row.archived === 1, projectId: row.project_id }]))
 }
@@ -61,9 +74,10 @@ export async function readThreadCatalog(
   home: string,
   ids: readonly string[],
 ): Promise<Map<string, ThreadCatalogEntry> | undefined> {
+  if (ids.length === 0) return new Map()
   try {
-    const entries = (await readThreads(home, catalogQuery, ids)).map(catalogEntryOf)
-    return new Map(entries.map(entry => [entry.id, entry]))
+    const rows = await readDatabase(join(home, stateDatabase), query => readThreads(query, catalogQuery, ids))
+    return new Map(rows.map(catalogEntryOf).map(entry => [entry.id, entry]))
   } catch {
     return undefined
   }
@@ -81,17 +95,14 @@ function catalogEntryOf(stored: unknown): ThreadCatalogEntry {
   }
 }
 
-async function readThreads(home: string, sql: string, ids: readonly string[]): Promise<unknown[]> {
-  if (ids.length === 0) return []
+async function readThreads(query: Query, sql: string, ids: readonly string[]): Promise<unknown[]> {
   // In order, so that each turn reads other pages of the file.
   const sorted = [...new Set(ids)].sort()
-  return readDatabase(join(home, stateDatabase), async query => {
-    const rows: unknown[] = []
-    for (let start = 0; start < sorted.length; start += idsAtOnce) {
-      if (start > 0) await setImmediate()
-      const [result] = query(sql, JSON.stringify(sorted.slice(start, start + idsAtOnce)))
-      rows.push(...JSON.parse(String(result?.rows)))
-    }
-    return rows
-  })
+  const rows: unknown[] = []
+  for (let start = 0; start < sorted.length; start += idsAtOnce) {
+    if (start > 0) await setImmediate()
+    const [result] = query(sql, JSON.stringify(sorted.slice(start, start + idsAtOnce)))
+    rows.push(...JSON.parse(String(result?.rows)))
+  }
+  return rows
 }
