@@ -1,5 +1,5 @@
-import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { images } from './images.ts'
@@ -7,9 +7,11 @@ import { images } from './images.ts'
 const size = { width: 2, height: 1 }
 
 test('a picture is read with blue first and its colours multiplied by the alpha', async () => {
-  const path = join(await temporaryFolder(), 'picture.svg')
-  const shape = '<rect width="2" height="1" fill="#ff0000" opacity="0.4"/>'
-  await writeFile(path, `<svg xmlns="http://www.w3.org/2000/svg" width="2" height="1">${shape}</svg>`)
+  const path = join(await temporaryFolder(), 'picture.png')
+  const background = { r: 255, g: 0, b: 0, alpha: 0.4 }
+  await sharp({ create: { width: 30, height: 20, channels: 4, background } })
+    .png()
+    .toFile(path)
   expect(await images.load(path, size)).toEqual({
     width: 2,
     height: 1,

@@ -1,26 +1,40 @@
-import type { Sharp } from 'sharp'
+import { readFile } from 'node:fs/promises'
+import { PNG } from 'pngjs'
 import type { Size } from '../interface/geometry.ts'
 import type { Bitmap, Images } from '../interface/images.ts'
-import { fromRgba, toRgba } from './pixels.ts'
+import { fromRgba } from './pixels.ts'
 
-// It takes a tenth of a second to load, which the start can't spare.
-const loadSharp = async () => (await import('sharp')).default
-
+/** For the few small icons of the desktop. The library that draws all else takes 20 MB and a tenth of a second. */
 export const images: Images = {
   async load(path, size) {
-    const sharp = await loadSharp()
-    return toBitmap(sharp(path), size).catch(() => undefined)
+    try {
+      const picture = PNG.sync.read(await readFile(path))
+      return scale(fromRgba(picture.data, picture), size)
+    } catch {
+      return undefined
+    }
   },
 
-  async resize(bitmap, size) {
-    const sharp = await loadSharp()
-    const raw = { width: bitmap.width, height: bitmap.height, channels: 4 } as const
-    return toBitmap(sharp(toRgba(bitmap), { raw }), size)
-  },
+  resize: async (bitmap, size) => scale(bitmap, size),
 }
 
-async function toBitmap(image: Sharp, { width, height }: Size): Promise<Bitmap> {
-  const scaled = image.resize(width, height, { fit: 'fill' })
-  const { data, info } = await scaled.toColourspace('srgb').ensureAlpha().raw().toBuffer({ resolveWithObject: true })
-  return fromRgba(data, info)
+/** Each pixel is the average of those that it covers. */
+function scale({ pixels, width, height }: Bitmap, to: Size): Bitmap {
+  const scaled = new Uint8Array(to.width * to.height * 4)
+  for (let index = 0; index < scaled.length; index++) {
+    const [channel, place] = [index % 4, Math.floor(index / 4)]
+    const [left, right] = coveredBy(place % to.width, width / to.width)
+    const [top, bottom] = coveredBy(Math.floor(place / to.width), height / to.height)
+    let sum = 0
+    for (let row = top; row < bottom; row++) {
+      for (let column = left; column < right; column++) sum += pixels[(row * width + column) * 4 + channel] ?? 0
+    }
+    scaled[index] = Math.round(sum / ((right - left) * (bottom - top)))
+  }
+  return { ...to, pixels: scaled }
+}
+
+function coveredBy(place: number, ratio: number): [from: number, until: number] {
+  const from = Math.floor(place * ratio)
+  return [from, Math.max(from + 1, Math.round((place + 1) * ratio))]
 }

@@ -6,7 +6,6 @@ type Pixel = [number, number, number, number]
 export function mapPixels(pixels: Uint8Array, change: (...pixel: Pixel) => Pixel): Uint8Array {
   const changed = new Uint8ClampedArray(pixels.length)
   for (let at = 0; at < pixels.length; at += 4) {
-    // By index: a view and a copy for each of the icon's million pixels would hold up the start.
     const pixel = change(pixels[at] ?? 0, pixels[at + 1] ?? 0, pixels[at + 2] ?? 0, pixels[at + 3] ?? 0)
     for (let channel = 0; channel < 4; channel++) changed[at + channel] = pixel[channel] ?? 0
   }
@@ -22,9 +21,12 @@ export function toRgba({ pixels }: Bitmap): Uint8Array {
 }
 
 export function fromRgba(rgba: Uint8Array, { width, height }: Size): Bitmap {
-  const pixels = mapPixels(rgba, (red, green, blue, alpha) => {
-    const factor = alpha / 255
-    return [blue * factor, green * factor, red * factor, alpha]
-  })
-  return { width, height, pixels }
+  const pixels = new Uint8ClampedArray(rgba)
+  for (let at = 0; at < pixels.length; at += 4) {
+    const factor = (rgba[at + 3] ?? 0) / 255
+    pixels[at] = (rgba[at + 2] ?? 0) * factor
+    pixels[at + 1] = (rgba[at + 1] ?? 0) * factor
+    pixels[at + 2] = (rgba[at] ?? 0) * factor
+  }
+  return { width, height, pixels: new Uint8Array(pixels.buffer) }
 }

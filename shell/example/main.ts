@@ -44,8 +44,7 @@ const abilities: Record<string, () => unknown> = {
   Clipboard: () => shell.clipboard.readText(),
   'Show the icon file': () => shell.system.showInFolder(icon),
   Tray: async () => {
-    const picture = await shell.images.load(icon, { width: 24, height: 24 })
-    const tray = picture && (await shell.createTray(picture))
+    const tray = await shell.createTray({ width: 24, height: 24, pixels: new Uint8Array(24 * 24 * 4).fill(255) })
     tray?.setMenu(menu)
     return tray ? 'shown' : 'not available'
   },

@@ -6,7 +6,7 @@ export interface Bitmap extends Size {
 }
 
 export interface Images {
-  /** Reads a PNG, JPEG or SVG file, scaled to a size. Returns nothing when it is missing or no picture. */
+  /** Reads a PNG file, scaled to a size. Returns nothing when it is missing or no picture. */
   load(path: string, size: Size): Promise<Bitmap | undefined>
   resize(bitmap: Bitmap, size: Size): Promise<Bitmap>
 }

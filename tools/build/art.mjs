@@ -8,10 +8,12 @@ export const artSources = 'renderer/art'
 function pictures() {
   const namesIn = folder => readdirSync(join(artSources, folder)).map(file => basename(file, '.svg'))
   return [
-    ['brand/app-icon.png', 'app-icon', 1024],
+    ['brand/app-icon.png', 'app-icon', 256],
     ['brand/virelo-logo.png', 'logo', 256],
     ['brand/pim.png', 'pim', 320],
-    ['login_background.png', 'sign-in-background', 1920],
+    // Two, since a picture takes the memory of all its pixels, however small it is shown.
+    ['login_background.png', 'sign-in-background', 1280],
+    ['login_background-wide.png', 'sign-in-background', 1920],
     ...namesIn('companions').map(id => [`companions/${id}.webp`, `companions/${id}`, 256]),
     ...namesIn('templates').map(id => [
       `home-preview/${id}.png`,

@@ -1,12 +1,13 @@
 import { basename, join } from 'node:path'
 import { build } from 'vite'
+import { latinScripts } from './latin-scripts.mjs'
 import { pageScripts } from './page-scripts.mjs'
 import { withoutTimings } from './without-timings.mjs'
 
 export const sharedConfig = variant => ({
   configFile: false,
   logLevel: 'warn',
-  plugins: [pageScripts(), withoutTimings],
+  plugins: [pageScripts(), withoutTimings, latinScripts],
   cacheDir: join(process.cwd(), 'out/cache'),
   define: { BUILD_VARIANT: JSON.stringify(variant) },
 })
