@@ -35,12 +35,12 @@ export class SettingsStore extends Store<SettingsState> {
 
   /** Polls until the returned function is called, since another device may change them. */
   watch(): () => void {
-    return startCollaborationPoller(() => this.read(), pollEveryMs, { scope: this.dependencies.conversation })
+    return startCollaborationPoller(signal => this.read(signal), pollEveryMs, { scope: this.dependencies.conversation })
   }
 
   async reload(): Promise<void> {
     // The failure is shown already.
-    await this.read().catch(() => {})
+    await this.read(this.signal).catch(() => {})
   }
 
   editRemark(remark: string): void {
@@ -66,14 +66,15 @@ export class SettingsStore extends Store<SettingsState> {
     this.set({ writing: undefined })
   }
 
-  private async read(): Promise<void> {
+  private async read(signal: AbortSignal): Promise<void> {
     try {
       await this.reads.run(
-        signal => readConversationPreferences(this.dependencies.conversation, signal),
+        () => readConversationPreferences(this.dependencies.conversation, signal),
         record => this.take(record),
       )
     } catch (failure) {
-      this.set({ ...(isRefused(failure) && { record: undefined }), error: actionErrorText(failure) })
+      if (!signal.aborted)
+        this.set({ ...(isRefused(failure) && { record: undefined }), error: actionErrorText(failure) })
       throw failure
     }
   }
