@@ -57,7 +57,7 @@ export class FakeHost implements ToolHost {
   readonly changed = vi.fn()
   readonly diagnostic = vi.fn()
   readonly persist = vi.fn(async () => {})
-  readonly stop = vi.fn(async () => {})
+  readonly failTurn = vi.fn()
   readonly keepScreenshot = vi.fn(async () => {})
   readonly projectItem = (item: object, id: string) => displayItem({ ...item, id })
   readonly approvals: Approvals = new Approvals(this)

@@ -200,6 +200,12 @@ export class ConnectionContext {
     return this.lifecycle.stop()
   }
 
+  /** An error with a code sets off the stop, and is still shown when the turn has ended. */
+  failTurn(code: string, message: string): void {
+    this.errors.show(this.state, { message, code, module: 'agent', stage: 'execute', turnId: this.state.turnId })
+    this.changed()
+  }
+
   /** Waits for a stop in flight. Its failure is told to whoever asked for it. */
   async afterStop(): Promise<void> {
     await this.stoppingTask?.catch(() => {})

@@ -58,7 +58,7 @@ export function toolHostOf(context: ConnectionContext, projection: ItemProjectio
     authorize: () => context.authorize(),
     changed: () => context.changed(),
     diagnostic: failure => context.diagnostic(failure),
-    stop: () => context.stop(),
+    failTurn: (code, message) => context.failTurn(code, message),
     projectItem: (item, id) => projection.project({ ...item, id }),
     keepScreenshot: (threadId, itemId, result) =>
       projection.pictures.captureBrowserImage(

@@ -137,8 +137,7 @@ describe('a question', () => {
     const host = new FakeHost()
     host.persist.mockRejectedValueOnce(new Error('disk full'))
     expect(await call(host, 'request_user_input', decision)).toBeUndefined()
-    expect(host.state.error).toContain('提问未能建立')
-    expect(host.stop).toHaveBeenCalledOnce()
+    expect(host.failTurn).toHaveBeenCalledOnce()
   })
 })
 

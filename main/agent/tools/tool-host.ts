@@ -38,5 +38,6 @@ export interface ToolHost extends RequestHost {
   readonly userMessageDispatch: Promise<unknown>
   /** Stores the screenshot in a result, if it has one, as the picture of the item. */
   keepScreenshot(threadId: string, itemId: string, result: DynamicToolResult): Promise<void>
-  stop(): Promise<unknown>
+  /** Stops the turn over a failure of this side, which the user is shown. */
+  failTurn(code: string, message: string): void
 }

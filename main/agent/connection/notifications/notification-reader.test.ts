@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { aQuestion } from '../../../../common/questions/questions.fixture.ts'
 import type { TurnError, TurnStatus } from '../../../../common/runtime/index.ts'
 import { aRuntimeItem, aRuntimeTurn } from '../../../../tests/support/scripted-runtime/index.ts'
 import { aCommandApproval, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
@@ -101,6 +102,14 @@ test('an error that the runtime will retry is not shown; a final one stops the t
   })
   expect(reports).toMatchObject([{ errorCode: 'MODEL_STREAM_DISCONNECTED', turnId: turn.turnId }])
   expect(executions).toMatchObject([{ kind: 'terminal', status: 'failed' }])
+})
+
+test('a question that cannot be saved ends the turn, and the user is told why', async () => {
+  const { connection, runtime, turn } = await aRunningTurn({ hitlPersist: () => Promise.reject(new Error('disk full')) })
+  const questions = { purpose: 'decision', questions: [aQuestion()] }
+  void runtime.ask('item/tool/call', { ...turn, callId: 'q', tool: 'request_user_input', arguments: questions })
+  await expect.poll(() => connection.connected).toBe(false)
+  expect(connection.state).toMatchObject({ status: 'failed', error: expect.stringContaining('提问未能建立') })
 })
 
 test('a message sent right after a failed turn gets a new runtime, not the one that is being stopped', async () => {

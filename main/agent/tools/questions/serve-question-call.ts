@@ -14,7 +14,10 @@ export async function serveQuestionCall(call: ToolCall): Promise<void> {
       return
     }
     call.finish()
-    if (call.fence.holds) await stopTurn(call)
+    // Any answer would let the agent go on past a decision that nobody was asked for.
+    if (call.fence.holds && call.host.state.status === 'running') {
+      call.host.failTurn('HITL_UNAVAILABLE', '提问未能建立，已停止本轮以避免越过决策。')
+    }
   }
 }
 
@@ -43,10 +46,4 @@ async function checkQuestion(call: ToolCall): Promise<void> {
   const isWaiting = call.host.state.status === 'running' && call.matchesPlainTool && call.isPending
   if (!isWaiting || !(await call.isOwnerSignedIn())) throw new Error('HITL_STALE')
   call.fence.check()
-}
-
-/** Any answer would let the agent go on past a decision that nobody was asked for. */
-async function stopTurn({ host }: ToolCall): Promise<void> {
-  host.state.error = '提问未能建立，已停止本轮以避免越过决策。'
-  await host.stop().catch(error => host.diagnostic(error))
 }
