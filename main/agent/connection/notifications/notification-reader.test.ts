@@ -105,7 +105,9 @@ test('an error that the runtime will retry is not shown; a final one stops the t
 })
 
 test('a question that cannot be saved ends the turn, and the user is told why', async () => {
-  const { connection, runtime, turn } = await aRunningTurn({ hitlPersist: () => Promise.reject(new Error('disk full')) })
+  const { connection, runtime, turn } = await aRunningTurn({
+    hitlPersist: () => Promise.reject(new Error('disk full')),
+  })
   const questions = { purpose: 'decision', questions: [aQuestion()] }
   void runtime.ask('item/tool/call', { ...turn, callId: 'q', tool: 'request_user_input', arguments: questions })
   await expect.poll(() => connection.connected).toBe(false)
