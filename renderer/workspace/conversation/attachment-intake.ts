@@ -1,28 +1,36 @@
 import { attachmentLimits, namingLeftOut } from '../../../common/files/index.ts'
 import { messageOf } from '../../../lib/pure/text/message-of.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { Store } from '../../base/index.ts'
 import { attachmentNameOf, readAttachment } from '../workbench/read-attachment.ts'
 import type { WorkbenchStore } from '../workbench/workbench-store.ts'
 
 /** Adds the files that were picked, pasted or dropped to the draft, one by one, up to the first that fails. */
 export class AttachmentIntake extends Store<{ uploading: boolean }> {
+  private readonly queue = new SerialQueue()
+  private unfinished = 0
+
   constructor(private readonly workbench: WorkbenchStore) {
     super({ uploading: false })
   }
 
   async add(files: readonly File[]): Promise<void> {
-    if (!this.workbench.selectedSession || this.state.uploading) return
+    if (!this.workbench.selectedSession) return
+    this.unfinished++
     this.set({ uploading: true })
     // What is pasted behind a message that is being sent belongs to the next one.
-    await this.workbench.idle()
-    const sessionId = this.workbench.selectedSession
+    const session = this.workbench.idle().then(() => this.workbench.selectedSession)
+    await this.queue.run(async () => this.addInTurn(files, await session))
+    this.set({ uploading: --this.unfinished > 0 })
+  }
+
+  private async addInTurn(files: readonly File[], sessionId: string | null): Promise<void> {
     for (const [index, file] of files.entries()) {
       if (sessionId && (await this.addOne(file, sessionId))) continue
       const { error } = this.workbench.state
       if (files.length > 1) this.workbench.setError(namingLeftOut(error, files.slice(index).map(attachmentNameOf)))
-      break
+      return
     }
-    this.set({ uploading: false })
   }
 
   private async addOne(file: File, sessionId: string): Promise<boolean> {

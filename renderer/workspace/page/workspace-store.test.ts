@@ -164,17 +164,21 @@ test('files are attached in turn up to the first that is too large, and a screen
   expect(page.attachments.state.uploading).toBe(false)
 })
 
-test('a screenshot that is pasted while the first message is being sent waits for the next', async () => {
+test('screenshots that are pasted while the first message is being sent wait for the next', async () => {
   const { manager, fake, page, workbench } = await aWorkspace()
   await workbench.execute({ kind: 'sessionNew' })
   const arrive = manager.delay('composer')
   const operation = { type: 'enqueue' } as const
   void workbench.execute({ kind: 'composer', sessionId: 'draft:new', revision: 0, operation })
-  const added = page.attachments.add([new File(['png'], 'gel.png')])
+  const added = ['gel.png', 'blot.png'].map(name => page.attachments.add([new File(['png'], name)]))
   await pass()
   arrive()
-  await added
-  expect(fake.askedKind('vrd:workbench', 'attachment')).toMatchObject([{ sessionId: 'thread' }])
+  await Promise.all(added)
+  expect(fake.askedKind('vrd:workbench', 'attachment')).toMatchObject([
+    { sessionId: 'thread', input: { name: 'gel.png' } },
+    { sessionId: 'thread', input: { name: 'blot.png' } },
+  ])
+  expect(page.attachments.state.uploading).toBe(false)
 })
 
 test('a screenshot that is pasted behind a message for a new session isn’t lost while that opens', async () => {
