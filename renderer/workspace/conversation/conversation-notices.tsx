@@ -2,12 +2,14 @@ import type { RecoveryRecord } from '../../../common/conversation/index.ts'
 import { isQuotaError } from '../../../common/turn-failures/index.ts'
 import { ChargeFailureNote, ErrorReportNotice, useGuardedNavigate, useStore } from '../../base/index.ts'
 import { Button } from '../../ui/index.ts'
+import { selectSessionId } from '../workbench/selectors.ts'
 import type { WorkbenchState, WorkbenchStore } from '../workbench/workbench-store.ts'
 
 /** What went wrong in the current turn, below its last item. */
 export function ConversationNotices({ workbench }: { workbench: WorkbenchStore }) {
   const issues = useStore(workbench, selectSubTaskIssues)
   const toolsNotice = useStore(workbench, ({ view }) => view?.state?.browserToolsNotice)
+  const sessionId = useStore(workbench, selectSessionId)
   const failure = useStore(workbench, selectFailure)
   const navigate = useGuardedNavigate()
 
@@ -18,7 +20,12 @@ export function ConversationNotices({ workbench }: { workbench: WorkbenchStore }
           子任务汇总未完整：{issues.join('；')}
         </p>
       )}
-      {toolsNotice && <ErrorReportNotice noticeKey={toolsNotice}>{toolsNotice}</ErrorReportNotice>}
+      {toolsNotice && (
+        // It speaks of this session, so dismissing it in another hides nothing here.
+        <ErrorReportNotice key={sessionId} noticeKey={toolsNotice}>
+          {toolsNotice}
+        </ErrorReportNotice>
+      )}
       {failure && (
         <ErrorReportNotice
           role="alert"
