@@ -15,7 +15,9 @@ export function sessionShortcutKey({ computerId, projectId, sessionId }: Shortcu
 /** Differs as soon as the status is about another turn, outcome or stop. */
 export function sessionStatusSignature(session: StatusSubject & { updatedAt?: number }): string {
   const { kind, turnId = '', requestId = '', lastOutcome, cancelRequest } = normalizeSessionStatusInfo(session)
-  const endedAt = lastOutcome?.endedAt ?? session.updatedAt ?? 0
+  // The lists date one and the same run differently, so that time only stands in for an id.
+  const changedAt = turnId || requestId ? 0 : (session.updatedAt ?? 0)
+  const endedAt = lastOutcome?.endedAt ?? changedAt
   return JSON.stringify([kind, turnId, requestId, lastOutcome?.turnId ?? '', endedAt, cancelRequest?.id ?? ''])
 }
 

@@ -36,11 +36,23 @@ test.for<[string, Partial<TaskStatusEntry>, boolean, boolean]>([
   expect(select([aTask('a', fields)], { stale, pinned: ['a'] })).toMatchObject([{ isTask: true }])
 })
 
-test('an outdated status is offered until it has been seen', () => {
-  const offered = select([aTask('a')], { stale: true })
-  const seen = Object.fromEntries(offered.map(({ key, entry }) => [key, sessionStatusSignature(entry)]))
-  expect(select([aTask('a')], { stale: true, seen })).toEqual([])
-  expect(select([aTask('a', { status: 'waiting' })], { stale: true, seen })).toHaveLength(1)
+test('an outdated status is offered until it has been seen, in whichever list', () => {
+  const statusInfo = {
+    kind: 'running',
+    turnId: 't1',
+    freshness: 'stale',
+    hasRunningChildren: false,
+    unread: false,
+  } as const
+  const offered = select([aTask('a', { statusInfo })])
+  const inWorkspace = offered.map(({ key, entry }) => [
+    key,
+    sessionStatusSignature({ ...entry, updatedAt: hoursAgo(0) }),
+  ])
+  const seen = Object.fromEntries(inWorkspace)
+  expect(offered).toHaveLength(1)
+  expect(select([aTask('a', { statusInfo })], { seen })).toEqual([])
+  expect(select([aTask('a', { statusInfo: { ...statusInfo, turnId: 't2' } })], { seen })).toHaveLength(1)
 })
 
 test('who waits comes first, then who runs, each with the latest first', () => {
