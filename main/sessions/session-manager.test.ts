@@ -25,7 +25,7 @@ test('a file that is refused on the home page is named, the others are kept, and
   expect(runtime.requests('turn/start')).toEqual([])
 })
 
-test("a home receipt still leads to its session after that has been sent and has its thread's id", async () => {
+test("a home receipt and a pin still lead to their session after that has been sent and has its thread's id", async () => {
   const { act, write, projectId } = await aManager()
   const files = [{ name: 'empty.txt', bytes: Buffer.alloc(0) }]
   const task = { key: newId(), revision: 1, projectId, text: '分析', files, permission: 'workspace' as const }
@@ -33,6 +33,8 @@ test("a home receipt still leads to its session after that has been sent and has
   const { state } = await write(id, '分析')
   await act('sessionNew', {})
   expect((await act('homeOpen', { id, revision: 1 })).sessionId).toBe(state?.threadId)
+  await act('sessionNew', {})
+  expect((await act('sessionOpen', { id, projectId })).sessionId).toBe(state?.threadId)
 })
 
 test('a thread that a kill kept from its session is not listed as a second one', async () => {

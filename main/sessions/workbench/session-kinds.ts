@@ -8,7 +8,7 @@ import { scopedSession } from '../lists/scoped-session.ts'
 import { keepSelectionOnFailure } from '../open/keep-selection.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { SessionContext } from '../session-context.ts'
-import { findDraftSession, updateLocalSession } from '../state/desktop-state.ts'
+import { currentSessionId, findDraftSession, updateLocalSession } from '../state/desktop-state.ts'
 import { markSessionSeen, sessionAttention } from '../status/attention.ts'
 import type { Commands, Queries } from './kind-handlers.ts'
 import { homeView, workbenchView } from './views.ts'
@@ -25,8 +25,10 @@ export const sessionCommands = {
     })
   },
 
-  async sessionOpen(context, { id, projectId, archived = false, revision }) {
+  async sessionOpen(context, { id: givenId, projectId, archived = false, revision }) {
     await context.checkGivenRevision(revision)
+    // Whoever was pinned to the rail as a new session is still known there by its draft's id.
+    const id = currentSessionId(context.data, givenId)
     const attention = sessionAttention(context, id)
     await (projectId ? openInProject(context, id, projectId, archived) : openListed(context, id))
     markSessionSeen(context, id, attention?.id)
