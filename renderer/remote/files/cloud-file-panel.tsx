@@ -10,7 +10,6 @@ import {
   minDocumentWidth,
   OpenFileTabs,
   ResizablePanel,
-  registerLeaveGuard,
   useMeasuredWidth,
   useOwnedStore,
   useStore,
@@ -21,6 +20,7 @@ import type { CloudSessionStore } from '../session/cloud-session-store.ts'
 import { CloudDocumentView } from './cloud-document-view.tsx'
 import { CloudFileTree } from './cloud-file-tree.tsx'
 import { CloudFilesStore, isDirty, selectActiveDocument } from './cloud-files-store.ts'
+import { guardEdits } from './guard-edits.ts'
 
 export interface FilesTabProps {
   view: CloudSessionStore
@@ -108,13 +108,8 @@ function useCloudFiles(view: CloudSessionStore, fileName: string, visible: boole
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new request opens the same file again.
   useEffect(() => void (fileName && files.open(fileName)), [files, fileName, requests])
   useEffect(() => void (visible && !files.listings.of('') && files.loadFolder('')), [files, visible])
-  useEffect(() => registerLeaveGuard(() => mayLeave(files)), [files])
+  useEffect(() => guardEdits(files), [files])
   return files
-}
-
-/** Edits live only in this panel. */
-function mayLeave({ state }: CloudFilesStore): boolean {
-  return !state.documents.some(isDirty) || window.confirm('云端文件尚未保存，离开后编辑内容可能丢失。仍要离开吗？')
 }
 
 function Documents({ view, files, visible }: { view: CloudSessionStore; files: CloudFilesStore; visible: boolean }) {

@@ -97,7 +97,7 @@ test('a session whose page is damaged leaves the way to the others open', async 
   expect(await page.getByRole('region', { name: '项目 低氧' }).isVisible()).toBe(true)
 })
 
-test('an edit that isn’t saved is left only after a question', async () => {
+test('an edit that isn’t saved is left only after a question, which is asked once', async () => {
   const entries = [{ kind: 'file', path: 'a.md', name: 'a.md' }]
   const listingAndFile = aRead({ entries, nextOffset: null, name: 'a.md', kind: 'text', text: '一', editable: true })
   const { page } = await aCloudSession({ capabilities: { files: true } }, {}, path =>
@@ -106,10 +106,19 @@ test('an edit that isn’t saved is left only after a question', async () => {
   const editor = page.getByRole('textbox', { name: '文件编辑器' })
   for (const name of ['文件', 'a.md', '编辑']) await button(page, name).click()
   await editor.fill('一二')
-  const question = page.waitForEvent('dialog').then(dialog => dialog.dismiss().then(() => dialog.message()))
+  const questions: string[] = []
+  page.on('dialog', async dialog => {
+    questions.push(dialog.message())
+    await (questions.length === 1 ? dialog.dismiss() : dialog.accept())
+  })
   await button(page, '新建任务').click()
-  expect(await question).toContain('云端文件尚未保存')
+  await expect.poll(() => questions).toEqual([expect.stringContaining('云端文件尚未保存')])
   expect(await editor.inputValue()).toBe('一二')
+
+  await page.getByRole('region', { name: '项目 rna-seq' }).hover()
+  await button(page, '在「rna-seq」中新建会话').click()
+  await page.locator('#vrd-task-conversation').waitFor()
+  expect(questions).toHaveLength(2)
 })
 
 test.each(['cloud', 'local'])('from a %s session, a message for a new one can be typed at once', async from => {
