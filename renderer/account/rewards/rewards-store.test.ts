@@ -38,3 +38,17 @@ test('the dialog closes when nobody is signed in any more', async () => {
   await store.load()
   expect(close).toHaveBeenCalledOnce()
 })
+
+test('a copy that succeeds takes back the failure of the one before', async () => {
+  const { store, fake } = aDialog()
+  await store.load()
+  const copy = () => store.copyInvitation('code', { language: 'zh-CN', say: chinese => chinese, time: String })
+
+  fake.refuse('vrd:copy-text', 'UNAVAILABLE', '')
+  await copy()
+  expect(store.state).toMatchObject({ copied: false, problem: 'copyFailed' })
+
+  fake.answer('vrd:copy-text', () => null)
+  await copy()
+  expect(store.state).toMatchObject({ copied: true, problem: undefined })
+})

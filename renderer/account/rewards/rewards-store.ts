@@ -47,7 +47,9 @@ export class RewardsStore extends Store<RewardsState> {
     const downloadPage = downloadPageUrl(updateHost ?? serviceEnvironment.origin, channel)
     const text = what === 'code' ? referral.code : say(...invitationText(referral.code, downloadPage, this.state))
     const { ok } = await askDesktop(() => window.desktop.copyText(text))
-    this.set(ok ? { copied: true } : { copied: false, problem: 'copyFailed' })
+    if (!ok) return this.set({ copied: false, problem: 'copyFailed' })
+    const { problem } = this.state
+    this.set({ copied: true, problem: problem === 'copyFailed' ? undefined : problem })
   }
 }
 
