@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { newId } from '../../../../lib/pure/clock.ts'
@@ -38,6 +38,29 @@ test('what cannot be shared is listed with its reason, beside what can', async (
   )
   expect(await failureOf(fileSource('d/link'))).toMatch(/^LINK/)
   expect(await failureOf(fileSource('../'))).toMatch(/^INVALID_PATH/)
+})
+
+/** Permissions mean nothing to root. */
+async function asOrdinaryUser<T>(work: () => Promise<T>): Promise<T> {
+  const isRoot = process.getuid?.() === 0
+  if (isRoot) process.seteuid?.(65_534)
+  try {
+    return await work()
+  } finally {
+    if (isRoot) process.seteuid?.(0)
+  }
+}
+
+test('a file that may not be read stays behind, and the rest of its folder is shared', async () => {
+  const { root, writeFiles, fileSource, share, cardsFrom } = await aSharer()
+  await writeFiles({ 'd/locked': 'a', 'd/open': 'b' })
+  await chmod(root, 0o755)
+  await chmod(join(root, 'd/locked'), 0)
+  const source = await asOrdinaryUser(() => fileSource('d'))
+  expect(source.candidates.map(({ unavailable }) => unavailable)).toEqual(['文件不存在或没有读取权限。', undefined])
+  expect((await share(source))?.status).toBe('completed')
+  expect(cardsFrom()).toHaveLength(1)
+  expect(await asOrdinaryUser(() => failureOf(fileSource('d/locked')))).toMatch(/^EACCES/)
 })
 
 test('a share holds 100 entries, of which hidden ones count only when they are offered', async () => {

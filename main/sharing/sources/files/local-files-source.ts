@@ -12,13 +12,14 @@ import {
 import { type Clock, newId } from '../../../../lib/pure/clock.ts'
 import { cutText } from '../../../../lib/pure/text/cut-text.ts'
 import { lastSegment } from '../../../../lib/pure/text/last-segment.ts'
+import { hasErrorCode } from '../../../../lib/system-error.ts'
 import type { LocalFilesPayload } from '../../outbox/payloads.ts'
 import type { ShareCall } from '../../share-call.ts'
 import { Captures, checkAgainst, sourceRevision } from '../captures.ts'
 import { redactedWording } from '../redact-local-paths.ts'
 import { checkLocalFilesEntries } from './local-entries.ts'
 import { asChange, readWalkedFile } from './read-walked-file.ts'
-import { sourceChanged, type WalkContext, type Walked, type WalkedItem, walk } from './walk.ts'
+import { sourceChanged, unreadable, type WalkContext, type Walked, type WalkedItem, walk } from './walk.ts'
 
 export type Stage = (file: DraftFile) => Promise<AttachmentReference>
 
@@ -45,7 +46,13 @@ export class LocalFilesSource {
     const context = { projectFiles: this.projectFiles, target, check: call.check }
     const walked = await walk(context)
     for (const item of walked.items.filter(isFile)) {
-      item.entry.content_sha256 = await readWalkedFile(context, walked.root, item).catch(asChange)
+      try {
+        item.entry.content_sha256 = await readWalkedFile(context, walked.root, item).catch(asChange)
+      } catch (error) {
+        // A folder lists also what nobody may read, and shares the rest. A file that was chosen alone fails.
+        if (item === walked.items[0] || !hasErrorCode(error, 'EACCES', 'EPERM')) throw error
+        item.unavailable = unreadable
+      }
     }
     await requireUnchanged(context, walked)
     checkLocalFilesEntries(walked.items.filter(item => !item.unavailable).map(({ entry }) => entry))

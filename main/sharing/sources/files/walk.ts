@@ -43,6 +43,7 @@ const toleratedCodes = [
   ...['ENOENT', 'EACCES', 'EPERM'],
 ]
 
+export const unreadable = '文件不存在或没有读取权限。'
 export const sourceChanged = () => new DesktopError('SHARE_SOURCE_CHANGED', '文件或目录已变化，请关闭并重新确认分享。')
 const tooLarge = (message: string) => new DesktopError('SHARE_TOO_LARGE', message)
 const tooManyNames = () => tooLarge('目录超过 100 项，请缩小范围。')
@@ -110,7 +111,7 @@ class Walker {
       if (!hasErrorCode(error, ...toleratedCodes)) throw error
       this.context.check()
       if (countBefore >= maxEntries) throw tooManyNames()
-      const unavailable = error instanceof DesktopError ? error.message : '文件不存在或没有读取权限。'
+      const unavailable = error instanceof DesktopError ? error.message : unreadable
       const stamp = `unavailable:${fieldsOf(error).code}`
       this.items.splice(countBefore, Infinity, { projectPath, stamp, unavailable, entry: entryAt(sharePath, 'file') })
     }
