@@ -10,3 +10,11 @@ export function stayOnTheWeb(): void {
     if (!documentSchemes.test(event.destination.url)) event.preventDefault()
   })
 }
+
+/**
+ * Chromium doesn't add the content policy to a document whose reply has a header with text such as Chinese in it, and
+ * so lets a frame come this far.
+ */
+export function refuseDataFrame(contentPolicy: string): void {
+  if (window !== top && location.protocol === 'data:' && /frame-src(?![^;]* data:)/.test(contentPolicy)) stop()
+}

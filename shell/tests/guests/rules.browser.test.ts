@@ -87,6 +87,24 @@ describe('navigations and requests', () => {
 
     await titleBecomes(guest, 'frame-src,img-src,worker-src')
   })
+
+  test.each([
+    ['runs without a policy', undefined, 'data,last'],
+    ["doesn't run where the policy forbids it", 'frame-src http: https:', 'last'],
+  ])('under a reply with Chinese in a header, a data: frame %s', async (_case, contentPolicy, heard) => {
+    const html = `<script>
+      const heard = []
+      onmessage = ({ data }) => heard.push(data) && data === 'last' && (document.title = heard)
+      const srcdoc = '<body onload="parent.postMessage(\\'last\\')">'
+      onload = () => document.body.append(Object.assign(document.createElement('iframe'), { srcdoc }))
+    </script><iframe src="data:text/html,<body onload=parent.postMessage('data','*')>"></iframe>`
+    const headers = { 'content-type': 'text/html', 'x-title': Buffer.from('标题').toString('latin1') }
+    const url = web.route((_request, response) => response.writeHead(200, headers).end(html))
+
+    const guest = await guests.open(url, { contentPolicy })
+
+    await titleBecomes(guest, heard)
+  })
 })
 
 describe('pop-ups', () => {
