@@ -1,4 +1,5 @@
 import { clamp } from '../../../../lib/pure/clamp.ts'
+import { cutText } from '../../../../lib/pure/text/cut-text.ts'
 import { messageOf } from '../../../../lib/pure/text/message-of.ts'
 import { type CancelTimer, refusalCode, Store } from '../../../base/index.ts'
 import type { LiteratureApi } from '../literature-api.ts'
@@ -87,7 +88,7 @@ export class ReaderStore extends Store<ReaderState> {
   }
 
   quoteSelection(text: string): void {
-    if (text.trim()) this.set({ quote: text.slice(0, longestQuote) })
+    if (text.trim()) this.set({ quote: cutText(text, longestQuote) })
   }
 
   saveAnnotation(): Promise<void> {
