@@ -39,7 +39,7 @@ test('a run happens once, and ends as its own turn has reported', async () => {
 
 test('a run whose message cannot have left has failed, and keeps no project from being archived', async () => {
   const { start, run, manager, projectId } = await aPlanHost()
-  expect((await start({ permission: 'full', permission_confirmed: true })).status).toBe('uncertain')
+  expect((await start({ permission: 'full', permission_confirmed: true })).status).toBe('rejected')
   expect((await start({ text: ' ' })).status).toBe('rejected')
   expect(await run()).toBeUndefined()
   await start({ session_id: 'deleted' })

@@ -21,6 +21,7 @@ import {
 } from '../../sessions/index.ts'
 import type { ReadAttachment } from '../operations/operation-step.ts'
 import { performOperation } from '../operations/perform-operation.ts'
+import { checkExecutionOptions } from '../operations/pre-checks.ts'
 import { readSession } from '../reads/read-session.ts'
 import { type IsLive, RemoteAccess } from '../workspace/remote-access.ts'
 import { dropOldTurnEvents, recordTurnEvent } from './turn-events.ts'
@@ -48,7 +49,9 @@ export class CloudPlanRuns {
 
   async execute(operation: RemoteWorkspaceOperation, scope: RemoteScope, isLive: IsLive): Promise<OperationResult> {
     const { context } = this
+    // First, since only its refusal tells the service that the run has certainly not begun.
     const plan = checkPlanRunAuthorization(operation, this.nowSeconds)
+    checkExecutionOptions(operation, scope)
     const { execution_id } = plan
     await context.ready()
     const access = new RemoteAccess({ context, scope, isLive, closedError: authorizationChanged })

@@ -67,8 +67,8 @@ export class RemoteWorkspace {
     isLive: IsLive,
     folder?: string,
   ): Promise<OperationResult> {
-    checkExecutionOptions(operation, scope)
     if (operation.kind === 'plan.run') return this.planRuns.execute(operation, scope, isLive)
+    checkExecutionOptions(operation, scope)
     const { readAttachment } = this.dependencies
     return performOperation({ context: this.context, operation, scope, isLive, folder, readAttachment })
   }
