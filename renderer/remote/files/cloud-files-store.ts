@@ -16,8 +16,8 @@ export interface CloudDocument extends CloudFile {
   editing: boolean
   /** The last attempt has failed. After another change of the file, so will every further one. */
   saveFailed?: boolean
-  /** It has been saved since `version` was read. */
-  versionPassed?: boolean
+  /** Sent to be saved since `version` was read. Each may have arrived, whatever was heard of it. */
+  sentTexts?: readonly string[]
 }
 
 interface FilesState {
@@ -120,9 +120,12 @@ export class CloudFilesStore extends Store<FilesState> {
         this.change(path, { saveFailed: true })
         throw failure
       })
-      this.change(path, { text, saveFailed: false, versionPassed: true })
+      this.change(path, { text, saveFailed: false, sentTexts: [text] })
       // The text is safe. A version that can't be read now is read before the next save.
-      await this.readVersion(path).catch(() => {})
+      await this.readVersion(path).then(
+        () => this.change(path, { sentTexts: undefined }),
+        () => {},
+      )
     })
   }
 
@@ -143,8 +146,10 @@ export class CloudFilesStore extends Store<FilesState> {
 
   /** Returns the text that was saved. */
   private async write(document: CloudDocument): Promise<string> {
-    if (document.versionPassed) await this.readVersion(document.path)
-    const latest = this.find(document.path) ?? document
+    const { path, sentTexts = [] } = document
+    if (sentTexts.length > 0) await this.readVersion(path)
+    const latest = this.find(path) ?? document
+    this.change(path, { sentTexts: [...sentTexts, latest.buffer] })
     await this.dependencies.save(latest)
     return latest.buffer
   }
@@ -154,10 +159,11 @@ export class CloudFilesStore extends Store<FilesState> {
     const file = await this.ask<CloudFile>({ kind: 'files.read', path, version: `saved-${newId()}` })
     const document = this.find(path)
     if (!document) return
+    const { text, sentTexts = [], buffer } = document
     const dirty = isDirty(document)
     // Somebody else has changed it. With the old version, the computer refuses to write over that.
-    if (dirty && file.text !== document.text) return
-    this.change(path, { ...file, path, versionPassed: false, buffer: dirty ? document.buffer : file.text })
+    if (dirty && ![text, ...sentTexts].includes(file.text)) return
+    this.change(path, { ...file, path, buffer: dirty ? buffer : file.text })
   }
 
   private mayDiscard({ saveFailed }: CloudDocument): boolean {

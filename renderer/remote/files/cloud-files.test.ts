@@ -13,18 +13,18 @@ async function anOpenFile() {
   const file = { name: 'a.md', kind: 'text', text: '一', version: 'v1', editable: true }
   const { answers } = aCloudPage({ 'POST /query': () => aRead(file) })
   const saving = deferred()
-  const save = async ({ buffer, version }: { buffer: string; version: string }) => {
+  const save = vi.fn(async ({ buffer, version }: { buffer: string; version: string }) => {
     await saving.promise
     if (version !== file.version) throw new Error('文件已变化')
     Object.assign(file, { text: buffer, version: `v${buffer.length}` })
-  }
+  })
   const confirm = vi.fn(() => false)
   const files = started(
     new CloudFilesStore({ revision: 1, target: () => target, save, onActivePath: () => {}, confirm }),
   )
   await files.open('a.md')
   files.change('a.md', { editing: true, buffer: '一二' })
-  return { files, saving, confirm, answers, shown: () => selectActiveDocument(files.state) }
+  return { file, files, save, saving, confirm, answers, shown: () => selectActiveDocument(files.state) }
 }
 
 test('what is typed while a file is being saved stays in the editor, on top of the new version', async () => {
@@ -46,6 +46,20 @@ test('a file whose new version could not be read after a save counts as saved, a
 
   answers['POST /query'] = answer
   files.change('a.md', { buffer: '一二三' })
+  await files.save('a.md')
+  expect([shown()?.text, files.state.error]).toEqual(['一二三', ''])
+})
+
+test('a save that arrives after it seemed to fail doesn’t bar the next one', async () => {
+  const { file, files, save, saving, shown } = await anOpenFile()
+  saving.resolve()
+  for (const failure of ['连接暂时不可用', '请先处理当前操作。']) {
+    save.mockRejectedValueOnce(new Error(failure))
+    await files.save('a.md')
+    expect(files.state.error).toBe(failure)
+    files.change('a.md', { buffer: '一二三' })
+  }
+  Object.assign(file, { text: '一二', version: 'v2' })
   await files.save('a.md')
   expect([shown()?.text, files.state.error]).toEqual(['一二三', ''])
 })

@@ -1,5 +1,5 @@
 import { pause } from '../../base/index.ts'
-import { CloudComputerClient } from '../client/index.ts'
+import { CloudComputerClient, cloudErrorText } from '../client/index.ts'
 
 const maxReads = 40
 const readMs = 800
@@ -9,7 +9,9 @@ export async function awaitSave(revision: number, operationId: string, signal: A
   const client = new CloudComputerClient(revision, signal)
   try {
     for (let read = 0; read < maxReads; read++) {
-      const { status } = await client.receipt(operationId)
+      const { status } = await client.receipt(operationId).catch(failure => {
+        throw new Error(cloudErrorText(failure))
+      })
       if (status === 'applied') return
       if (status === 'rejected') throw new Error('文件已变化或保存被拒绝，编辑内容已保留。')
       if (status === 'uncertain') throw new Error('保存结果待确认，请核对文件后再继续。')
