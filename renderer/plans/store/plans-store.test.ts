@@ -180,6 +180,23 @@ test('a file that is added to a plan opens a new one, and a second joins it', as
   ])
 })
 
+test('it waits for the outcome of an earlier plan’s save, which it would else write over', async () => {
+  const { open, answers } = aPlansService({ 'POST /v1/plans': refusal(503) })
+  const page = await open()
+  page.editor.openNew()
+  page.editor.changeConfig({ title: '旧' })
+  await page.saveEdit()
+  page.closeEditor()
+  sessionStorage.setItem('vrd-plan-pending-association', '{"kind":"local-file","ref":"a.csv"}')
+  page.activate()
+  expect([page.state.pending, page.editor.state.edit]).toEqual([true, null])
+
+  answers['POST /v1/plans'] = applied(plan)
+  await page.verifyEarlierOperation()
+  const { id, config } = page.editor.state.edit ?? {}
+  expect([id, config?.associations.length]).toEqual([undefined, 1])
+})
+
 test.each([
   [{}, ['qPCR', '汇总']],
   [{ status: 'archived' }, ['旧']],

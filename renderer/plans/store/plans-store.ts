@@ -183,6 +183,7 @@ export class PlansStore extends Store<PlansState> {
     }
     await this.readJournal()
     this.set({ saving: false })
+    this.takeAssociation()
   }
 
   /** A refresh that is under way may have read the plans before the change. */
@@ -263,7 +264,10 @@ export class PlansStore extends Store<PlansState> {
   }
 
   private takeAssociation(): void {
-    const association = this.active && this.state.loaded && !this.ended && takePendingAssociation()
+    const { loaded, pending } = this.state
+    // The earlier operation may turn out to have made a plan, and its result would be taken for the new one's.
+    const mayOpen = this.editor.state.edit !== null || !pending
+    const association = this.active && loaded && mayOpen && !this.ended && takePendingAssociation()
     if (association) this.editor.addAssociation(association)
   }
 
