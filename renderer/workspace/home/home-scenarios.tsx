@@ -16,9 +16,9 @@ interface ScenarioProps {
 }
 
 export function HomeScenarios({ home, recent }: ScenarioProps) {
-  const { translate } = useMessages('shell')
+  const { translate, language } = useMessages('shell')
   const [selected, select] = useState(0)
-  const { strip, overflow, scroll } = useOverflow()
+  const { strip, overflow, scroll } = useOverflow(language)
   const group = homePromptGroups[selected]
   const tabs = [
     ...homePromptGroups.map(({ icon }, index) => ({
@@ -90,9 +90,10 @@ function History({ home, recent }: ScenarioProps) {
   )
 }
 
-function useOverflow() {
+function useOverflow(language: string) {
   const strip = useRef<HTMLFieldSetElement>(null)
   const [overflow, setOverflow] = useState({ before: false, after: false })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names of another language take other room.
   useEffect(() => {
     const element = strip.current
     if (!element) return
@@ -102,6 +103,6 @@ function useOverflow() {
         after: element.scrollWidth - element.clientWidth - element.scrollLeft > 2,
       }),
     )
-  }, [])
+  }, [language])
   return { strip, overflow, scroll: (direction: number) => strip.current?.scrollBy({ left: direction * scrollStepPx }) }
 }
