@@ -228,7 +228,9 @@ function aFile(name: string, type: string, size?: number): File {
 test('each file that is refused says why, and the others of the same choice are added', async () => {
   const { drafts, errors, opened } = await aWindow()
   const { store } = await opened()
+  const unreadable = Object.assign(aFile('locked.csv', ''), { arrayBuffer: () => Promise.reject(new Error('EACCES')) })
   const refused: [File, string][] = [
+    [unreadable, '附件“locked.csv”读取失败，请重新添加。'],
     [aFile('a.png', 'image/jpeg'), 'composer.imageType'],
     [aFile('a.svg', 'image/svg+xml'), 'composer.imageType'],
     [aFile('a.PNG', 'image/png', 0), 'composer.imageEmpty'],

@@ -226,9 +226,13 @@ export class ComposerStore extends Store<ComposerState> implements Collaboration
   restoreText(text: string): boolean {
     const document = withTextAppended(this.document, text)
     if (!this.editor || !this.isIdle()) this.report('输入框暂不可用，请稍后重新编辑。')
-    else if (plainTextOf(document).length > maxTextLength) this.report(this.host().translate('composer.textTooLong'))
+    else if (plainTextOf(document).length > maxTextLength) this.reportTooLong()
     else return this.editor.replace(document)
     return false
+  }
+
+  reportTooLong(): void {
+    this.report(this.host().translate('composer.textTooLong'))
   }
 
   private async prepare(file: File, added: DraftAttachment[], signal: AbortSignal): Promise<DraftAttachment> {

@@ -154,6 +154,7 @@ test('a paste brings plain text and files, and is refused whole beyond the limit
 
   await page.keyboard.press('Control+a')
   await paste(page, { 'text/plain': '😀'.repeat(4001) })
+  await page.getByText('文字总长度不能超过 4000 字').waitFor()
   expect(await input.getByRole('img', { name: 'a.webp' }).count()).toBe(1)
   await paste(page, { 'text/plain': '😀'.repeat(4000) })
   await page.keyboard.type('x')

@@ -22,10 +22,18 @@ interface EditorDependencies extends DraftAttachmentOptions {
   onEdit: (document: ComposerNode) => void
   onFiles: (files: File[]) => void
   onSend: () => void
+  onPasteRefused: () => void
 }
 
 /** Paragraphs, line breaks and our own tokens. It is read-only until the draft is restored. */
-export function createEditor({ getImage, onKeyDown, onEdit, onFiles, onSend }: EditorDependencies): Editor {
+export function createEditor({
+  getImage,
+  onKeyDown,
+  onEdit,
+  onFiles,
+  onSend,
+  onPasteRefused,
+}: EditorDependencies): Editor {
   function handleEnter(event: KeyboardEvent): boolean {
     if (isComposing(event)) return true
     if (event.ctrlKey || event.metaKey) editor.commands.setHardBreak()
@@ -51,7 +59,8 @@ export function createEditor({ getImage, onKeyDown, onEdit, onFiles, onSend }: E
       draftAttachmentNode(nodeNames.image, { getImage }),
       CollaborationDraftSticker,
       draftAttachmentNode(nodeNames.file, { getImage }),
-      ...[CollaborationTextLimit, CollaborationMention, CollaborationComposition],
+      CollaborationTextLimit.configure({ onPasteRefused }),
+      ...[CollaborationMention, CollaborationComposition],
     ],
     editorProps: {
       handleKeyDown: (_, event) => onKeyDown(event) || (event.key === 'Enter' && handleEnter(event)),

@@ -24,6 +24,7 @@ export function useComposerEditor(store: ComposerStore, props: EditorProps): Edi
       onEdit: document => store.noteEdit(document),
       onFiles: files => void store.addFiles(files),
       onSend: () => store.send(),
+      onPasteRefused: () => store.reportTooLong(),
     })
     setEditor(made)
     void store.attachEditor(asComposerEditor(made))
