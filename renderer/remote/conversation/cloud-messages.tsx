@@ -84,7 +84,7 @@ function Turns({ view, open, turns }: OfSession & { turns: ShownTurn[] }) {
   return turns.map(turn => (
     <TurnBlock
       key={turn.id}
-      agent="root"
+      view="cloud"
       threadId={open.target.sessionId ?? ''}
       {...{ turn, answerHost, projectRoot, showReasoning, expanded }}
       {...callbacks}

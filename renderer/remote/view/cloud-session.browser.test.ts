@@ -55,6 +55,14 @@ test('older history waits for the reader, and a page that failed for another mov
   expect(older.reads).toBe(2)
 })
 
+test('a running turn folds its commands, though its earlier ones may not be loaded', async () => {
+  const command = { type: 'commandExecution', text: '', detail: 'ls', status: 'completed' }
+  const items = [{ ...command, id: 't:1' }, { ...command, id: 't:2' }, ...messages(3, 3)]
+  const snapshot = { status: 'running', turn_id: 't', items, next_cursor: 'c1' }
+  const { log } = await aCloudSession({}, snapshot, () => undefined)
+  await log.getByText('执行了 2 次命令').waitFor()
+})
+
 test('a failed upload holds the message back, and an uncertain message the whole view until it is looked at', async () => {
   const service = { takesFiles: false }
   const { page, log } = await aCloudSession({ capabilities: { chat_controls: true } }, {}, path => {

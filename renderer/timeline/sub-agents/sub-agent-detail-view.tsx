@@ -73,7 +73,7 @@ export function SubAgentDetailView(props: SubAgentHost & AgentConversation & { s
           {turns.map(turn => (
             <TurnBlock
               key={turn.id}
-              agent="child"
+              view="sub-agent"
               {...{ turn, threadId, expanded, renderItem, onFile }}
               projectRoot={state.workspace?.path}
               showReasoning={props.showReasoning}

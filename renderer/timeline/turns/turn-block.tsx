@@ -16,9 +16,9 @@ export type RenderItem = (props: Pick<TimelineItemProps, 'item' | 'streaming' | 
 interface TurnBlockProps extends Folding {
   turn: ShownTurn
   threadId: string
-  /** A sub-agent has no sub-agents and gives the user no answer, so its turns are told more briefly. */
-  agent: 'root' | 'child'
-  /** Whose answers these are. Only a root agent has one. */
+  /** The main conversation shows more at once: its clock stands above the response, and short lists are open. */
+  view: 'main' | 'cloud' | 'sub-agent'
+  /** Whose answers these are. A sub-agent gives the user none. */
   answerHost?: AnswerHost
   projectRoot?: string
   showReasoning: boolean
@@ -38,9 +38,9 @@ export const TurnBlock = memo(function TurnBlock(props: TurnBlockProps) {
 function TurnContents(props: TurnBlockProps) {
   const { turn, answerHost, expanded, onExpanded, onFile } = props
   const { running, settled, timing } = turn
-  const isRoot = props.agent === 'root'
+  const isMain = props.view === 'main'
   const folding = { expanded, onExpanded }
-  const answers = isRoot ? selectFinalAnswers(turn) : []
+  const answers = answerHost ? selectFinalAnswers(turn) : []
 
   const render = (item: DisplayItem) =>
     props.renderItem({
@@ -55,12 +55,12 @@ function TurnContents(props: TurnBlockProps) {
       <ProcessGroupedTimeline
         items={turn.shownItems}
         namespace={`${props.threadId}:${turn.id}`}
-        disabled={isRoot && turn.partial && !settled}
-        subAgentActivities={isRoot}
+        disabled={isMain && turn.partial && !settled}
+        subAgentActivities={props.view !== 'sub-agent'}
         settled={settled}
         running={running}
         showReasoning={props.showReasoning}
-        beforeResponse={isRoot && running && <TurnTiming timing={timing} live />}
+        beforeResponse={isMain && running && <TurnTiming timing={timing} live />}
         render={render}
         {...folding}
       />
@@ -69,7 +69,7 @@ function TurnContents(props: TurnBlockProps) {
         <TurnChangeSummary
           turn={turn}
           projectRoot={props.projectRoot}
-          defaultCollapsed={!isRoot}
+          defaultCollapsed={!isMain}
           onFile={onFile}
           {...folding}
         />
@@ -82,7 +82,7 @@ function TurnContents(props: TurnBlockProps) {
           text={answers.map(({ text }) => text).join('\n\n')}
         />
       )}
-      {(settled || !isRoot) && <TurnTiming timing={timing} live={running} />}
+      {(settled || !isMain) && <TurnTiming timing={timing} live={running} />}
     </>
   )
 }

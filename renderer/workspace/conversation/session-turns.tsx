@@ -59,7 +59,7 @@ export function SessionTurns({ page, scroll, view, state, sessionId, archived, d
       {turns.map(turn => (
         <Fragment key={turn.id}>
           <TurnBlock
-            agent="root"
+            view="main"
             threadId={sessionId}
             {...{ turn, projectRoot, showReasoning, expanded }}
             {...callbacks}

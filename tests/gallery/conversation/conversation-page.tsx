@@ -43,7 +43,7 @@ export function ConversationPage() {
           {turns.map((turn, position) => (
             <TurnBlock
               key={turn.id}
-              agent="root"
+              view="main"
               threadId="s1"
               answerHost={{ sessionId: 's1', revision: 1, onForward: ({ turnId }) => setOpened(turnId) }}
               {...{ turn, expanded, renderItem, projectRoot }}
