@@ -1,5 +1,6 @@
 import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
 import { expect, test, vi } from 'vitest'
 import { DesktopError } from '../../common/errors/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
@@ -44,6 +45,18 @@ test('a thread that a kill kept from its session is not listed as a second one',
   const { sessions } = await act('snapshot', {})
   const { sidebarPage } = await act('sidebarSessions', { revision: 1, projectId, archived: false })
   expect([sessions, sidebarPage.sessions]).toMatchObject([[{ id: named }], [{ id: named }]])
+})
+
+test('the home page reads no further for a pinned session that is in the bin', async () => {
+  const { act, runtime, addSession, projectId, homeRoot } = await aManager({
+    state: () => ({ pins: { binned: true } }),
+  })
+  const database = new DatabaseSync(join(homeRoot, 'alice/state_5.sqlite'))
+  database.exec(`CREATE TABLE threads AS SELECT 'binned' AS id, 1 AS archived, '${projectId}' AS project_id`)
+  database.close()
+  for (let count = 0; count < 60; count++) addSession('qPCR')
+  expect((await act('homeRecent', { projectId })).sessions).toHaveLength(3)
+  expect(runtime.requests('thread/list').filter(({ cursor }) => cursor)).toEqual([])
 })
 
 test('whoever lists the sessions hears that the news of one have been seen', async () => {

@@ -1,5 +1,6 @@
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import { type HomeProjectSummary, isDraftSessionId, type SessionRow } from '../../../common/workbench/index.ts'
+import { readThreadArchiveStates } from '../../agent/index.ts'
 import { threadPages } from '../catalog/listings.ts'
 import type { SessionContext } from '../session-context.ts'
 import { type DesktopState, isHiddenThread } from '../state/desktop-state.ts'
@@ -39,9 +40,11 @@ export async function recentSessions(context: SessionContext, projectId: string)
   const { data } = context
   const rows: SessionRow[] = []
   const revision = context.dependencies.accountRevision()
+  const pinnedTotal = await countPinned(context, projectId)
   for await (const threads of pagesOf(context, projectId, revision, '历史任务分页异常，请重试。')) {
     rows.push(...threads.map(thread => threadRow(data, thread, false)))
-    if (hasEnough(data, rows)) break
+    const pinnedCount = rows.filter(({ id }) => data.pins[id]).length
+    if (rows.length - pinnedCount >= recentCount && pinnedCount >= Math.min(recentCount, pinnedTotal)) break
   }
   const locals = localRows(data, projectId).filter(({ id, draft }) => !draft || data.pins[id])
   const all = mergeRows([...locals, ...rows])
@@ -70,12 +73,17 @@ function isWorthCounting(data: DesktopState, id: string): boolean {
   return Boolean(data.pins[id] || data.drafts[id]?.text.trim()) || lists.some(list => list?.length)
 }
 
-function hasEnough(data: DesktopState, rows: SessionRow[]): boolean {
-  const pinnedCount = rows.filter(({ id }) => data.pins[id]).length
-  const pins = Object.keys(data.pins).filter(
+/** Without those that are elsewhere or archived, which would be looked for to the end of the project's history. */
+async function countPinned(context: SessionContext, projectId: string): Promise<number> {
+  const { data, home } = context
+  const ids = Object.keys(data.pins).filter(
     id => data.pins[id] && !isDraftSessionId(id) && !isHiddenThread(data, { id }),
   )
-  return rows.length - pinnedCount >= recentCount && pinnedCount >= Math.min(recentCount, pins.length)
+  const places = await context.fence().after(readThreadArchiveStates(home, ids))
+  return ids.filter(id => {
+    const place = places.get(id)
+    return !place || (!place.archived && place.projectId === projectId)
+  }).length
 }
 
 function recentRow(context: SessionContext, row: SessionRow): SessionRow {
