@@ -63,7 +63,8 @@ export class AttachmentUploads {
         : client.upload(computerId, projectId, sessionId, file, key)
     const outcome = await upload.then(
       value => ({ value }),
-      failure => ({ error: cloudErrorText(failure) }),
+      // The file itself fails with the browser's own error, which comes before any request.
+      failure => ({ error: failure instanceof DOMException ? '附件读取失败，请重新添加。' : cloudErrorText(failure) }),
     )
     if (signal.aborted) return
     this.uploads.delete(key)

@@ -69,6 +69,19 @@ test('uploads that the window’s end cut short are there again, and are repeate
   expect(second).toEqual(first)
 })
 
+test('a file that can’t be read says so, and keeps no draft from being saved', async () => {
+  const { open } = aDisk()
+  const { drafts, uploads } = await open()
+  const unreadable = new File(['x'], 'locked.csv')
+  unreadable.arrayBuffer = () => Promise.reject(new DOMException('', 'NotReadableError'))
+  uploads.add(target, [unreadable], 'session')
+  drafts.change(key, draft => ({ ...draft, text: '图' }))
+  await drafts.flush()
+  await expect.poll(() => drafts.of(key).files[0]?.error).toBe('附件读取失败，请重新添加。')
+  const restored = (await open()).drafts.of(key)
+  expect([restored.text, restored.files[0]?.error]).toEqual(['图', '草稿附件不可用，请移除后重新添加'])
+})
+
 test('drafts that couldn’t be read aren’t written over, and are joined with the new ones once they can', async () => {
   const { open, disk } = aDisk()
   const stored = { version: 1, entries: [{ key: 'other', text: '旧的', files: [] }] }

@@ -24,6 +24,7 @@ interface StoredDraft extends Omit<CloudDraft, 'files'> {
 
 const key = 'cloud-composer-v1'
 const maxEntries = 256
+const lostText = '草稿附件不可用，请移除后重新添加'
 
 /** The composers' contents in the account's sealed drafts store, where each file is put only once. */
 export class StoredDrafts {
@@ -53,10 +54,10 @@ export class StoredDrafts {
   }
 
   private async restoreFile({ fileRef, ...stored }: StoredAttachment): Promise<CloudAttachmentEntry> {
+    if (!fileRef) return isUploading(stored) ? { ...stored, error: lostText } : stored
     const entry = isUploading(stored) ? { ...stored, error: uploadPausedText } : stored
-    if (!fileRef) return entry
     const read = await window.desktop.businessDraft({ kind: 'read-file', key, revision: this.revision, value: fileRef })
-    if (!read.ok) return { ...entry, error: '草稿附件不可用，请移除后重新添加' }
+    if (!read.ok) return { ...entry, error: lostText }
     const { bytes, name, type } = read.value
     const file = new File([bytes as Uint8Array<ArrayBuffer>], name, { type })
     this.staged.set(file, fileRef)
@@ -66,7 +67,10 @@ export class StoredDrafts {
   private async stageFile({ file, ...entry }: CloudAttachmentEntry): Promise<StoredAttachment> {
     if (!file) return entry
     if (!this.staged.has(file)) {
-      const value = { name: file.name, type: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }
+      const content = await file.arrayBuffer().catch(() => undefined)
+      // It has gone since, or may not be read. That must not keep every other draft from being saved.
+      if (!content) return entry
+      const value = { name: file.name, type: file.type, bytes: new Uint8Array(content) }
       const staged = await window.desktop.businessDraft({ kind: 'stage-file', key, revision: this.revision, value })
       this.staged.set(file, valueOrThrow(staged))
     }
