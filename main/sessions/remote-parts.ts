@@ -2,7 +2,6 @@
 
 export { trimItemsForHandoff } from './accessors/handoff-items.ts'
 export { findThread, listThreads, loadProjects, threadPages } from './catalog/listings.ts'
-export { SessionActivity } from './lists/session-activity.ts'
 export { stopNow } from './open/stop-session.ts'
 export { symbolTableOf } from './open/sub-agent-records.ts'
 export { listPlans } from './plans/active-plans.ts'

@@ -23,7 +23,6 @@ import {
   homeCommands,
   isHiddenThread,
   listThreads,
-  type SessionActivity,
   type SessionContext,
   type SessionManager,
 } from '../../sessions/index.ts'
@@ -40,7 +39,6 @@ export interface FolderSession {
 
 interface FolderSessionsDependencies {
   sessionManager: SessionManager
-  activity: SessionActivity
   /** A real path. Empty when all projects were opened and no folder ever was. */
   folder: string
   isLive: IsLive
@@ -59,7 +57,7 @@ export class FolderSessions {
 
   async listPage(cursor: string | null) {
     const { context } = this
-    const { activity, folder } = this.dependencies
+    const { folder } = this.dependencies
     await context.ready()
     const fence = context.fence('ACCOUNT_CHANGED', '账号已变更。')
     const page = await listThreads(context, { cursor, archived: false, sortKey: 'updated_at' })
@@ -67,7 +65,7 @@ export class FolderSessions {
     for (const thread of page.data) {
       if (!isHiddenThread(context.data, thread) && (await this.opens(thread))) threads.push(thread)
     }
-    const items = (await fence.after(activity.rows(threads))).map(thread => ({
+    const items = (await fence.after(context.activity.rows(threads))).map(thread => ({
       session_id: thread.id,
       project_id: thread.projectId ?? null,
       project_name: context.findProject(thread.projectId)?.name ?? basename(folder),

@@ -66,12 +66,7 @@ export class MobileControlHost {
   private constructor(private readonly dependencies: HostDependencies) {
     const { sessionManager, remoteWorkspace: workspace, scope, journalPath, clock, commandsOnly } = dependencies
     const { request, check, isLive } = this
-    const sessions = new FolderSessions({
-      sessionManager,
-      activity: workspace.activity,
-      folder: scope.workspace,
-      isLive,
-    })
+    const sessions = new FolderSessions({ sessionManager, folder: scope.workspace, isLive })
     this.parts = { scope, journal: new TaskJournal(journalPath), sessions, request, check }
     this.snapshots = new TaskSnapshots(this.parts, clock)
     if (commandsOnly) return

@@ -16,7 +16,6 @@ import {
   isHiddenThread,
   listPlans,
   type PlanRunRecord,
-  type SessionActivity,
   type SessionContext,
   threadPages,
 } from '../../sessions/index.ts'
@@ -30,22 +29,18 @@ export interface RemoteWorkspaceCatalog {
   plan_events: PlanTurnEvent[]
 }
 
-interface CatalogDependencies {
-  activity: SessionActivity
-  planRuns: { reconcile(access: RemoteAccess): Promise<void> }
+interface PlanRuns {
+  reconcile(access: RemoteAccess): Promise<void>
 }
 
 export const maxTitleLength = 200
 /** Nothing here waits for long, so without a pause thousands of threads would hold the main thread together. */
 const threadsAtOnce = 200
 
-export async function buildCatalog(
-  access: RemoteAccess,
-  { activity, planRuns }: CatalogDependencies,
-): Promise<RemoteWorkspaceCatalog> {
+export async function buildCatalog(access: RemoteAccess, planRuns: PlanRuns): Promise<RemoteWorkspaceCatalog> {
   const projects = (await access.after(access.projects())).map(({ project }) => project)
   const projectIds = new Set<unknown>(projects.map(({ id }) => id))
-  const sessions = await listSessions(access, activity, projectIds)
+  const sessions = await listSessions(access, projectIds)
   const plans = await listRemotePlans(access, projectIds)
   await access.after(planRuns.reconcile(access))
 
@@ -101,7 +96,7 @@ function projectItem(project: ProjectRecord, sessionCount: number): RemoteProjec
   }
 }
 
-async function listSessions(access: RemoteAccess, activity: SessionActivity, projectIds: Set<unknown>) {
+async function listSessions(access: RemoteAccess, projectIds: Set<unknown>) {
   const { context } = access
   const { data } = context
   const threads = await listAllThreads(access)
@@ -109,7 +104,7 @@ async function listSessions(access: RemoteAccess, activity: SessionActivity, pro
   const sessions: RemoteSession[] = []
   for (const batch of inBatches(listed, threadsAtOnce)) {
     if (sessions.length > 0) await access.after(setImmediate())
-    for (const thread of await access.after(activity.rows(batch))) sessions.push(sessionItem(context, thread))
+    for (const thread of await access.after(context.activity.rows(batch))) sessions.push(sessionItem(context, thread))
   }
   for (const { id, draft, projectId, name: title, updatedAt: updated_at, archived } of data.locals) {
     if (!draft || !projectId || !projectIds.has(projectId)) continue

@@ -6,7 +6,7 @@ import type {
   RemoteWorkspaceOperation,
 } from '../../../common/remote/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { loadProjects, SessionActivity, type SessionContext, type SessionManager } from '../../sessions/index.ts'
+import { loadProjects, type SessionContext, type SessionManager } from '../../sessions/index.ts'
 import type { ReadAttachment } from '../operations/operation-step.ts'
 import { performOperation } from '../operations/perform-operation.ts'
 import { checkExecutionOptions } from '../operations/pre-checks.ts'
@@ -23,21 +23,16 @@ interface RemoteWorkspaceDependencies {
   readAttachment?: ReadAttachment
 }
 
-/** A catalogue names every session, so the few hundred that the window's lists remember wouldn't do. */
-const rememberedSessions = 50_000
-
 const closedForReads = () => new Error('远程访问已关闭。')
 
 /** The session manager as remote clients see it. Every call is bounded by its host's scope. See README.md. */
 export class RemoteWorkspace {
   readonly context: SessionContext
-  readonly activity: SessionActivity
   readonly planRuns: CloudPlanRuns
 
   constructor(private readonly dependencies: RemoteWorkspaceDependencies) {
     const { context } = dependencies.sessionManager
     this.context = context
-    this.activity = new SessionActivity(context, rememberedSessions)
     this.planRuns = new CloudPlanRuns({ context, readAttachment: dependencies.readAttachment })
     context.events.on('connection-change', connection => {
       this.planRuns.observe(connection)
@@ -49,7 +44,7 @@ export class RemoteWorkspace {
     const access = await this.access(scope, isLive, closedForReads)
     // Another runtime may have changed them.
     await loadProjects(this.context)
-    return buildCatalog(access, this)
+    return buildCatalog(access, this.planRuns)
   }
 
   async read(sessionId: unknown, scope: RemoteScope, cursor: string | null | undefined, isLive: IsLive) {

@@ -7,15 +7,14 @@ import type { SessionContext } from '../session-context.ts'
 import { setReceipt } from '../state/desktop-state.ts'
 
 const requestsAtOnce = 6
+/** More than anybody has: lists that go through all sessions would else read each one anew every time. */
+const maxEntries = 50_000
 
 /** A thread's `updatedAt` also moves when it is renamed or opened. The lists go by its last turn instead. */
 export class SessionActivity {
   private readonly cache = new Map<string, { stamp: number; time: number }>()
 
-  constructor(
-    private readonly context: SessionContext,
-    private readonly maxEntries = 512,
-  ) {}
+  constructor(private readonly context: SessionContext) {}
 
   /** The same threads in the same order, with the time of their last activity as `updatedAt`. */
   async rows(threads: RuntimeThread[]): Promise<RuntimeThread[]> {
@@ -37,7 +36,7 @@ export class SessionActivity {
       const turn = await this.readLastTurn(thread)
       const time = Math.max(turn?.startedAt ?? 0, (turn?.status === 'completed' && turn.completedAt) || 0)
       this.cache.set(key, { stamp, time: time || thread.createdAt })
-      dropOldest(this.cache, this.maxEntries)
+      dropOldest(this.cache, maxEntries)
       return time || thread.createdAt
     } catch {
       // A list in a slightly older order is better than none.
