@@ -38,6 +38,14 @@ test("a home receipt and a pin still lead to their session after that has been s
   expect((await act('sessionOpen', { id, projectId })).sessionId).toBe(state?.threadId)
 })
 
+test('a name that was typed while the first message was on its way is given to the session', async () => {
+  const { act, write, projectId } = await aManager()
+  const id = (await act('sessionNew', {})).sessionId ?? ''
+  const { state } = await write(id, '分析')
+  const { sessions } = await act('sessionRename', { id, name: '低氧', projectId, revision: 1 })
+  expect(sessions).toMatchObject([{ id: state?.threadId, name: '低氧' }])
+})
+
 test('a thread that a kill kept from its session is not listed as a second one', async () => {
   const { act, runtime, addSession, projectId, folder } = await aManager()
   const named = addSession('比较两组')

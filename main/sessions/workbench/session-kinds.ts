@@ -34,8 +34,10 @@ export const sessionCommands = {
     markSessionSeen(context, id, attention?.id)
   },
 
-  async sessionRename(context, { id, name: given, projectId }) {
+  async sessionRename(context, { id: givenId, name: given, projectId }) {
     const { data } = context
+    // The dialog may have been opened on a new session whose first message was still on its way.
+    const id = currentSessionId(data, givenId)
     if (projectId) await scopedSession(context, id, projectId)
     if (!isTextBetween(given, 1, 200) || !given.trim()) throw invalidInput('请输入有效会话名称。')
     const name = given.trim()
