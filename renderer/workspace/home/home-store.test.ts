@@ -109,6 +109,18 @@ test('a model that is unavailable unlocks the draft, and the next send is a new 
   expect(new Set(sentKeys()).size).toBe(2)
 })
 
+test('a read that failed is no longer told once the next one succeeds', async () => {
+  const { fake, home, serve } = await aHome()
+  fake.disconnect('vrd:workbench')
+  home.setActive(true)
+  await pass()
+  expect(home.state).toMatchObject({ loaded: false, error: '项目暂时无法读取，请重试。' })
+  serve()
+  home.setActive(true)
+  await pass()
+  expect(home.state).toMatchObject({ loaded: true, error: '' })
+})
+
 test('a draft whose project has gone is not sent into another', async () => {
   const { desk, home, sentKeys } = await aHome()
   desk.snapshot = { ...desk.snapshot, projects: [aProject({ id: 'other' })], projectId: 'other' }

@@ -34,6 +34,8 @@ export class HomeStore extends Store<HomeState> {
   private readonly reads = new LatestRun(this.signal)
   /** Had no room for a reference. That is said once, or else the notice would come back whenever it is closed. */
   private fullText?: string
+  /** Why the last read failed. */
+  private readFailure?: string
 
   constructor(private readonly dependencies: HomeDependencies) {
     super({ ...initialHomeState, ...writtenOf(dependencies.revision) })
@@ -124,8 +126,11 @@ export class HomeStore extends Store<HomeState> {
     if (!this.state.signedIn || !this.state.active) return
     await this.reads.run(
       () => askDesktop(() => desktop.workbench({ kind: 'homeSnapshot' }), '项目暂时无法读取，请重试。'),
-      result =>
-        this.set(result.ok ? afterSnapshot(this.state, result.value) : { loaded: false, error: result.message }),
+      result => {
+        if (result.ok && this.state.error === this.readFailure) this.set({ error: '' })
+        this.readFailure = result.ok ? undefined : result.message
+        this.set(result.ok ? afterSnapshot(this.state, result.value) : { loaded: false, error: result.message })
+      },
     )
   }
 
