@@ -136,6 +136,8 @@ export class WorkspaceMoves {
 
   private showInCloud(target: CloudSessionTarget, files = false): void {
     const { page } = this.dependencies
+    // What failed in the session that is left would stand beside this one.
+    this.workbench.setError('')
     cloudTabsOf(page.accountRevision).update(cloudTargetKey(target), { tab: files ? 'files' : 'messages' })
     page.showSession(target)
   }

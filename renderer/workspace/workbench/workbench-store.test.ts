@@ -298,6 +298,7 @@ const scenarios: Record<string, Scenario> = {
     expect(store.state.stopping).toBe(true)
     expect([await Promise.all(stops), count('stop')]).toEqual([[false, false], 1])
     expect(store.state).toMatchObject({ stopping: false, error: '停止未完成，请重试。', busy: true })
+    expect([await stop(), store.state.error]).toEqual([true, ''])
 
     manager.fields = saying('已批准')
     await store.sessionAction({ kind: 'approve', sessionId: 's1', input: { id: 1, decision: 'accept' } })

@@ -219,7 +219,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   private async stop(sessionId: string): Promise<boolean> {
     if (this.stopsUnderWay.has(sessionId)) return false
     this.stopsUnderWay.add(sessionId)
-    this.set({ stopping: true })
+    this.set({ stopping: true, error: '' })
     const mark = this.drafts.current?.mark()
     const result = await this.send({ kind: 'stop', sessionId }, '停止未完成，请重试。')
     this.stopsUnderWay.delete(sessionId)
