@@ -141,8 +141,9 @@ export class DocumentStore extends Store<DocumentState> {
     this.set({ previewCollapsed: true })
   }
 
+  /** The line that offers another try has no words of its own, so it goes too. */
   clearError(): void {
-    this.set({ openError: '' })
+    this.set({ openError: '', phase: this.state.phase === 'loading' ? 'loading' : 'idle' })
   }
 
   private begin(phase: DocumentState['phase']): number {
