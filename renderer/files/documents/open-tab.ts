@@ -50,8 +50,9 @@ export function withRenamedTabs(tabs: OpenFileTab[], from: string, to: string): 
     const path = renamedPath(tab.path, from, to)
     if (path === tab.path || tabs.some(other => other.path === path && other.dirty)) return tab
     arrived.add(path)
-    // The name decides how a file is read, and a sequence's grant holds for its old path only.
-    return { ...tab, path, name: nameOf(path), ...(!tab.dirty && { diskStamp: '', sequence: undefined }) }
+    // The name decides how a file is read, and a sequence's grant holds for its old path only. The next check reads it
+    // again, and tells a conflict from a check that found the old name gone.
+    return { ...tab, path, name: nameOf(path), diskStamp: '', sequence: undefined, conflict: false }
   })
   return renamed.filter(tab => !(tabs.includes(tab) && arrived.has(tab.path)))
 }

@@ -25,9 +25,13 @@ async function checkTab(seen: OpenFileTab, access: FileAccess, documents: Docume
   try {
     const { diskStamp } = await access.requestFileAction('stat', { path })
     if (diskStamp === seen.diskStamp) return mark('refreshError', false)
-    if (unchangedTab()?.dirty !== false) return mark('conflict', true)
+    // A renamed file has no stamp yet, and the user may be typing already: then its content has to tell.
+    const isUnknown = !seen.diskStamp && !seen.conflict
+    if (!isUnknown && unchangedTab()?.dirty !== false) return mark('conflict', true)
     const file = await access.requestFileAction('read', { path })
-    if (unchangedTab()?.dirty === false) documents.replaceContent(path, file)
+    const tab = unchangedTab()
+    if (tab?.dirty === false) documents.replaceContent(path, file)
+    else if (tab?.version === file.version) documents.changeTab(path, { diskStamp: file.diskStamp })
     else mark('conflict', true)
   } catch {
     mark(unchangedTab()?.dirty ? 'conflict' : 'refreshError', true)

@@ -69,6 +69,15 @@ test.each([
   expect([tab(), files.access.state.operationError]).toMatchObject([expected, ''])
 })
 
+test('typing right after a rename is no conflict', async () => {
+  const { files, editing, documents } = await anOpenFile()
+  documents.subscribe(() => documents.findTab('b')?.dirty === false && editing.edit('b', '我的'))
+  files.commands.startRename('a')
+  await files.commands.commitInlineEdit('b')
+  await pass(3000)
+  expect(documents.findTab('b')).toMatchObject({ buffer: '我的', dirty: true, conflict: false })
+})
+
 test('typing while a changed file is being read keeps the typed text', async () => {
   const { fake, folder, editing, tab } = await anOpenFile()
   const slow = deferred<ProjectPreviewFile>()
