@@ -77,6 +77,13 @@ test.each([
   expect([ids.length, new Set(ids).size, onSubmitted.mock.calls]).toEqual([2, operations, [['AF-1']]])
 })
 
+test('a submission that begins while the dialog is closing still tells its outcome', async () => {
+  const { fake, feedback, onClose, onSubmitted } = await aDialog()
+  fake.answerKinds('vrd:answer-feedback', { submit: () => ({ receipt: { ticket_no: 'AF-1' } }) })
+  await Promise.all([feedback.requestClose(), feedback.submit()])
+  expect([onClose.mock.calls, onSubmitted.mock.calls]).toEqual([[], [['AF-1']]])
+})
+
 test('nothing is sent with a picture that has expired', async () => {
   const { fake, feedback } = await aDialog({ images: [anImage('a', { attachmentId: 'A', expiresAt: '2020-01-01' })] })
   await feedback.submit()

@@ -101,7 +101,8 @@ export class FeedbackStore extends Store<FeedbackState> {
     if (this.state.submitting) return
     await this.attempt(async () => {
       if (this.state.loaded) await this.write(this.state.draft)
-      if (!this.ended) this.dependencies.onClose()
+      // A submission that began meanwhile has to tell its outcome.
+      if (!this.ended && !this.state.submitting) this.dependencies.onClose()
     })
   }
 
