@@ -44,6 +44,20 @@ describe('a dialog', () => {
     expect(await focused(page)).toBe('编辑项目')
   })
 
+  test('gives the focus back to an opener that was disabled until the dialog came', async () => {
+    const { page, button } = await aGallery()
+    const opener = button('编辑项目')
+    await opener.focus()
+    await opener.evaluate(element => element.setAttribute('disabled', ''))
+    await expect.poll(count(page, ':focus')).toBe(0)
+    await opener.evaluate((element: HTMLButtonElement) => {
+      element.disabled = false
+      element.click()
+    })
+    await page.keyboard.press('Escape')
+    expect(await focused(page)).toBe('编辑项目')
+  })
+
   test('that refuses outlasts any number of Escapes and the backdrop', async () => {
     const { page, button } = await aGallery()
     await button('编辑项目').click()

@@ -77,12 +77,12 @@ export function ModalLayer(props: ModalLayerProps) {
 /** As the first child's reference this runs before the content's `autoFocus` and effects, which need it open. */
 function showEnclosingDialog(marker: HTMLElement) {
   const dialog = marker.closest('dialog')
-  const menuTrigger = findTriggerOfFocusedMenu()
+  const standIn = findTriggerOfFocusedMenu() ?? findDisabledOpener()
   dialog?.showModal()
   return () => {
     // Closing gives the focus back to the opener; being removed doesn't.
     dialog?.close()
-    menuTrigger?.focus({ preventScroll: true })
+    standIn?.focus({ preventScroll: true })
   }
 }
 
@@ -90,6 +90,17 @@ function showEnclosingDialog(marker: HTMLElement) {
 function findTriggerOfFocusedMenu(): HTMLElement | null {
   const triggerId = document.activeElement?.closest('[role="menu"]')?.getAttribute('aria-labelledby')
   return triggerId ? document.getElementById(triggerId) : null
+}
+
+let lostFocusDisabled: HTMLElement | undefined
+// Unit tests load this file without a document.
+globalThis.document?.addEventListener('focusout', ({ target }) => {
+  lostFocusDisabled = target instanceof HTMLElement && target.matches(':disabled') ? target : undefined
+})
+
+/** A button that is disabled while it fetches what its dialog shows has lost the focus by the time that opens. */
+function findDisabledOpener(): HTMLElement | undefined {
+  return document.activeElement === document.body ? lostFocusDisabled : undefined
 }
 
 /** Listens on the document, because the focus falls out of the dialog when the control that had it is disabled. */

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type FocusEvent, useEffect, useRef, useState } from 'react'
 import { useStore, watchScroller } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { Button, Icon, IconButton } from '../../ui/index.ts'
@@ -33,7 +33,7 @@ export function HomeScenarios({ home, recent }: ScenarioProps) {
         {overflow.before && (
           <IconButton icon="ChevronLeft" label={translate('home.previousShortcuts')} onClick={() => scroll(-1)} />
         )}
-        <fieldset ref={strip} className="vrd-scenes" aria-label="科研场景">
+        <fieldset ref={strip} className="vrd-scenes" aria-label="科研场景" onFocus={showWhole}>
           {tabs.map(({ icon, label }, index) => (
             <button key={icon} type="button" aria-pressed={index === selected} onClick={() => select(index)}>
               <Icon name={icon} size={20} />
@@ -88,6 +88,12 @@ function History({ home, recent }: ScenarioProps) {
       {sessions.length === 0 && <small role="status">{error ? '历史任务暂时无法读取' : whyEmpty}</small>}
     </section>
   )
+}
+
+/** The browser is content when a few pixels of what Tab has reached can be seen. */
+function showWhole({ target }: FocusEvent) {
+  // A pressed button must stay under the pointer, or its click is lost.
+  if (target.matches(':focus-visible')) target.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
 function useOverflow(language: string) {

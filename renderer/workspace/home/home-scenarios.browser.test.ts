@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { headlessWindows } from '../../../tests/support/window/headless-window.ts'
+import { manyProjects } from '../sidebar/many-projects.fixture.ts'
+
+const openWindow = headlessWindows()
+
+test('a scene that the keyboard reaches in a narrow English window is seen whole', async () => {
+  const page = await openWindow(manyProjects(0, 0).fake)
+  await page.setViewportSize({ width: 640, height: 650 })
+  await page.evaluate(() => localStorage.setItem('vrd.interfaceLanguage', 'en-US'))
+  await page.reload()
+  await page.getByRole('button', { name: 'Recent tasks' }).waitFor()
+  const strip = page.getByRole('group', { name: '科研场景' })
+  const scenes = await strip.getByRole('button').all()
+  const cutOff = () =>
+    strip.evaluate(element => {
+      const [outer, inner] = [element, document.activeElement].map(it => it?.getBoundingClientRect())
+      return !outer || !inner || inner.left < outer.left - 1 || inner.right > outer.right + 1
+    })
+  await scenes[0]?.focus()
+  for (const key of ['Tab', 'Shift+Tab']) {
+    for (const _ of scenes.slice(1)) {
+      await page.keyboard.press(key)
+      await expect.poll(cutOff).toBe(false)
+    }
+  }
+})
