@@ -1,6 +1,6 @@
 import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
-import { directoryOf, isAtOrBelow } from '../../../lib/pure/text/project-paths.ts'
+import { directoryOf, isAtOrBelow, nameOf, renamedPath } from '../../../lib/pure/text/project-paths.ts'
 import { keepUnchanged, Store } from '../store/index.ts'
 
 export interface DirectoryListing {
@@ -60,6 +60,19 @@ export class DirectoryListings extends Store<ListingsState> {
     this.set({ listings: new Map(), loading: new Set() })
   }
 
+  /** What was listed stays in view until it is read again. */
+  followRename(from: string, to: string): void {
+    const listings = new Map<string, DirectoryListing>()
+    for (const [path, { entries, nextOffset }] of this.state.listings) {
+      const others = entries.filter(entry => entry.path !== to)
+      const renamed = others.map(entry => (isAtOrBelow(entry.path, from) ? withRenamedPath(entry, from, to) : entry))
+      // Of what had that name before, and is gone, nothing counts.
+      if (!isAtOrBelow(path, to)) listings.set(renamedPath(path, from, to), { entries: renamed, nextOffset })
+    }
+    this.dropRequests(from)
+    this.set({ listings })
+  }
+
   private async perform(path: string, request: ListingRequest): Promise<void> {
     const isCurrent = () => !this.ended && this.requests.get(path) === request
     try {
@@ -98,10 +111,19 @@ export class DirectoryListings extends Store<ListingsState> {
       const entries = listing.entries.filter(entry => entry.kind !== 'directory' || entry.path !== gone)
       if (!isAtOrBelow(path, gone)) listings.set(path, { ...listing, entries })
     }
-    for (const path of this.requests.keys()) {
-      if (isAtOrBelow(path, gone)) this.requests.delete(path)
-    }
+    this.dropRequests(gone)
     this.set({ listings })
     this.dependencies.onVanished?.(gone)
   }
+
+  private dropRequests(top: string): void {
+    for (const path of this.requests.keys()) {
+      if (isAtOrBelow(path, top)) this.requests.delete(path)
+    }
+  }
+}
+
+function withRenamedPath(entry: ProjectFileEntry, from: string, to: string): ProjectFileEntry {
+  const path = renamedPath(entry.path, from, to)
+  return { ...entry, path, name: nameOf(path) }
 }

@@ -1,6 +1,6 @@
 import type { ProjectFileEntry } from '../../../common/files/index.ts'
 import type { FileShareTarget } from '../../../common/sharing/index.ts'
-import { directoryOf, isAtOrBelow, joinPath, nameOf } from '../../../lib/pure/text/project-paths.ts'
+import { directoryOf, isAtOrBelow, joinPath, nameOf, renamedPath } from '../../../lib/pure/text/project-paths.ts'
 import { askDesktop, Store, valueOrThrow } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
 import { checkOpenFiles } from '../editing/check-open-files.ts'
@@ -137,9 +137,12 @@ export class CommandStore extends Store<CommandState> {
   }
 
   private async rename(path: string, target: string): Promise<void> {
-    const { access, documents } = this.dependencies
+    const { access, tree, documents } = this.dependencies
     await access.requestFileAction('rename', { path, target })
+    tree.followRename(path, target)
     documents.followRename(path, target)
+    const { clipboard } = this.state
+    if (clipboard) this.set({ clipboard: { ...clipboard, path: renamedPath(clipboard.path, path, target) } })
     void checkOpenFiles(access, documents)
   }
 

@@ -41,6 +41,21 @@ test('a deleted directory goes without a word, with its selection and what was c
   expect([names(tree), files.commands.state.clipboard]).toEqual([['ab'], null])
 })
 
+test('a renamed directory stays open and selected, and what was cut from it can still be pasted', async () => {
+  const { folder, start } = aProject({ 'run/raw/c.txt': 'reads', 'run2/d.txt': '' })
+  const { files, tree } = await start()
+  await tree.expand('run/raw')
+  tree.select('run/raw')
+  files.commands.hold('run/raw/c.txt', { move: true })
+  files.commands.startRename('run')
+  await files.commands.commitInlineEdit('done')
+  expect(tree.state).toMatchObject({ expanded: new Set(['', 'done', 'done/raw']), selected: 'done/raw', treeError: '' })
+  expect([names(tree), names(tree, 'done/raw')]).toEqual([['run2', 'done'], ['c.txt']])
+  tree.select('run2')
+  await files.commands.paste()
+  expect(folder.textOf('run2/c.txt')).toBe('reads')
+})
+
 test('a file that the host asks for is listed as far as its page, hidden or not', async () => {
   const { start } = aProject(manyFiles('.runs/7/'))
   const { files, tree } = await start()

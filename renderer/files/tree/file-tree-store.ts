@@ -1,7 +1,7 @@
 import type { FileTreeView } from '../../../common/workbench/index.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
-import { directoryOf, isAtOrBelow, stepsTo } from '../../../lib/pure/text/project-paths.ts'
+import { directoryOf, isAtOrBelow, renamedPath, stepsTo } from '../../../lib/pure/text/project-paths.ts'
 import { askDesktop, DirectoryListings, Store, valueOrThrow, withReadTimeout } from '../../base/index.ts'
 import { type ExplorerLayout, normalizeExplorerLayout } from '../explorer-layout.ts'
 import type { FileAccess } from '../file-access.ts'
@@ -78,6 +78,16 @@ export class FileTreeStore extends Store<FileTreeState> {
 
   collapseAll(): void {
     this.change({ expanded: new Set(['']) })
+  }
+
+  /** A renamed directory stays open. */
+  followRename(from: string, to: string): void {
+    const { expanded, selected } = this.state
+    this.listings.followRename(from, to)
+    this.change({
+      expanded: new Set([...expanded].map(path => renamedPath(path, from, to))),
+      selected: renamedPath(selected, from, to),
+    })
   }
 
   setShowHidden(showHidden: boolean): void {
