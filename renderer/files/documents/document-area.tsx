@@ -52,7 +52,6 @@ export function DocumentArea(props: DocumentAreaProps) {
         onContextMenu={openMenu}
         onCollapse={() => documents.collapsePreview()}
       />
-      <LoadStatus documents={documents} />
       {officePrompt ? (
         <OfficeComponentPrompt
           name={officePrompt.name}
@@ -80,6 +79,7 @@ export function DocumentArea(props: DocumentAreaProps) {
           <small>单击预览 · 双击固定 · ⌘/Ctrl + S 保存</small>
         </EmptyState>
       )}
+      <LoadStatus documents={documents} />
       {props.children}
     </section>
   )

@@ -52,6 +52,23 @@ test('choosing a tab abandons a slow read', async () => {
   expect([strip(documents), documents.state.phase]).toEqual(['(a)', 'ready'])
 })
 
+test('who asks to edit while the next file is still being read gets that file’s editor', async () => {
+  const { fake, folder, start } = aProject({ a: '', b: '' })
+  const { documents, editing } = await start()
+  await documents.openFile('a')
+  const slow = deferred<ProjectPreviewFile>()
+  fake.answerKinds('vrd:file-action', { read: () => slow.promise })
+  const opening = documents.openFile('b')
+  const [shown] = documents.state.tabs
+  if (shown) await editing.switchMode(shown, 'edit')
+  slow.resolve(folder.write('b', ''))
+  await opening
+  expect(documents.state.tabs).toMatchObject([{ path: 'b', mode: 'edit' }])
+  folder.serve()
+  await documents.openFile('a')
+  expect(documents.state.tabs).toMatchObject([{ path: 'a', mode: 'render' }])
+})
+
 test('a link that leads out of the project opens nothing', async () => {
   const { start } = aProject({ 'a.md': '' })
   const { documents } = await start()

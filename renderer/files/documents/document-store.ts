@@ -61,10 +61,12 @@ export class DocumentStore extends Store<DocumentState> {
       return this.selectTab(path)
     }
     const serial = this.begin('loading')
+    const shown = selectActiveTab(this.state)
     try {
       const file = await this.read(path, options)
       if (serial !== this.state.serial || this.ended) return
-      this.setTabs(withOpenedTab(this.state.tabs, cleanTab(file, { path, fixed, attachment, mode: 'render' })), path)
+      const mode = this.isEditorMeantFor(file, shown) ? 'edit' : 'render'
+      this.setTabs(withOpenedTab(this.state.tabs, cleanTab(file, { path, fixed, attachment, mode })), path)
       this.set({ phase: 'ready' })
       if (!attachment) this.dependencies.onProjectFileOpened(path)
     } catch (error) {
@@ -144,6 +146,13 @@ export class DocumentStore extends Store<DocumentState> {
   /** The line that offers another try has no words of its own, so it goes too. */
   clearError(): void {
     this.set({ openError: '', phase: this.state.phase === 'loading' ? 'loading' : 'idle' })
+  }
+
+  /** Whoever opens the editor while the last preview still shows, and types nothing, means the file that is coming. */
+  private isEditorMeantFor(file: ProjectPreviewFile, shown: OpenFileTab | undefined): boolean {
+    const leaving = selectActiveTab(this.state)
+    const isAsked = leaving?.mode === 'edit' && !leaving.fixed && shown?.mode === 'render'
+    return isAsked && file.editable && !file.sourceDeferred
   }
 
   private begin(phase: DocumentState['phase']): number {

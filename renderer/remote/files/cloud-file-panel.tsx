@@ -149,7 +149,7 @@ function Documents({ view, files, visible }: { view: CloudSessionStore; files: C
         </EmptyState>
       )}
       {busyPath && (
-        <p className="vrd-file-load-status vrd-cloud-file-status" role="status">
+        <p className="vrd-file-load-status" role="status">
           正在读取或保存 {busyPath}…
         </p>
       )}
