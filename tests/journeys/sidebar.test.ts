@@ -44,6 +44,7 @@ async function choose(journey: Journey, menu: string, item: string): Promise<voi
 test('a session is renamed, found, pinned to the rail, archived and restored', async () => {
   const journey = await aPerson()
   await createProject(journey, '小鼠肝脏')
+  await journey.control('textbox', '会话输入').and(journey.page.locator(':focus')).waitFor()
   await finishTask(journey, '比较高脂饮食与对照组')
   await journey.control('button', '比较高脂饮食与对照组 · 已完成').waitFor()
   await choose(journey, '管理会话 比较高脂饮食与对照组', '重命名')

@@ -123,7 +123,10 @@ export class HomeActions {
   }
 
   private async chooseFolder(): Promise<string | null> {
-    return valueOrThrow(await this.dependencies.desktop.chooseProjectDirectory())
+    const chosen = await this.dependencies.desktop.chooseProjectDirectory()
+    // The input was locked meanwhile, and so has lost the focus.
+    this.draft.set({ focusRequests: this.draft.read().focusRequests + 1 })
+    return valueOrThrow(chosen)
   }
 
   private get isShown(): boolean {

@@ -53,6 +53,13 @@ async function aHome() {
   return { fake, desk, home, open, close, navigation, serve, sentKeys }
 }
 
+test.each(['/projects/rna-seq', null])('after the folder dialog, which gave %s, the user types on', async path => {
+  const { fake, home } = await aHome()
+  fake.answer('vrd:choose-project-directory', () => path)
+  await home.actions.newProject()
+  expect(home.state).toMatchObject({ newProjectPath: path, focusRequests: 1, busy: false })
+})
+
 test('a double click sends one task, and the page moves on with an empty draft', async () => {
   const { home, navigation, sentKeys } = await aHome()
   await Promise.all([home.actions.send(), home.actions.send()])

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import {
   clearFileDraftNavigation,
+  endAll,
   isLaidOut,
   onWindowEvent,
   readFileDraftNavigation,
@@ -9,17 +10,18 @@ import {
 import { selectSessionId } from '../workbench/selectors.ts'
 import type { WorkspaceStore } from './workspace-store.ts'
 
-/** The user goes on typing once a new session was asked for, or a file's reference is in the draft. */
+/** The user goes on typing once a new session or project was asked for, or a file's reference is in the draft. */
 export function useComposerFocus(page: WorkspaceStore): void {
   const { workbench, accountRevision } = page
   const sessionId = useStore(workbench, selectSessionId)
 
   useEffect(() => {
+    const focusSoon = () => requestAnimationFrame(focusComposer)
     function showComposer() {
       page.setShowConversation(true)
-      requestAnimationFrame(focusComposer)
+      focusSoon()
     }
-    return workbench.notices.on('composerWanted', showComposer)
+    return endAll(workbench.notices.on('composerWanted', showComposer), page.notices.on('projectCreated', focusSoon))
   }, [page, workbench])
 
   useEffect(() => {

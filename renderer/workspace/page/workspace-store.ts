@@ -58,7 +58,7 @@ interface WorkspaceDependencies {
 /** What the workspace page shows around the open session, and the ways by which something gets into view. */
 export class WorkspaceStore extends Store<WorkspaceState> {
   /** `layoutChange` comes just before another tab is drawn. */
-  readonly notices = new Emitter<{ layoutChange: [] }>()
+  readonly notices = new Emitter<{ layoutChange: []; projectCreated: [] }>()
   readonly accountRevision: number
   readonly workbench: WorkbenchStore
   readonly moves: WorkspaceMoves
@@ -109,7 +109,10 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.projectDialogs = new ProjectDialogsStore({
       workbench: this.workbench,
       prepareToLeave: () => this.moves.prepareToLeave(),
-      onCreated: () => this.showSession(null),
+      onCreated: () => {
+        this.showSession(null)
+        this.notices.emit('projectCreated')
+      },
     })
     this.attachments = new AttachmentIntake(this.workbench)
     this.history = new HistoryPaging(this.workbench)
