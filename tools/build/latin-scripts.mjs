@@ -6,9 +6,14 @@ export const latinScripts = {
   },
 }
 
-/** An escaped character is taken together with its backslash, or the two would make another text. */
+/**
+ * An escaped character is taken together with its backslash, or the two would make another text. A raw template knows no
+ * escapes, and stays as it is.
+ */
 export const withEscapes = script =>
-  script.replace(/\\?[^\0-\xff]|\\./gs, found => (isLatin(found) ? found : escapeOf(found.at(-1))))
+  script.replace(/String\.raw`(?:[^`\\]|\\.)*`|\\?[^\0-\xff]|\\./gs, found =>
+    isLatin(found) ? found : escapeOf(found.at(-1)),
+  )
 
 const isLatin = text => text.at(-1) <= '\xff'
 const escapeOf = unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`

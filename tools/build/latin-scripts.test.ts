@@ -14,3 +14,8 @@ test.each([
   expect(escaped).toMatch(/^[\0-\xff]*$/)
   expect(runInNewContext(escaped)).toBe(runInNewContext(script))
 })
+
+test('a raw template keeps its text', () => {
+  const script = 'String.raw`中\\n` + "中"'
+  expect(runInNewContext(withEscapes(script))).toBe(runInNewContext(script))
+})
