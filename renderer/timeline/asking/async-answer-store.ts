@@ -49,7 +49,7 @@ export class AsyncAnswerStore extends Store<AsyncAnswerState> {
   }
 
   async saveDraft(): Promise<void> {
-    if (!this.isUnsaved || this.state.working || isAnswerLocked(this.record)) return
+    if (!this.isUnsaved || this.state.working || isAnswerLocked(this.record) || this.isRefused()) return
     await this.sendAnswers('draft')
   }
 
@@ -65,6 +65,12 @@ export class AsyncAnswerStore extends Store<AsyncAnswerState> {
     this.set({ working: 'reconcile', error: '' })
     await this.send('reconcile').catch(failure => this.show(failure))
     this.set({ working: undefined })
+  }
+
+  /** The refused answers are stored already. Saved as a draft, they would lose the reason that stands with them. */
+  private isRefused(): boolean {
+    const { status, answers } = this.record ?? {}
+    return status === 'failed' && this.state.answers.every((answer, index) => answer === answers?.[index])
   }
 
   private async sendAnswers(operation: 'draft' | 'submit'): Promise<void> {
