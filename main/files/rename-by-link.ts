@@ -1,6 +1,6 @@
 import type { BigIntStats } from 'node:fs'
 import { link, lstat, unlink } from 'node:fs/promises'
-import { DesktopError } from '../../common/errors/index.ts'
+import { DesktopError, toDesktopError } from '../../common/errors/index.ts'
 import { hasErrorCode } from '../../lib/system-error.ts'
 
 interface Rename {
@@ -15,7 +15,8 @@ interface Rename {
 export async function renameByLink({ source, destination, status, check }: Rename): Promise<void> {
   await check()
   await link(source, destination).catch(error => {
-    throw hasErrorCode(error, 'EEXIST') ? new DesktopError('FILE_EXISTS', '同名文件已存在，请使用其他名称。') : error
+    if (hasErrorCode(error, 'EEXIST')) throw new DesktopError('FILE_EXISTS', '同名文件已存在，请使用其他名称。')
+    throw toDesktopError(error)
   })
   try {
     for (const path of [source, destination]) {

@@ -40,6 +40,9 @@ const onCloud: Refusal[] = [
   [{ attachments: [{ ...attachment, size: 20 * MiB + 1 }] }, 'INVALID_ATTACHMENT'],
   [{ attachments: [{ ...attachment, sha256: sha256Hex('other') }] }, 'INVALID_ATTACHMENT'],
   [{ kind: 'queue.update', queue_action: 'pause', expected_revision: 99 }, 'QUEUE_CHANGED'],
+  [{ kind: 'session.files', expected_revision: 0, paths: ['gone.csv'] }, 'UNAVAILABLE'],
+  [{ kind: 'files.save', path: 'gone.csv', version: 'v', file_text: '' }, 'UNAVAILABLE'],
+  [{ kind: 'files.rename', path: 'gone.csv', target: 'new.csv' }, 'UNAVAILABLE'],
 ]
 
 test.each([
@@ -82,6 +85,17 @@ test('a message that may have left is uncertain, and one that cannot have is rej
   expect((await send()).status).toBe('rejected')
   runtime.loseNextAnswer('turn/start')
   expect(await send()).toMatchObject({ status: 'uncertain', result: { code: 'REMOTE_UNCERTAIN' } })
+})
+
+test('a message whose file can’t be fetched has not left', async () => {
+  const { deliver, addSession } = await aHost(cloud, () => Promise.reject(new TypeError('fetch failed')))
+  const message = { session_id: addSession('旧'), text: '做', attachments: [attachment] }
+  for (const kind of ['session.send', 'queue.enqueue'] as const) {
+    expect(await deliver({ kind, ...message })).toMatchObject({
+      status: 'rejected',
+      result: { code: 'NETWORK_UNAVAILABLE' },
+    })
+  }
 })
 
 test('a new project takes no folder that is there already, unless it is told to', async () => {

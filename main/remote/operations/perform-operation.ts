@@ -1,4 +1,4 @@
-import { hasCode } from '../../../common/errors/index.ts'
+import { hasCode, toDesktopError } from '../../../common/errors/index.ts'
 import type { OperationResult, RemoteOperationKind } from '../../../common/remote/index.ts'
 import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import type { AgentConnection } from '../../agent/index.ts'
@@ -42,16 +42,19 @@ export function performOperation(dependencies: OperationDependencies): Promise<O
   const { context, operation, isLive } = dependencies
   const sameAccount = context.signInFence()
   return context.queue.run(async () => {
-    if (!isLive()) throw remoteDisabled()
-    await sameAccount.after(context.ready())
-    const step = new OperationStep(dependencies)
-    step.check()
-    if (!Object.hasOwn(handlers, operation.kind)) throw invalidMessage()
+    let step: OperationStep | undefined
     try {
+      if (!isLive()) throw remoteDisabled()
+      await sameAccount.after(context.ready())
+      step = new OperationStep(dependencies)
+      step.check()
+      if (!Object.hasOwn(handlers, operation.kind)) throw invalidMessage()
       return await handlers[operation.kind as keyof typeof handlers](step)
     } catch (error) {
+      // A client that is left in doubt holds back all that comes after, until somebody has looked.
+      if (!step?.mayHaveEffect) throw toDesktopError(error)
       // Told that it was refused, the client would ask for it a second time.
-      const isCutOff = step.mayHaveEffect && hasCode(error, 'REMOTE_DISABLED', 'SESSION_CHANGED')
+      const isCutOff = hasCode(error, 'REMOTE_DISABLED', 'SESSION_CHANGED')
       throw isCutOff ? new Error(messageOf(error), { cause: error }) : error
     }
   })

@@ -47,8 +47,9 @@ export async function setSessionFiles(step: OperationStep, { id, project }: Scop
   const { context, scope, operation } = step
   if (!scope.cloud) throw new DesktopError('REMOTE_SCOPE', '此操作未开放。')
   const { expected_revision: expectedRevision, paths } = operation as Required<typeof operation>
-  step.beginEffect()
+  // It changes the state as its last step.
   await topicKinds.topicFiles(context, { kind: 'topicFiles', id, projectId: project.id, expectedRevision, paths })
+  step.mayHaveEffect = true
   await step.publish()
   return { project_id: project.id, session_id: id, revision: expectedRevision + 1 }
 }
