@@ -98,8 +98,13 @@ export interface PartitionOptions extends GuestRules {
   name: string
   /** Keeps cookies and storage on the disk, under its name. Otherwise they are in memory, and nothing is cached. */
   lasting: boolean
-  /** Holds for every document, beside those that its server sends. */
+  /**
+   * Holds for every document, beside those that its server sends. Only for sites of the application's own: Chromium then
+   * spoils headers that aren't ASCII, also cookies, or leaves the policy out.
+   */
   contentPolicy?: string
+  /** Leaves frames blank whose document stands in a `data:` address, which the rules never see. */
+  blanksDataFrames?: boolean
   /** Runs among the page's scripts in every frame, ahead of them. Only a pop-up's first document may be quicker. */
   preload?: string
   shortcuts?: readonly Shortcut[]

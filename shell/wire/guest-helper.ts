@@ -1,7 +1,7 @@
 // The shell's script in every frame of a guest. It lives in a world of its own, which the page's scripts can't reach.
 
 export interface GuestHelper {
-  start(shortcuts: readonly { key: string; shift?: boolean }[], contentPolicy: string): void
+  start(shortcuts: readonly { key: string; shift?: boolean }[], blanksDataFrames: boolean): void
   /** Marks the text and returns how often it is there. */
   markMatches(text: string): number
   /** Shows one of the marked matches, or none. */

@@ -19,8 +19,7 @@ export function pageRules(browser: AccountBrowser): Omit<PartitionOptions, 'name
   const { tabs, permissions, downloads } = browser
   const tabOf = (guest: Guest) => (browser.isValid() ? tabs.identify(guest) : undefined)
   return {
-    // The rules never see a `data:` frame.
-    contentPolicy: 'frame-src http: https: blob:',
+    blanksDataFrames: true,
     shortcuts: browserShortcuts.map(({ key, shift }) => ({ key, shift })),
     allowRequest: () => browser.isValid(),
     allowNavigation: ({ url }) => isBrowsableUrl(url),

@@ -88,13 +88,13 @@ export class Frames {
     session.post('Page.enable')
     session.post('Runtime.enable')
     session.post('Runtime.addBinding', { name: binding, executionContextName: worldName })
-    const { preload, shortcuts = [], contentPolicy = '' } = this.options
+    const { preload, shortcuts = [], blanksDataFrames = false } = this.options
     // A pop-up hears these commands only once its first document is there.
     const runImmediately = true
     if (preload) {
       session.post('Page.addScriptToEvaluateOnNewDocument', { source: `(() => {\n${preload}\n})()`, runImmediately })
     }
-    const source = `${helperScript}\nscript.start(...${JSON.stringify([shortcuts, contentPolicy])})`
+    const source = `${helperScript}\nscript.start(...${JSON.stringify([shortcuts, blanksDataFrames])})`
     return session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName, runImmediately })
   }
 

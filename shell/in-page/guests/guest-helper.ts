@@ -5,15 +5,15 @@ import { onQuitKey, stopBrowserShortcuts } from '../browser-shortcuts.ts'
 import { keepListening } from './keep-listening.ts'
 import { Matches } from './matches.ts'
 import { report } from './report.ts'
-import { refuseDataFrame, stayOnTheWeb } from './stay-on-the-web.ts'
+import { blankDataFrame, stayOnTheWeb } from './stay-on-the-web.ts'
 import { watchDocument } from './watch-document.ts'
 import { reportInput, reportPrinting, takeContextMenu, takeShortcuts } from './watch-user.ts'
 
 const matches = new Matches()
 
 export default {
-  start(shortcuts, contentPolicy) {
-    refuseDataFrame(contentPolicy)
+  start(shortcuts, blanksDataFrames) {
+    if (blanksDataFrames) blankDataFrame()
     keepListening(() => {
       reportInput()
       reportPrinting()

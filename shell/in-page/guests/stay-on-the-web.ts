@@ -11,10 +11,9 @@ export function stayOnTheWeb(): void {
   })
 }
 
-/**
- * Chromium doesn't add the content policy to a document whose reply has a header with text such as Chinese in it, and
- * so lets a frame come this far.
- */
-export function refuseDataFrame(contentPolicy: string): void {
-  if (window !== top && location.protocol === 'data:' && /frame-src(?![^;]* data:)/.test(contentPolicy)) stop()
+/** Runs ahead of the document. The page around it hears, as ever, that its frame has loaded. */
+export function blankDataFrame(): void {
+  if (window === top || location.protocol !== 'data:') return
+  stop()
+  location.replace('about:blank')
 }

@@ -89,21 +89,32 @@ describe('navigations and requests', () => {
   })
 
   test.each([
-    ['runs without a policy', undefined, 'data,last'],
-    ["doesn't run where the policy forbids it", 'frame-src http: https:', 'last'],
-  ])('under a reply with Chinese in a header, a data: frame %s', async (_case, contentPolicy, heard) => {
+    ['run', false, 'html,svg,last'],
+    ['stay blank where the partition wants that, and headers as they are', true, 'last'],
+  ])('data: frames %s', async (_case, blanksDataFrames, heard) => {
+    const tell = (name: string) => `onload="parent.postMessage('${name}', '*')"`
+    const frame = (type: string, text: string) => `<iframe src="data:${type},${encodeURIComponent(text)}"></iframe>`
+    const image = web.file('image/png', '')
     const html = `<script>
       const heard = []
-      onmessage = ({ data }) => heard.push(data) && data === 'last' && (document.title = heard)
-      const srcdoc = '<body onload="parent.postMessage(\\'last\\')">'
+      onmessage = ({ data }) => {
+        if (data !== 'last') heard.push(data)
+        else document.title = [...heard.sort(), data]
+      }
+      const srcdoc = ${JSON.stringify(`<body ${tell('last')}>`)}
       onload = () => document.body.append(Object.assign(document.createElement('iframe'), { srcdoc }))
-    </script><iframe src="data:text/html,<body onload=parent.postMessage('data','*')>"></iframe>`
-    const headers = { 'content-type': 'text/html', 'x-title': Buffer.from('标题').toString('latin1') }
+    </script><img src="${image}">
+    ${frame('text/html', `<body ${tell('html')}>`)}
+    ${frame('image/svg+xml', `<svg xmlns="http://www.w3.org/2000/svg" ${tell('svg')}/>`)}`
+    // In GBK, as older sites write it.
+    const cookie = 'name=\xd5\xc5'
+    const headers = { 'content-type': 'text/html', 'set-cookie': cookie }
     const url = web.route((_request, response) => response.writeHead(200, headers).end(html))
 
-    const guest = await guests.open(url, { contentPolicy })
+    const guest = await guests.open(url, { blanksDataFrames })
 
     await titleBecomes(guest, heard)
+    expect(web.requestFor(image)?.headers.cookie).toBe(cookie)
   })
 })
 
