@@ -9,6 +9,8 @@ import type { WorkbenchStore } from '../workbench/workbench-store.ts'
 export class AttachmentIntake extends Store<{ uploading: boolean }> {
   private readonly queue = new SerialQueue()
   private unfinished = 0
+  /** Why a file was left out. The next upload clears the line that says so. */
+  private refusal = ''
 
   constructor(private readonly workbench: WorkbenchStore) {
     super({ uploading: false })
@@ -21,7 +23,9 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
     // What is pasted behind a message that is being sent belongs to the next one.
     const session = this.workbench.idle().then(() => this.workbench.selectedSession)
     await this.queue.run(async () => this.addInTurn(files, await session))
-    this.set({ uploading: --this.unfinished > 0 })
+    if (this.refusal && !this.workbench.state.error) this.workbench.setError(this.refusal)
+    if (--this.unfinished === 0) this.refusal = ''
+    this.set({ uploading: this.unfinished > 0 })
   }
 
   private async addInTurn(files: readonly File[], sessionId: string | null): Promise<void> {
@@ -29,6 +33,7 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
       if (sessionId && (await this.addOne(file, sessionId))) continue
       const { error } = this.workbench.state
       if (files.length > 1) this.workbench.setError(namingLeftOut(error, files.slice(index).map(attachmentNameOf)))
+      this.refusal = this.workbench.state.error
       return
     }
   }

@@ -181,6 +181,15 @@ test('screenshots that are pasted while the first message is being sent wait for
   expect(page.attachments.state.uploading).toBe(false)
 })
 
+test('a file that was refused is still named once what was pasted behind it is attached', async () => {
+  const { fake, page, workbench } = await aWorkspace()
+  const large = new File([new Uint8Array(20 * 1024 * 1024 + 1)], 'reads.fastq')
+  const pastes = [[new File(['a,b'], 'counts.csv'), large], [new File(['png'], 'gel.png')]]
+  await Promise.all(pastes.map(files => page.attachments.add(files)))
+  expect(fake.askedKind('vrd:workbench', 'attachment')).toHaveLength(2)
+  expect(workbench.state.error).toBe('附件最多 20 MiB（未添加：reads.fastq）')
+})
+
 test('a screenshot that is pasted behind a message for a new session isn’t lost while that opens', async () => {
   const { manager, fake, page, workbench } = await aWorkspace()
   const arrive = manager.delay('sessionNew')
