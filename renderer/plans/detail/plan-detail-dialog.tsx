@@ -59,7 +59,7 @@ function DetailBar({ page, plan }: OfPlan) {
     <div className="vrd-bar">
       <DialogTitle>{plan.config.title}</DialogTitle>
       <span className="vrd-spacer" />
-      <Button variant="ghost" disabled={locked} onClick={() => page.editor.open(plan, page.selected.state.runs)}>
+      <Button variant="ghost" disabled={locked} onClick={() => page.edit(plan)}>
         编辑
       </Button>
       <Button variant="ghost" disabled={locked} onClick={() => page.act(plan, isArchived ? 'reopen' : 'archive')}>

@@ -52,14 +52,16 @@ describe('following the service', () => {
     expect(page.state).toMatchObject({ day: '2027-01-31', today: '2027-02-02' })
   })
 
-  test('the details of a plan don’t open with the failure of another', async () => {
+  test('neither the details of a plan nor its editor open with an earlier failure', async () => {
     const { open } = aPlansService({ 'GET /runs': { items: [] }, 'POST /actions': refusal(404, 'PLAN_NOT_FOUND') })
     const page = await open()
-    await page.act({ ...plan, id: 'f'.repeat(32) }, 'pause')
-    expect(page.state.message).not.toBe('')
-    page.select(plan.id)
-    await pass(0)
-    expect(page.state.message).toBe('')
+    for (const view of [() => page.select(plan.id), () => page.edit(plan)]) {
+      await page.act({ ...plan, id: 'f'.repeat(32) }, 'pause')
+      expect(page.state.message).not.toBe('')
+      view()
+      await pass(0)
+      expect(page.state.message).toBe('')
+    }
   })
 
   test('what was refused in the editor is forgotten when it is closed', async () => {

@@ -150,6 +150,12 @@ export class PlansStore extends Store<PlansState> {
     return this.submit(`/proposals/${proposalId}/decision`, { decision })
   }
 
+  /** A failure that was told in the details would read as being about the edit. */
+  edit(plan: CloudPlan): void {
+    this.dismissMessage()
+    this.editor.open(plan, this.selected.state.runs)
+  }
+
   /** What the service has refused of the edit is given up with it. */
   closeEditor(): void {
     this.editor.close()
