@@ -117,12 +117,14 @@ test('a refresh that nobody asked for clears the listing’s failure, but not an
 })
 
 test.each([{ kind: 'name' }, { kind: 'move', nodes: [] }] as const)(
-  'the $kind dialog opens without an earlier failure',
+  'the $kind dialog opens without an earlier failure, and leaves none behind',
   async dialog => {
     const { page } = await aDrivePage()
-    page.operations.showError('下载未完成。')
-    page.showDialog(dialog)
-    expect(page.operations.state.error).toBe('')
+    for (const next of [dialog, undefined]) {
+      page.operations.showError('此目录已有同名项目。')
+      page.showDialog(next)
+      expect(page.operations.state.error).toBe('')
+    }
   },
 )
 
@@ -143,6 +145,12 @@ test.each([
   const node = aNode('F', { kind: 'folder', effective_permission: permission })
   const entries = menuEntries(page, { x: 0, y: 0, node, path: [{ id: 'F', name: 'F', permission }] })
   expect(entries.flatMap(({ label, disabled }) => (disabled ? [] : label)).join(' ')).toBe(offered)
+})
+
+test('what lies in the bin can be restored or deleted, and a folder of the tree beside it is opened as ever', async () => {
+  const { page } = await aDrivePage({ nodes: [aNode('gone')], view: { recycled: true } })
+  const firstEntry = (id: string) => menuEntries(page, { x: 0, y: 0, node: aNode(id, { kind: 'folder' }), path: [] })[0]
+  expect([firstEntry('gone')?.label, firstEntry('kept')?.label]).toEqual(['恢复', '进入文件夹'])
 })
 
 test.each([

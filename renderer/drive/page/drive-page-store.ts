@@ -132,7 +132,9 @@ export class DrivePageStore extends Store<DrivePageState> {
   }
 
   showDialog(dialog: DriveDialog | undefined): void {
-    if (dialog?.kind === 'move' || dialog?.kind === 'name') this.operations.showError('')
+    // These two show the page's error text. It must neither greet them nor outlast them.
+    const showsError = [this.state.dialog, dialog].some(it => it?.kind === 'move' || it?.kind === 'name')
+    if (showsError) this.operations.showError('')
     this.set({ dialog })
   }
 

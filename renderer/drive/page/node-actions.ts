@@ -44,8 +44,15 @@ export function rowActions(page: DrivePageStore, node: DriveNode, status: PageSt
 
 export function menuEntries(page: DrivePageStore, { node, path }: DriveContextMenu): MenuEntry[] {
   if (!node) return [...additions(page, path), { label: '刷新目录', run: () => page.refresh() }]
-  const { scope, recycled } = page.listing.state
-  const { rename, share, recycle, editPermissions, download } = commandsOn(page, node)
+  const { scope, recycled, items } = page.listing.state
+  const { restore, deleteForEver, rename, share, recycle, editPermissions, download } = commandsOn(page, node)
+  // Nothing else works on what lies in the bin. The tree beside it has folders that don't.
+  if (recycled && items.some(({ id }) => id === node.id)) {
+    return [
+      { label: '恢复', run: restore },
+      { label: '永久删除', run: deleteForEver },
+    ]
+  }
   const isFile = node.kind === 'file'
   const ticked = selectTickedNodes(page.listing.state)
   const nodes = ticked.some(({ id }) => id === node.id) ? ticked : [node]
