@@ -123,6 +123,7 @@ export class MessengerStore extends Store<MessengerState> {
 
   openSupport(operationId: string): Promise<void> {
     this.choices++
+    this.feedback.showError('')
     this.select({ workspace: 'direct' })
     return this.support.openFeedbackConversation(operationId)
   }
