@@ -12,6 +12,7 @@ import { OfficeInstallation } from './office-installation.ts'
 import { officeKind } from './office-kind.ts'
 
 const ready = { phase: 'ready', message: 'Office 预览组件已就绪。' } as const
+const incomplete = { phase: 'missing', message: '未找到完整的 Office 组件，请重新安装。' } as const
 const spareBytes = 64 * MiB
 
 /** Installs LibreOffice on demand, and lends it to conversions. */
@@ -72,11 +73,14 @@ export class OfficeComponent {
     return this.keeper.maintain(async () => {
       this.verified = undefined
       if (kind === 'remove') {
-        await this.installation?.remove()
+        await this.installation?.remove().catch(error => {
+          this.keeper.board.publish(incomplete)
+          throw error
+        })
         return { phase: 'missing', downloaded: 0, message: 'Office 组件已移除，可按需重新安装。' }
       }
       if (await this.verify()) return { phase: 'ready', message: 'Office 组件校验通过。' }
-      return { phase: 'missing', message: '未找到完整的 Office 组件，请重新安装。' }
+      return incomplete
     })
   }
 
