@@ -105,10 +105,13 @@ export class ListingStore extends Store<ListingState> {
     this.set({ ticked: [] })
   }
 
-  /** The rows stay on the screen until as many have come anew. An unasked read leaves an operation's failure there. */
+  /**
+   * The rows stay on the screen until as many have come anew. An unasked read leaves an operation's failure there, and
+   * bars nothing: an upload causes one every other second, in which nobody could drop a second file.
+   */
   async reload({ unasked = false } = {}): Promise<void> {
     const { operations } = this.dependencies
-    this.set({ loading: true })
+    if (!unasked) this.set({ loading: true })
     if (!unasked || operations.state.error === this.lastFailure) operations.showError('')
     try {
       await this.loads.run(

@@ -91,6 +91,14 @@ test('a burst of changes refreshes once, and transfers only while the page is sh
   expect([await refreshesAfter(change), await refreshesAfter(transfer)]).toEqual([1, 0])
 })
 
+test('while a transfer’s progress is read, the listing stays open for the next upload', async () => {
+  const { page, fake, list } = await aDrivePage()
+  list.mockReturnValueOnce(new Promise(() => {}))
+  fake.push('vrd:cloud-transfers-changed')
+  await pass(1500)
+  expect([list.mock.calls.length, page.listing.state.loading]).toEqual([2, false])
+})
+
 test('an operation that comes while another runs is ignored, and a failure is told', async () => {
   const { page, fake } = await aDrivePage()
   fake.refuse('vrd:cloud-transfer', 'CLOUD_DRIVE_FAILED', '下载未完成。')
