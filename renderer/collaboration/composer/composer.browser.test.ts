@@ -253,6 +253,22 @@ test('a search leaves its list alone while a Chinese word is being composed', as
   await button('开心 🥰').waitFor()
 })
 
+test('an open picker leaves Escape to a dialog before it, and to the page that is shown in place of its own', async () => {
+  const { page, button } = await aComposer()
+  await button('表情').click()
+  await page.evaluate(() => document.body.appendChild(document.createElement('dialog')).showModal())
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.locator('dialog:modal').count()).toBe(0)
+
+  const display = (value: string) => page.evaluate(it => document.body.style.setProperty('display', it), value)
+  await display('none')
+  await page.keyboard.press('Escape')
+  await display('')
+  expect(await button('收起表情').count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await button('收起表情').waitFor({ state: 'detached' })
+})
+
 test('an emoji is typed, a sticker is sent at once, and the picker remembers both tab and sticker', async () => {
   const { page, input, button, posted } = await aComposer()
   await button('表情').click()

@@ -66,7 +66,7 @@ function useDismissal(panel: RefObject<HTMLElement | null>, onClose: () => void)
   const close = useEffectEvent(onClose)
   useEffect(() => {
     function onKeyDown(event: KeyboardEvent): void {
-      if (event.key !== 'Escape' || isComposing(event)) return
+      if (event.key !== 'Escape' || isComposing(event) || !isInFront(panel.current)) return
       event.preventDefault()
       event.stopPropagation()
       close()
@@ -81,4 +81,9 @@ function useDismissal(panel: RefObject<HTMLElement | null>, onClose: () => void)
     document.addEventListener('pointerdown', onPointerDown, options)
     return () => listening.abort()
   }, [panel])
+}
+
+/** The picker stays open behind a dialog and while another page is shown, whose Escape isn't meant for it. */
+function isInFront(panel: HTMLElement | null): boolean {
+  return panel?.checkVisibility() === true && !document.querySelector('dialog:modal')
 }
