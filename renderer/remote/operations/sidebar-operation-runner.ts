@@ -1,5 +1,9 @@
 import { hasCode } from '../../../common/errors/index.ts'
-import { type CloudSidebarOperation, validateCloudSidebarOperation } from '../../../common/projects/index.ts'
+import {
+  type CloudSidebarOperation,
+  projectKeyOf,
+  validateCloudSidebarOperation,
+} from '../../../common/projects/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { type Deferred, deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pause, Store, valueOrThrow } from '../../base/index.ts'
@@ -68,6 +72,13 @@ export class CloudSidebarOperationRunner extends Store<{ busy: boolean; error: s
   /** A session that is still being made won't be opened. */
   readonly cancelNavigation = (): void => {
     this.watchedId = undefined
+  }
+
+  /** Whether the user waits for a new session in that project, and will be taken there. */
+  isCreatingIn(projectKey: string): boolean {
+    const { operation } = this
+    if (operation?.kind !== 'session.create' || operation.id !== this.watchedId) return false
+    return projectKeyOf(operation.target.projectId, operation.target.computerId) === projectKey
   }
 
   /** A new or restored session is `true` once it is stored; any other change once the workspace shows it. */

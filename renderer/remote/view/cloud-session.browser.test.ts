@@ -144,7 +144,11 @@ test.each(['cloud', 'local'])('from a %s session, a message for a new one can be
   await page.getByRole('region', { name: '项目 低氧' }).hover()
   await button(page, '在「低氧」中新建会话').click()
   await expect.poll(() => input.evaluate(element => element === document.activeElement)).toBe(true)
-  await page.keyboard.type('比较两组')
+  await page.keyboard.type('比较')
+  // Creating it takes a while, and who clicks again still wants that one session.
+  await button(page, '在「低氧」中新建会话').click()
+  await input.focus()
+  await page.keyboard.type('两组')
   await page.keyboard.press('Enter')
   Object.assign(creation, { status: 'applied', result: { session_id: 's2' } })
   await expect.poll(sent, { timeout: 15_000 }).toEqual(['比较两组'])

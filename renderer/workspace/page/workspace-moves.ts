@@ -1,4 +1,5 @@
 import { DesktopError } from '../../../common/errors/index.ts'
+import { projectKeyOf } from '../../../common/projects/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
@@ -45,6 +46,8 @@ export class WorkspaceMoves {
   version = 0
   private readonly queue = new SerialQueue()
   private handledRequestId?: string
+  /** The key of the project in which the newest move opens a new session. */
+  private newSessionIn?: string
 
   constructor(private readonly dependencies: WorkspaceMovesDependencies) {}
 
@@ -76,29 +79,24 @@ export class WorkspaceMoves {
     return (await this.dependencies.navigation.confirmLeaveGuards()) && this.saveDraft({ force: true })
   }
 
-  open(projectId: string, options: OpenOptions = {}): Promise<void> {
-    const { page } = this.dependencies
-    const { tab } = page.state
-    return this.move(async isNewest => {
-      const open = async () => {
-        if (!(await this.prepareToLeave()) || !isNewest()) return false
-        page.closeManager()
-        if (options.computerId) {
-          await this.openInCloud({ computerId: options.computerId, projectId }, options)
-          return true
-        }
-        // A message that was being sent has left by now, unlike a large attachment.
-        if (this.workbench.state.busy) return this.refuseWhileBusy()
-        const request = selectionOf(projectId, options, page.accountRevision)
-        const isOpen = await this.workbench.execute(request, { adoptDraft: true })
-        if (!isOpen || !isNewest()) return false
-        page.setCloudTarget(null)
-        // Opening may take seconds, and a tab that the user has chosen meanwhile stays.
-        if (page.state.tab === tab) page.selectTab(options.files ? 'files' : 'chat')
-        return true
-      }
+  async open(projectId: string, options: OpenOptions = {}): Promise<void> {
+    const { state, cloudOperations } = this.dependencies.page
+    const { tab } = state
+    const newSessionIn = options.newTopic ? projectKeyOf(projectId, options.computerId) : undefined
+    // A second click means the same new session, for which the user may have begun to write.
+    if (newSessionIn && (newSessionIn === this.newSessionIn || cloudOperations.isCreatingIn(newSessionIn))) {
+      if (this.workbench.state.opening) this.workbench.notices.emit('composerWanted')
+      return
+    }
+    const moving = this.move(async isNewest => {
+      const open = () =>
+        this.openFrom(tab, projectId, options, isNewest).finally(() => {
+          if (isNewest()) this.newSessionIn = undefined
+        })
       await (options.newTopic && !options.computerId ? this.workbench.typeAhead(open) : open())
     })
+    this.newSessionIn = newSessionIn
+    await moving
   }
 
   /** Null opens the list. */
@@ -122,6 +120,26 @@ export class WorkspaceMoves {
   /** Returns whether it is shown. */
   openCloudTarget(target: CloudSessionTarget): Promise<boolean> {
     return this.jump(() => this.showInCloud(target))
+  }
+
+  /** Returns whether it is open. `tab` is the one from which it was asked for. */
+  private async openFrom(tab: WorkspaceTab, projectId: string, options: OpenOptions, isNewest: () => boolean) {
+    const { page } = this.dependencies
+    if (!(await this.prepareToLeave()) || !isNewest()) return false
+    page.closeManager()
+    if (options.computerId) {
+      await this.openInCloud({ computerId: options.computerId, projectId }, options)
+      return true
+    }
+    // A message that was being sent has left by now, unlike a large attachment.
+    if (this.workbench.state.busy) return this.refuseWhileBusy()
+    const request = selectionOf(projectId, options, page.accountRevision)
+    const isOpen = await this.workbench.execute(request, { adoptDraft: true })
+    if (!isOpen || !isNewest()) return false
+    page.setCloudTarget(null)
+    // Opening may take seconds, and a tab that the user has chosen meanwhile stays.
+    if (page.state.tab === tab) page.selectTab(options.files ? 'files' : 'chat')
+    return true
   }
 
   private async openInCloud(project: CloudSessionTarget, { newTopic, session, files }: OpenOptions): Promise<void> {
@@ -156,6 +174,7 @@ export class WorkspaceMoves {
     this.dependencies.navigation.advanceNavigationCounter()
     this.dependencies.page.cloudOperations.cancelNavigation()
     this.dependencies.page.cloudDrafts.placeEarlyDraft()
+    this.newSessionIn = undefined
     const version = ++this.version
     return () => version === this.version && !this.workbench.ended
   }

@@ -53,6 +53,21 @@ describe('moving', () => {
     expect(fake.askedKind('vrd:workbench', 'sessionOpen')).toMatchObject([{ id: 's2' }, { id: 's3', revision: 7 }])
   })
 
+  test('a second click on a new session leaves what was typed for it since the first', async () => {
+    const { manager, fake, page, workbench } = await aWorkspace()
+    const arrive = manager.delay('sessionNew')
+    const openNew = () => page.moves.open('p1', { newTopic: true })
+    const opening = openNew()
+    await pass()
+    workbench.edit('你好')
+    const again = openNew()
+    arrive()
+    await Promise.all([opening, again])
+    expect([workbench.selectedSession, workbench.state.text]).toEqual(['draft:new', '你好'])
+    await openNew()
+    expect(fake.askedKind('vrd:workbench', 'sessionNew')).toHaveLength(2)
+  })
+
   test('a session that another page asks for is loaded first, not after the one that was open last', async () => {
     const request = { id: 'r1', projectKey: localProjectKey('p1'), session: { id: 's2' } }
     const { fake, workbench } = await aWorkspace(request)
