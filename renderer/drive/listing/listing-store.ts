@@ -48,6 +48,8 @@ export class ListingStore extends Store<ListingState> {
   private readonly loads = new LatestRun(this.signal)
   private cancelSearch?: CancelTimer
   private lastFailure = ''
+  /** A read has begun, or was put off, that hasn't come to its end. */
+  private isOutdated = false
 
   constructor(private readonly dependencies: ListingDependencies) {
     const { scope, path, recycled, selectedFile } = dependencies.restored
@@ -111,14 +113,21 @@ export class ListingStore extends Store<ListingState> {
    */
   async reload({ unasked = false } = {}): Promise<void> {
     const { operations } = this.dependencies
+    this.isOutdated = true
+    // It would break off the page that the user has asked for, and follows it.
+    if (unasked && operations.state.busyKind === 'load-more') return
     if (!unasked) this.set({ loading: true })
     if (!unasked || operations.state.error === this.lastFailure) operations.showError('')
     try {
       await this.loads.run(
         signal => this.read(signal),
-        ({ list, usage }) => this.show(list, { usage }),
+        ({ list, usage }) => {
+          this.isOutdated = false
+          this.show(list, { usage })
+        },
       )
     } catch (error) {
+      this.isOutdated = false
       if (!isRequestCancelled(error)) {
         this.lastFailure = failureText(error, '云盘暂不可用')
         operations.showError(this.lastFailure)
@@ -137,6 +146,7 @@ export class ListingStore extends Store<ListingState> {
         page => this.show({ ...page, items: [...items, ...page.items] }),
       )
     await operations.runDriveOperation(appendPage, 'load-more')
+    if (this.isOutdated && !this.state.loading) await this.reload({ unasked: true })
   }
 
   private followSearchText(): void {

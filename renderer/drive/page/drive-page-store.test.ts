@@ -99,6 +99,21 @@ test('while a transfer’s progress is read, the listing stays open for the next
   expect([list.mock.calls.length, page.listing.state.loading]).toEqual([2, false])
 })
 
+test('a further page and a refresh that nobody asked for both come, whichever began first', async () => {
+  const nodes = files('abcdefg')
+  const { page, rows } = await aDrivePage({ nodes })
+  nodes[0] = aNode('x')
+  page.refresh({ unasked: true })
+  void page.listing.loadMore()
+  await pass()
+  expect(rows()).toBe('xbcd')
+  void page.listing.loadMore()
+  nodes[0] = aNode('y')
+  page.refresh({ unasked: true })
+  await pass()
+  expect(rows()).toBe('ybcdef')
+})
+
 test('an operation that comes while another runs is ignored, and a failure is told', async () => {
   const { page, fake } = await aDrivePage()
   fake.refuse('vrd:cloud-transfer', 'CLOUD_DRIVE_FAILED', '下载未完成。')
