@@ -143,9 +143,10 @@ test.each([{ kind: 'name' }, { kind: 'move', nodes: [] }] as const)(
   'the $kind dialog opens without an earlier failure, and leaves none behind',
   async dialog => {
     const { page } = await aDrivePage()
-    for (const next of [dialog, undefined]) {
+    const steps = [() => page.showDialog(undefined), () => page.setActive(false)]
+    for (const step of steps.flatMap(close => [() => page.showDialog(dialog), close])) {
       page.operations.showError('此目录已有同名项目。')
-      page.showDialog(next)
+      step()
       expect(page.operations.state.error).toBe('')
     }
   },

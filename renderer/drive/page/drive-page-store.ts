@@ -95,8 +95,13 @@ export class DrivePageStore extends Store<DrivePageState> {
   }
 
   setActive(active: boolean): void {
-    this.set(active ? { active } : { active, menu: undefined, dialog: undefined })
-    if (active) void this.followPlanJump()
+    this.set({ active })
+    if (active) {
+      void this.followPlanJump()
+      return
+    }
+    this.showMenu(undefined)
+    this.showDialog(undefined)
   }
 
   /** Reads the listing, the usage and every open level of the tree again. */
@@ -143,8 +148,8 @@ export class DrivePageStore extends Store<DrivePageState> {
   }
 
   private leavePlace(): void {
-    const { dialog } = this.state
-    this.set({ menu: undefined, dialog: dialog?.kind === 'name' ? undefined : dialog })
+    this.showMenu(undefined)
+    if (this.state.dialog?.kind === 'name') this.showDialog(undefined)
     this.previews.leave()
   }
 
