@@ -66,6 +66,8 @@ test('a terminal that never ends leaves the stop unconfirmed, and the model as i
   expect(runtime.requests('thread/backgroundTerminals/terminate')).toHaveLength(20)
   expect(connection.state.error).toBe('后台终端停止未确认，请稍后重试停止。')
   await expect(connection.selectModel('other')).rejects.toMatchObject({ code: 'MODEL_SWITCH_BUSY' })
+
+  expect((await connection.stop(true)).error).toBeUndefined()
 })
 
 test.each([

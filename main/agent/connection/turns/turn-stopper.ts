@@ -22,6 +22,7 @@ interface TurnStopperDependencies {
 
 const interruptLimitMs = 5000
 const childCleaningLimitMs = 10_000
+const terminalsInDoubtText = '后台终端停止未确认，请稍后重试停止。'
 
 /** Ends a turn with all that it has started, and knows afterwards whether that is certain. */
 export class TurnStopper {
@@ -111,6 +112,9 @@ export class TurnStopper {
     context.stopUnconfirmed = !(await route.close())
     await this.dependencies.pictures.settled()
     await this.cancelBrowserWork()
+    if (context.stopUnconfirmed || context.state.error !== terminalsInDoubtText) return
+    context.state.error = undefined
+    context.changed()
   }
 
   private async stopExecution(): Promise<void> {
@@ -169,9 +173,8 @@ export class TurnStopper {
         { event_name: 'runtime.rpc.result', process: 'runtime', ...outcomeOf(code), attributes },
         context.owner,
       )
-      const message = '后台终端停止未确认，请稍后重试停止。'
-      if (!context.state.error)
-        context.errors.show(context.state, { message, code, module: 'runtime', stage: 'cleanup', turnId })
+      const evidence = { message: terminalsInDoubtText, code, module: 'runtime', stage: 'cleanup', turnId }
+      if (!context.state.error) context.errors.show(context.state, evidence)
       return false
     }
   }
