@@ -147,6 +147,23 @@ test('an answer that could not be saved is not sent, and can be submitted again'
 
   await act('submit', { answers: ['TPM'] })
   expect(replies()).toHaveLength(1)
+  expect(records[key]?.error).toBeUndefined()
+})
+
+test.each([
+  ['and the save succeeds', undefined],
+  ['and the save fails', new Error('disk full')],
+])('an answer that an interruption overtakes before it leaves is not in doubt, %s', async (_, failure) => {
+  const { broker, open, act, persist, replies, records } = aBroker()
+  await open()
+  persist.mockResolvedValueOnce().mockImplementationOnce(async () => {
+    broker.interrupt()
+    if (failure) throw failure
+  })
+  await act('submit', { answers: ['TPM'] }).catch(() => {})
+  expect(replies()).toEqual([])
+  expect(records[key]).toMatchObject({ status: 'interrupted', answers: ['TPM'] })
+  expect(records[key]).not.toHaveProperty('submissionId')
 })
 
 test('an answer without an echo becomes uncertain, is never sent again, and a late echo settles it', async () => {

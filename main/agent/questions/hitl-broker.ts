@@ -82,7 +82,10 @@ export class HitlBroker {
       await call.check()
 
       const takesPlanDefault = !existing && policy.planAutoDefaults === true && allowsPlanDefault(call, input)
-      if (existing) makeManual(existing)
+      if (existing) {
+        delete existing.error
+        makeManual(existing)
+      }
       const lease = this.lease(existing ?? this.createRecord(call, input, policy, takesPlanDefault), call)
       await this.saveOpened(lease)
       this.scheduleTick()

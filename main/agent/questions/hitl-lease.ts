@@ -12,15 +12,7 @@ import type { DynamicToolResult } from '../../../common/runtime/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
 import { toolResult } from '../tools/tool-result.ts'
 import { answeredReply, endedReply } from './hitl-reply.ts'
-import {
-  beginSubmission,
-  interruptRecord,
-  isSent,
-  isSettled,
-  makeManual,
-  moveTo,
-  withdrawSubmission,
-} from './record-changes.ts'
+import { beginSubmission, isSent, isSettled, makeManual, moveTo, withdrawSubmission } from './record-changes.ts'
 import { resultWhileSent, staleQuestion, validateTermination } from './screen-action.ts'
 import { isDraftOf, validateHitlAnswers } from './validate-questions.ts'
 
@@ -80,8 +72,10 @@ export class HitlLease {
     this.isTouched = true
   }
 
+  /** An answer that was still being saved has certainly not left, and now never will. */
   drop(): void {
     this.isDropped = true
+    if (this.record.status === 'submitting' && this.sentAt === undefined) withdrawSubmission(this.record)
   }
 
   async apply(action: HitlAction): Promise<HitlActionResult | undefined> {
@@ -116,8 +110,8 @@ export class HitlLease {
       if (!(await this.maySubmit(source))) return
       this.send(answeredReply(record, { submissionId, resolutionSource: source, answeredAt: dependencies.clock.now() }))
     } catch (error) {
-      if (this.sentAt === undefined && !this.isDropped) withdrawSubmission(record, '答复未能保存，请重试。')
-      else moveTo(record, 'uncertain', { error: uncertainText })
+      if (this.sentAt !== undefined) moveTo(record, 'uncertain', { error: uncertainText })
+      else if (!this.isDropped) withdrawSubmission(record, '答复未能保存，请重试。')
       await dependencies.trySave()
       throw error
     }
@@ -173,10 +167,9 @@ export class HitlLease {
       if (this.isDropped) throw staleQuestion()
       this.send(endedReply(record.key, submissionId, dependencies.clock.now()))
     } catch (error) {
-      if (this.sentAt === undefined) withdrawSubmission(record)
-      else moveTo(record, 'uncertain', { error: '结束提问的结果正在核对，不会重复发送。' })
-      // Left open without a lease, it could be neither answered nor ended, and would keep every later question out.
-      if (this.isDropped) interruptRecord(record)
+      if (this.sentAt !== undefined) moveTo(record, 'uncertain', { error: '结束提问的结果正在核对，不会重复发送。' })
+      // Opened again without a lease, it could be neither answered nor ended, and would keep every later question out.
+      else if (!this.isDropped) withdrawSubmission(record)
       await dependencies.trySave()
       throw error
     }

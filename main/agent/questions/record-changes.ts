@@ -56,6 +56,8 @@ export function beginSubmission(
   submissionId: string,
   fields: Partial<HitlQuestionRecord>,
 ): void {
+  // It told why the attempt before this one failed.
+  delete record.error
   moveTo(record, 'submitting', { ...fields, resolutionSource, submissionId })
 }
 
@@ -67,5 +69,7 @@ export function withdrawSubmission(record: HitlQuestionRecord, error?: string): 
 }
 
 export function interruptRecord(record: HitlQuestionRecord): void {
+  // Nobody can "try again" any more.
+  if (!isSent(record)) delete record.error
   moveTo(record, isSent(record) ? 'uncertain' : 'interrupted', { interacted: true })
 }

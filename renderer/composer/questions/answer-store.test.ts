@@ -49,14 +49,17 @@ test('a second submission repeats the id of the first, and a heartbeat does not 
   expect(new Set(all('submit').map(({ action }) => action.submissionId))).toEqual(new Set([expect.any(String)]))
 })
 
-test('a heartbeat that fails ends the countdown, and none is sent for a closed question', async () => {
+test('a heartbeat that fails ends the countdown, and none is sent for a question that takes no answer', async () => {
   const { record, store, all } = anOpenQuestion()
   await vi.advanceTimersByTimeAsync(1000)
   all('heartbeat')[0]?.result.reject(new Error('断开'))
   await vi.advanceTimersByTimeAsync(0)
   expect(store.state.interacted).toBe(true)
 
-  store.follow({ ...record, status: 'interrupted' })
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(all('heartbeat')).toHaveLength(1)
+  for (const status of ['interrupted', 'uncertain'] as const) {
+    store.follow({ ...record, status })
+    store.interact()
+    await vi.advanceTimersByTimeAsync(5000)
+  }
+  expect([...all('heartbeat'), ...all('interact')]).toHaveLength(1)
 })

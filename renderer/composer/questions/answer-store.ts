@@ -26,6 +26,10 @@ const heartbeatMs = 1000
 
 export const isSettled = ({ status }: HitlQuestionRecord): boolean => status === 'answered' || status === 'cancelled'
 
+/** An answer that is on its way, or in doubt, leaves nothing to keep from answering itself. */
+export const isAnswerable = (record: HitlQuestionRecord): boolean =>
+  isHitlOpen(record) && record.status !== 'submitting' && record.status !== 'uncertain'
+
 /** One question of one session, while its form is shown. */
 export class AnswerStore extends Store<AnswerState> {
   private readonly submissionId = newId()
@@ -46,7 +50,7 @@ export class AnswerStore extends Store<AnswerState> {
   protected override onStart(): void {
     // The desktop answers a timed question by itself only while it hears that the question is on screen.
     this.timers.every(heartbeatMs, () => {
-      if (!isHitlOpen(this.record)) return
+      if (!isAnswerable(this.record)) return
       this.set({ now: Date.now() })
       void this.send('notify', { operation: 'heartbeat' })
     })
@@ -61,7 +65,7 @@ export class AnswerStore extends Store<AnswerState> {
   }
 
   interact(): void {
-    if (!isHitlOpen(this.record)) return
+    if (!isAnswerable(this.record)) return
     this.set({ interacted: true })
     void this.send('notify', { operation: 'interact' })
   }

@@ -1,11 +1,11 @@
 import { type FocusEvent, type SyntheticEvent, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import { type HitlQuestion, type HitlQuestionRecord, isHitlOpen } from '../../../common/questions/index.ts'
+import type { HitlQuestion, HitlQuestionRecord } from '../../../common/questions/index.ts'
 import type { WorkbenchRequest } from '../../../common/workbench/index.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { HitlQuestionForm } from '../../timeline/index.ts'
 import { Button, InlineError } from '../../ui/index.ts'
 import { answerStatusText, countdownText } from './answer-status.ts'
-import { AnswerStore, isSettled } from './answer-store.ts'
+import { AnswerStore, isAnswerable, isSettled } from './answer-store.ts'
 
 interface HitlAnswerFormProps {
   record: HitlQuestionRecord | undefined
@@ -47,7 +47,7 @@ function AnswerForm({
       questions={input.questions.map(stepOf)}
       values={answers}
       readOnly={settled}
-      disabled={disabled || !isHitlOpen(record) || status === 'submitting' || status === 'uncertain'}
+      disabled={disabled || !isAnswerable(record)}
       status={isCountingDown ? countdownText(record, now) : answerStatusText(record)}
       statusLive={isCountingDown ? 'off' : 'polite'}
       extraActions={
@@ -75,7 +75,7 @@ function AnswerForm({
         <>
           {form}
           {error && <InlineError>{error}</InlineError>}
-          {errors.notify && (
+          {errors.notify && isAnswerable(record) && (
             <p className="vrd-status-line" role="status">
               连接通知未完成，等待手动答复。
             </p>
