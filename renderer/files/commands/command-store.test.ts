@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
+import { pass } from '../../base/page.fixture.ts'
 import { aProject } from '../file-workbench.fixture.ts'
 
 test.each([
@@ -21,9 +22,29 @@ test('a slow paste leaves what was copied while it ran', async () => {
   const slow = deferred<null>()
   fake.answerKinds('vrd:file-action', { copy: () => slow.promise })
   commands.hold('reads', { move: false })
-  const pasting = commands.paste()
+  const pasting = commands.paste('')
   commands.hold('b.txt', { move: false })
   slow.resolve(null)
   await pasting
   expect(commands.state.clipboard).toEqual({ path: 'b.txt', move: false })
+})
+
+test('a file that is begun in a folder while its new name is on the way is made there', async () => {
+  const { fake, folder, start } = aProject({ 'reads/a.fastq': '' })
+  const { files, tree } = await start()
+  const { commands } = files
+  const slow = deferred<null>()
+  fake.answerKinds('vrd:file-action', { rename: () => slow.promise })
+  tree.select('reads')
+  commands.startRename('reads')
+  const renaming = commands.commitInlineEdit('runs')
+  commands.startCreate('file')
+  await pass()
+  folder.write('runs/a.fastq', '')
+  folder.remove('reads')
+  slow.resolve(null)
+  await renaming
+  await commands.commitInlineEdit('notes.txt')
+  expect(folder.textOf('runs/notes.txt')).toBe('')
+  expect(commands.state.inlineEditor).toBeNull()
 })

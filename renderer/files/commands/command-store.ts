@@ -63,12 +63,13 @@ export class CommandStore extends Store<CommandState> {
     this.set({ clipboard: { path, move } })
   }
 
-  paste(): Promise<void> {
+  /** Not to where the selection is: a file that was opening may have taken that along while the menu was open. */
+  paste(path: string): Promise<void> {
     const { access, tree } = this.dependencies
     const { clipboard } = this.state
     return this.runAndRefresh(async () => {
       if (!clipboard) return
-      const target = joinPath(tree.selectedDirectory, nameOf(clipboard.path))
+      const target = joinPath(tree.directoryFor(path), nameOf(clipboard.path))
       await access.requestFileAction(clipboard.move ? 'move' : 'copy', { path: clipboard.path, target })
       // Copying a large folder takes a while, in which the user may hold something else.
       if (this.state.clipboard === clipboard) this.set({ clipboard: null })
@@ -107,7 +108,7 @@ export class CommandStore extends Store<CommandState> {
 
   startCreate(kind: 'file' | 'directory'): void {
     const { access, tree } = this.dependencies
-    const path = tree.selectedDirectory
+    const path = tree.directoryFor(tree.state.selected)
     this.set({ inlineEditor: { mode: 'create', path, kind, attempted: false } })
     void access.runFileCommand(() => tree.expand(path))
   }
@@ -141,9 +142,19 @@ export class CommandStore extends Store<CommandState> {
     await access.requestFileAction('rename', { path, target })
     tree.followRename(path, target)
     documents.followRename(path, target)
-    const { clipboard } = this.state
-    if (clipboard) this.set({ clipboard: { ...clipboard, path: renamedPath(clipboard.path, path, target) } })
+    this.followRename(path, target)
     void checkOpenFiles(access, documents)
+  }
+
+  /** The click that committed the name may have opened a menu or the next editor below it. */
+  private followRename(from: string, to: string): void {
+    const { clipboard, menu, inlineEditor } = this.state
+    const rename = <Item extends { path: string }>(item: Item) => ({ ...item, path: renamedPath(item.path, from, to) })
+    this.set({
+      clipboard: clipboard && rename(clipboard),
+      menu: menu && rename(menu),
+      inlineEditor: inlineEditor?.attempted === false ? rename(inlineEditor) : inlineEditor,
+    })
   }
 
   private async create(path: string, directory: boolean): Promise<void> {

@@ -75,7 +75,7 @@ function treeEntries(path: string, { files, root, onReference }: MenuContext): M
     ['重命名', isEntry, () => commands.startRename(path)],
     ['复制', isEntry, () => commands.hold(path, { move: false })],
     ['剪切', isEntry, () => commands.hold(path, { move: true })],
-    ['粘贴', commands.state.clipboard !== null, () => commands.paste()],
+    ['粘贴', commands.state.clipboard !== null, () => commands.paste(path)],
     ['复制路径', true, () => commands.copyText(absolutePath(root, path))],
     ['复制相对路径', true, () => commands.copyText(path || '.')],
     ['引用到智能体', isEntry && onReference !== undefined, () => onReference?.(path)],

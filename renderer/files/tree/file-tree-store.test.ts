@@ -51,8 +51,7 @@ test('a renamed directory stays open and selected, and what was cut from it can 
   await files.commands.commitInlineEdit('done')
   expect(tree.state).toMatchObject({ expanded: new Set(['', 'done', 'done/raw']), selected: 'done/raw', treeError: '' })
   expect([names(tree), names(tree, 'done/raw')]).toEqual([['run2', 'done'], ['c.txt']])
-  tree.select('run2')
-  await files.commands.paste()
+  await files.commands.paste('run2/d.txt')
   expect(folder.textOf('run2/c.txt')).toBe('reads')
 })
 

@@ -55,10 +55,9 @@ export class FileTreeStore extends Store<FileTreeState> {
     void this.restoreView()
   }
 
-  /** The selected directory, or the one that holds the selected file. */
-  get selectedDirectory(): string {
-    const { selected } = this.state
-    return this.listings.kindOf(selected) === 'directory' ? selected : directoryOf(selected)
+  /** Where a new entry goes that is meant for this one: into a directory, or beside a file. */
+  directoryFor(path: string): string {
+    return this.listings.kindOf(path) === 'directory' ? path : directoryOf(path)
   }
 
   select(selected: string): void {
