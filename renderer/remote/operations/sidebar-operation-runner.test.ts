@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { refusal, started } from '../../account/scripted-service.fixture.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aCloudPage, aCloudProject, aWorkspace, computerId } from '../cloud.fixture.ts'
@@ -52,6 +53,18 @@ test.for([
   runner.retry()
   await pass()
   expect(runner.state.error).toBe(isKept ? error : '')
+})
+
+test('a refused change has made room for the next by the time its caller hears of it', async () => {
+  const { fake, runner, sent } = await aRunner(refusal(409, 'PROJECT_REVISION_CONFLICT'))
+  const slow = deferred<null>()
+  fake.answerKinds('vrd:business-draft', { clear: () => slow.promise })
+  const change = () => runner.run(target, 'project.update', rename)
+  const second = change().then(change)
+  await pass()
+  slow.resolve(null)
+  await pass()
+  expect([await second, sent(post).length]).toEqual([false, 2])
 })
 
 test.for([false, true])('a new session is opened unless the user has gone elsewhere (%s)', async hasLeft => {

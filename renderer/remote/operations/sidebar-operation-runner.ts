@@ -190,8 +190,8 @@ export class CloudSidebarOperationRunner extends Store<{ busy: boolean; error: s
   }
 
   private async giveUp(operation: CloudSidebarOperation, error: string, signal: AbortSignal): Promise<undefined> {
-    this.outcome?.resolve(false)
     await this.drop(operation, error, signal)
+    this.outcome?.resolve(false)
   }
 
   private goOn(error: string): number {
