@@ -72,7 +72,11 @@ export class ManagerListStore extends Store<ManagerListState> {
       this.cancelReread?.()
       this.cancelReread = this.timers.after(rereadDelayMs, () => void this.readSummaries())
     }
-    this.endWithView(this.dependencies.desktop.onWorkbench(rereadSoon))
+    const { desktop, projects } = this.dependencies
+    this.endWithView(
+      desktop.onWorkbench(rereadSoon),
+      projects.computers.subscribe(() => this.leaveLostLocation()),
+    )
     void this.readSummaries()
   }
 
@@ -118,6 +122,13 @@ export class ManagerListStore extends Store<ManagerListState> {
     }
     const batchMessage = unfinished.length ? `${unfinished.length} 个项目未完成，请核对状态后重试。` : '操作已完成。'
     this.set({ batchRunning: false, batchMessage, ticked: unfinished })
+  }
+
+  /** The list of locations would show its first entry, which then couldn't be chosen. */
+  private leaveLostLocation(): void {
+    const { location } = this.state.filter
+    const ids = this.dependencies.projects.computers.state.computers.map(({ id }) => id)
+    if (!['all', 'local', ...ids].includes(location)) this.setFilter({ location: 'all' })
   }
 
   private async readSummaries(): Promise<void> {

@@ -44,6 +44,7 @@ export function ProjectOverview({ page, project, fileCache }: ProjectOverviewPro
   }
 
   async function saveLinks({ id, topicFiles }: SessionRow, paths: string[]) {
+    setMessage('')
     const links = { expectedRevision: topicFiles?.revision ?? 0, paths }
     const target = cloudTargetOf(project, id)
     const saving = target

@@ -35,7 +35,10 @@ export function ProjectSettings({ project, busy, onSave, onMessage }: ProjectSet
   }
 
   async function save() {
-    if (maySave && (await onSave(fields))) finish('项目信息已保存。')
+    if (!maySave) return
+    // What the last save said must not show through while this one runs or after it fails.
+    onMessage('')
+    if (await onSave(fields)) finish('项目信息已保存。')
   }
 
   return (
