@@ -32,6 +32,17 @@ test.each([
   expect([opened().at(-1), store.state.openError]).toEqual([{ kind: 'website', url }, openError])
 })
 
+test('a refused address is forgotten once the page has moved on', () => {
+  const { store, tell } = aPreview(site)
+  tell({ url: site.url })
+  store.typeAddress('file:///etc/passwd')
+  store.submitAddress()
+  tell({ url: site.url, title: 'Example' })
+  expect(store.state.openError).toBeDefined()
+  tell({ url: `${site.url}next` })
+  expect(store.state).toMatchObject({ address: `${site.url}next`, openError: undefined })
+})
+
 test('a saved page is opened anew, until one of its links has led to a website', () => {
   const { store, opened, tell } = aPreview(report)
   const saved = { ...report, confirmedLargeFileStamp: 'saved' }

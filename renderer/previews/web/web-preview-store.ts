@@ -92,9 +92,9 @@ export class WebPreviewStore extends Store<WebPreviewState> {
 
   private take(page: LocalPreviewState): void {
     if (page.id !== this.state.id || this.state.stopped) return
-    // A page that only changes its title leaves what is being typed alone.
+    // A page that only changes its title leaves alone what is being typed, and what was wrong with it.
     const hasMoved = page.url !== '' && page.url !== this.state.page?.url
-    this.set(hasMoved ? { page, address: page.url } : { page })
+    this.set(hasMoved ? { page, address: page.url, openError: undefined } : { page })
     if (page.target?.kind === 'localHtml') this.dependencies.onFile(page.target.path)
     else if (page.target) this.visit(page.target)
   }
