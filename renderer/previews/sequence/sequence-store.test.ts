@@ -109,6 +109,12 @@ test('an answer for a text or a selection that has changed since is not used', a
   await search
   expect(store.state.matches).toEqual([])
 
+  await store.runSearch()
+  const step = store.stepMatch(1)
+  store.setQuery('ACGT')
+  await step
+  expect(store.state).toMatchObject({ record: { offset: 15_000 }, selection: undefined })
+
   store.select({ start: 1, end: 5 })
   const copy = store.copySelection()
   store.select({ start: 1, end: 6 })

@@ -187,7 +187,10 @@ export class SequenceStore extends Store<SequenceState> {
   }
 
   private async selectInWindow(offset: number, selection: SequencePreviewSelection): Promise<void> {
-    if (offset === this.state.record?.offset || (await this.loadWindow(offset))) this.select(selection)
+    const { query } = this.state
+    const isShown = offset === this.state.record?.offset || (await this.loadWindow(offset))
+    // Typing gives up the selection, also one that is still on its way.
+    if (isShown && query === this.state.query) this.select(selection)
   }
 }
 
