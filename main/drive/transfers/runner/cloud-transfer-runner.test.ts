@@ -127,6 +127,21 @@ describe('a name that is taken', () => {
     expect(copies.map(([, digest]) => digest).sort()).toEqual([md5('new a'), md5('new b')].sort())
   })
 
+  test('is decided before the task goes on', async () => {
+    const { task, runner, services } = await conflictingFiles()
+    const { taskId } = task
+    const held = services.hold(/operations/)
+    const order: string[] = []
+    const deciding = runner.control({ taskId, action: 'keep-both', all: true }).then(() => order.push('decided'))
+    await held.arrived
+    const resuming = runner.control({ taskId, action: 'resume' }).then(() => order.push('resumed'))
+    await runner.items({ taskId })
+    held.release()
+    await Promise.all([deciding, resuming])
+    await runner.idle()
+    expect([order, await task.summary()]).toMatchObject([['decided', 'resumed'], { phase: 'completed', done: 5 }])
+  })
+
   test('is skipped with all that lies beneath it', async () => {
     const { task } = await aConflict()
     await task.press('skip', { all: true })

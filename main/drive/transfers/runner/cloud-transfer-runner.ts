@@ -10,6 +10,7 @@ import {
 import { DesktopError, invalidInput, standardError } from '../../../../common/errors/index.ts'
 import { Emitter } from '../../../../lib/pure/emitter.ts'
 import { isIntegerBetween, matches } from '../../../../lib/pure/records.ts'
+import { KeyedQueue } from '../../../../lib/pure/waiting/keyed-queue.ts'
 import { type DriveSessionDependencies, openDriveSession } from '../drive-session.ts'
 import type { RunDependencies } from '../run/run-context.ts'
 import type { BatchMetric } from '../run/run-task.ts'
@@ -43,6 +44,8 @@ export class CloudTransferRunner {
   private readonly stores = new Map<string, Promise<TransferTaskStore>>()
   private readonly lifetime = new AbortController()
   private readonly queue: TransferQueue
+  /** By task. A run that began before a decision was stored would end as complete without the entries it brings back. */
+  private readonly decisions = new KeyedQueue()
   private publishedAt = Number.NEGATIVE_INFINITY
   private closing?: Promise<void>
 
@@ -98,10 +101,12 @@ export class CloudTransferRunner {
       if (action === 'pause') this.queue.pause(task)
       else if (action === 'cancel') this.queue.cancel(task)
       else {
-        this.requireStandstill(task)
-        if (action !== 'resume') await this.controlsOf(task).apply(action, { seq, all: all === true })
-        // A long retry leaves time for a cancel.
-        if (['resume', 'retry'].includes(action) && task.read().phase !== 'cancelled') this.queue.enqueue(task)
+        await this.decisions.run(task.id, async () => {
+          this.requireStandstill(task)
+          if (action !== 'resume') await this.controlsOf(task).apply(action, { seq, all: all === true })
+          // A long retry leaves time for a cancel.
+          if (['resume', 'retry'].includes(action) && task.read().phase !== 'cancelled') this.queue.enqueue(task)
+        })
       }
       return {}
     } finally {
@@ -112,10 +117,14 @@ export class CloudTransferRunner {
 
   /** Points a file's entry at another local file. */
   async reselect(taskId: unknown, seq: unknown, chosenPath: string): Promise<void> {
+    const refusal = () => invalidInput('请先暂停并选择一个文件。')
     const task = await this.findTask(taskId)
-    const entry = task && isIntegerBetween(seq, 0) ? task.store.findEntry(task.id, seq) : undefined
-    if (!task || entry?.kind !== 'file' || this.queue.isActive(task)) throw invalidInput('请先暂停并选择一个文件。')
-    await this.controlsOf(task).reselect(entry, chosenPath)
+    if (!task) throw refusal()
+    await this.decisions.run(task.id, () => {
+      const entry = isIntegerBetween(seq, 0) ? task.store.findEntry(task.id, seq) : undefined
+      if (entry?.kind !== 'file' || this.queue.isActive(task)) throw refusal()
+      return this.controlsOf(task).reselect(entry, chosenPath)
+    })
     task.publish({ force: true })
   }
 
