@@ -110,3 +110,18 @@ test('a renamed file is read again, and takes the place of a deleted one’s tab
   expect(fake.askedKind('vrd:file-action', 'read').map(({ path }) => path)).toEqual(['a', 'b', 'c', 'b'])
   expect(await rename('b', 'c')).toEqual(['b=a', 'c=unsaved'])
 })
+
+test('a file that is renamed while it is being read opens under its new name', async () => {
+  const { fake, folder, start } = aProject({ 'a.docx': '' })
+  const { files, documents } = await start()
+  const slow = deferred<ProjectPreviewFile>()
+  fake.answerKinds('vrd:file-action', { read: () => slow.promise })
+  const opening = documents.openFile('a.docx')
+  await pass()
+  folder.serve()
+  files.commands.startRename('a.docx')
+  await files.commands.commitInlineEdit('b.docx')
+  slow.resolve(folder.write('a.docx', ''))
+  await opening
+  expect([strip(documents), documents.state.phase]).toEqual(['(b.docx)', 'ready'])
+})

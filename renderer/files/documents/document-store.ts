@@ -128,6 +128,12 @@ export class DocumentStore extends Store<DocumentState> {
 
   followRename(from: string, to: string): void {
     this.setTabs(withRenamedTabs(this.state.tabs, from, to), renamedPath(this.state.activePath, from, to))
+    const { lastOpen } = this
+    const path = lastOpen && renamedPath(lastOpen.path, from, to)
+    if (!path || path === lastOpen.path) return
+    this.lastOpen = { ...lastOpen, path }
+    // What is being read, or waits for its component, would open under the name that has gone.
+    if (this.state.phase === 'loading' || this.state.officePrompt) void this.retryLoad()
   }
 
   setTabs(tabs: OpenFileTab[], activePath = this.state.activePath): void {
