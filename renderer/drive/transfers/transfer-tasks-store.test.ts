@@ -71,6 +71,25 @@ test('the answer for a page that was left is dropped', async () => {
   expect(store.state.tasks.map(({ id }) => id)).toEqual(['new', 'old'])
 })
 
+test('the next read takes away the failure of the one before, but not that of a control', async () => {
+  const { fake, store, notify } = await aDialog()
+  async function errorAfterRead() {
+    notify()
+    await pass(300)
+    return store.state.error
+  }
+  const answers = { list: () => ({ tasks: [aTask()] }), items: () => ({ total: 0, items: [] }), control: () => ({}) }
+  fake.refuse(channel, 'DISK_FULL', '磁盘空间不足。')
+  const whileFailing = await errorAfterRead()
+  fake.answerKinds(channel, answers)
+  expect([whileFailing, await errorAfterRead()]).toEqual(['磁盘空间不足。', ''])
+
+  fake.refuse(channel, 'BUSY', '请先暂停任务。')
+  await store.control('retry')
+  fake.answerKinds(channel, answers)
+  expect(await errorAfterRead()).toBe('请先暂停任务。')
+})
+
 test('the batch box reaches only skipping and keeping both, and only from a conflict', async () => {
   const { fake, store } = await aDialog()
   store.setAppliesToAll(true)

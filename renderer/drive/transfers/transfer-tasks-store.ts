@@ -50,6 +50,7 @@ const noItems = { items: [], itemTotal: 0, itemOffset: 0, itemsOpen: false, expa
 export class TransferTasksStore extends Store<TransferTasksState> {
   private readonly desktop: TransferTasksDependencies['desktop']
   private cycle: Cycle = {}
+  private readFailure = ''
 
   constructor({ desktop, initialTaskId }: TransferTasksDependencies) {
     const flags = { loaded: false, failuresOnly: false, appliesToAll: false, busy: false }
@@ -130,11 +131,12 @@ export class TransferTasksStore extends Store<TransferTasksState> {
     const { taskOffset: offset, taskId, itemsOpen } = this.state
     const result = await askDesktop(() => this.desktop.cloudTransferTasks({ kind: 'list', offset }), unreadable)
     if (!this.isCurrent(cycle)) return
-    if (!result.ok) return this.set({ error: result.message })
+    if (!result.ok) return this.endRead(result.message)
     const { tasks } = result.value
     if (!taskId && tasks[0]) return this.ask({ tasks, loaded: true, taskId: tasks[0].id })
     this.set({ tasks, loaded: true })
     if (taskId && itemsOpen) await this.readItems(cycle, taskId)
+    else this.endRead()
   }
 
   private async readItems(cycle: Cycle, taskId: string): Promise<void> {
@@ -142,7 +144,15 @@ export class TransferTasksStore extends Store<TransferTasksState> {
     const request = { kind: 'items', taskId, offset, failuresOnly } as const
     const result = await askDesktop(() => this.desktop.cloudTransferTasks(request), unreadable)
     if (!this.isCurrent(cycle)) return
-    this.set(result.ok ? { items: result.value.items, itemTotal: result.value.total } : { error: result.message })
+    if (!result.ok) return this.endRead(result.message)
+    this.set({ items: result.value.items, itemTotal: result.value.total })
+    this.endRead()
+  }
+
+  /** A read that succeeds takes away the failure of the one before, but not that of a control. */
+  private endRead(failure = ''): void {
+    if (failure || this.state.error === this.readFailure) this.set({ error: failure })
+    this.readFailure = failure
   }
 
   private isCurrent(cycle: Cycle): boolean {
