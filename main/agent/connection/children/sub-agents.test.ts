@@ -68,11 +68,14 @@ test('what a child says while it loads is shown once, and is unread only while n
   expect(tree.summaries()[0]?.unread).toBe(0)
 })
 
-test('a flood of notifications from a loading child gives way to a sync', async () => {
-  const { runtime, tree } = await aFamily()
-  for (let count = 0; count < 257; count++) runtime.notify('thread/closed', { threadId: 'child' })
+test('a flood of notifications from a loading child gives way to a sync, but not the end of its turn', async () => {
+  const { runtime, tree, childTurn } = await aFamily()
+  const delta = { ...ofChild, itemId: 'answer', delta: '字' }
+  for (let count = 0; count < 257; count++) runtime.notify('item/agentMessage/delta', delta)
+  runtime.notify('turn/completed', { threadId: 'child', turn: { ...childTurn, status: 'completed' } })
   expect(tree.loadError).toBe('子任务事件较多，正在重新同步。')
   await expect.poll(() => tree.loadError).toBeUndefined()
+  expect(tree.summaries()).toMatchObject([{ status: 'completed', activeTurnId: null }])
 })
 
 test('a failed load leaves no half-made child, and is made up for by itself', async () => {

@@ -221,12 +221,16 @@ export class AgentTree<Driver extends ChildAgentDriver = ChildAgentDriver> {
 
   private async enqueue(threadId: string, message: RuntimeNotification): Promise<void> {
     const queue = this.queued.get(threadId) ?? []
-    if (queue.length >= limits.queueLength || (queue.length === 0 && this.queued.size >= limits.queues)) {
-      this.loadError = '子任务事件较多，正在重新同步。'
-      return this.sync()
+    const isFull = queue.length >= limits.queueLength || (queue.length === 0 && this.queued.size >= limits.queues)
+    // The end of an item makes up for its deltas. Without the end of its turn, the child would seem to run for good.
+    const isNeeded = this.loads.has(threadId) && !/delta$/i.test(message.method)
+    if (!isFull || isNeeded) this.queued.set(threadId, [...queue, message])
+    if (!isFull) {
+      await this.ensure(threadId)
+      return
     }
-    this.queued.set(threadId, [...queue, message])
-    await this.ensure(threadId)
+    this.loadError = '子任务事件较多，正在重新同步。'
+    return this.sync()
   }
 
   private deliver(entry: TreeEntry<Driver>, message: RuntimeNotification): void {
