@@ -38,12 +38,16 @@ test("a home receipt and a pin still lead to their session after that has been s
   expect((await act('sessionOpen', { id, projectId })).sessionId).toBe(state?.threadId)
 })
 
-test('a name that was typed while the first message was on its way is given to the session', async () => {
+test('what was asked of a new session while its first message was on its way is done to the session', async () => {
   const { act, write, projectId } = await aManager()
   const id = (await act('sessionNew', {})).sessionId ?? ''
   const { state } = await write(id, '分析')
   const { sessions } = await act('sessionRename', { id, name: '低氧', projectId, revision: 1 })
   expect(sessions).toMatchObject([{ id: state?.threadId, name: '低氧' }])
+
+  expect((await act('sessionPin', { id, pinned: true, projectId })).sessions).toMatchObject([{ pinned: true }])
+  const input = { name: 'counts.csv', bytes: new Uint8Array(1) }
+  expect((await act('attachment', { sessionId: id, input })).draft.attachments).toMatchObject([{ name: 'counts.csv' }])
 })
 
 test('a thread that a kill kept from its session is not listed as a second one', async () => {

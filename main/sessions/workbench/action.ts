@@ -53,7 +53,7 @@ async function perform(context: SessionContext, request: WorkbenchRequest, sameA
   const fence = context.fence()
   const changesCatalog = catalogKinds.includes(request.kind)
   if (changesCatalog && 'revision' in request) await context.checkGivenRevision(request.revision)
-  await command?.(context, request)
+  await command?.(context, withCurrentId(context, request))
   fence.check()
   const now = context.clock.now()
   const expired = Object.values(context.data.composers).filter(queue => dropExpiredRemoval(queue, now))
@@ -64,6 +64,15 @@ async function perform(context: SessionContext, request: WorkbenchRequest, sameA
   }
   if (changesCatalog) context.events.emit('change')
   return workbenchView(context)
+}
+
+/**
+ * A new session gets its thread's id with its first message, behind which the request may have waited. A save of the
+ * draft is still refused: the composer knows better what of its text has gone with that message, and saves the rest.
+ */
+function withCurrentId(context: SessionContext, request: WorkbenchRequest): WorkbenchRequest {
+  if (!('sessionId' in request) || typeof request.sessionId !== 'string' || request.kind === 'draft') return request
+  return { ...request, sessionId: currentSessionId(context.data, request.sessionId) }
 }
 
 function findHandler(table: object, kind: string): Handler | undefined {

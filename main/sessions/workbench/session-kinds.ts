@@ -46,7 +46,8 @@ export const sessionCommands = {
     await context.list()
   },
 
-  async sessionPin(context, { id, pinned, projectId }) {
+  async sessionPin(context, { id: givenId, pinned, projectId }) {
+    const id = currentSessionId(context.data, givenId)
     await scopedSession(context, id, projectId ?? context.data.projectId)
     context.data.pins[id] = pinned === true
   },
