@@ -9,9 +9,8 @@ import { readThread } from '../catalog/listings.ts'
 import { isIncompleteFork } from '../copies/fork-records.ts'
 import { restoreForkTools } from '../copies/tool-registrations.ts'
 import { ownsRunningTurn } from '../plans/remote-task-record.ts'
-import { composerOf, reconcileAnswer, startRecovery } from '../queue/index.ts'
+import { composerOf, reconcileAnswer, restoreUnsentAttachments, startRecovery } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
-import { unsentAttachments } from '../state/attachments.ts'
 import { currentSessionId, findDraftSession } from '../state/desktop-state.ts'
 import { assertIdle } from './assert-idle.ts'
 import { ConnectionFollower } from './follow-connection.ts'
@@ -202,9 +201,7 @@ async function load(
       await fence.after(reconcileAnswer(context, connection, answer).catch(context.report))
     }
   }
-  await connection.restoreAttachments(unsentAttachments(data, sessionId)).catch(() => {
-    connection.state.error = '部分附件不可用，请移除后重新添加。'
-  })
+  await restoreUnsentAttachments(data, sessionId, connection)
   fence.check()
   connection.permission = composerOf(data, sessionId).permission
 }

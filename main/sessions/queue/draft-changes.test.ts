@@ -5,6 +5,7 @@ import { MiB } from '../../../lib/pure/sizes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { addAttachment, referToFile, removeAttachment, saveDraft } from './draft-changes.ts'
 import { anOpenSession, outcomeOf } from './queue-host.fixture.ts'
+import { restoreUnsentAttachments } from './unsent-attachments.ts'
 
 test.each([
   [{ text: 'ab', expectedText: 'a' }, 'done', 'ab'],
@@ -35,6 +36,20 @@ test.each([
   await refer()
   expect(await refer()).toContain(expected)
   expect(host.data.drafts.s1?.text ?? '').toBe(expected === 'done' ? '本地文件引用："counts.csv"\n' : '')
+})
+
+test('the advice to remove what is missing goes with the last missing file', async () => {
+  const { host, connection } = await anOpenSession()
+  const remove = (id: string) => removeAttachment(host, { kind: 'attachmentRemove', sessionId: 's1', id })
+  host.failAt('restore', new Error('ENOENT'))
+  await restoreUnsentAttachments(host.data, 's1', connection)
+  expect(connection.state.error).toContain('部分附件不可用')
+
+  host.failAt('restore', new Error('ENOENT'))
+  await remove('sound')
+  expect(connection.state.error).toContain('部分附件不可用')
+  await remove('missing')
+  expect(connection.state.error).toBeUndefined()
 })
 
 test('a draft takes attachments up to the size of one message', async () => {

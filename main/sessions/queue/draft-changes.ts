@@ -9,6 +9,7 @@ import { checkAttachmentSizes } from './message-checks.ts'
 import type { QueueHost } from './queue-host.ts'
 import { SessionFence } from './session-fence.ts'
 import { attachToDraft, draftOf, isOpenForInput, selectedProject } from './session-records.ts'
+import { reviewMissingAttachments } from './unsent-attachments.ts'
 
 export function saveDraft(host: QueueHost, request: WorkbenchRequestOf<'draft'>): void {
   const { sessionId, text, expectedText, expanded } = request
@@ -39,9 +40,11 @@ export async function addAttachment(host: QueueHost, request: WorkbenchRequestOf
 
 /** The staged file stays until nothing refers to it any more. */
 export async function removeAttachment(host: QueueHost, request: WorkbenchRequestOf<'attachmentRemove'>) {
-  await new SessionFence(host).after(host.getRuntime(request.sessionId))
+  const fence = new SessionFence(host)
+  const connection = await fence.after(host.getRuntime(request.sessionId))
   const draft = draftOf(host.data, request.sessionId)
   draft.attachments = draft.attachments.filter(({ id }) => id !== request.id)
+  await fence.after(reviewMissingAttachments(host.data, request.sessionId, connection))
 }
 
 export async function referToFile(host: QueueHost, request: WorkbenchRequestOf<'agentReference'>): Promise<void> {

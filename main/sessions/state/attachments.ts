@@ -1,18 +1,9 @@
 import { join } from 'node:path'
-import type { StagedAttachment } from '../../../common/files/index.ts'
-import { documentToDraft } from '../../../common/workbench/index.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 import { AttachmentStaging } from '../../files/index.ts'
+import { unsentAttachments } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import type { DesktopState } from './desktop-state.ts'
-
-/** Those in a session's draft and queue, each once. */
-export function unsentAttachments(data: DesktopState, sessionId: string): StagedAttachment[] {
-  const { items = [], removed, backup } = data.composers[sessionId] ?? {}
-  const queued = [...items, ...(removed ? [removed.item] : [])].map(({ document }) => documentToDraft(document))
-  const attachments = [data.drafts[sessionId], ...queued, backup].flatMap(draft => draft?.attachments ?? [])
-  return [...new Map(attachments.map(attachment => [attachment.id, attachment])).values()]
-}
 
 /** Removes the staged files to which nothing refers any more. One that resists stays for the next time. */
 export async function collectAttachments({ data, home, report }: SessionContext): Promise<void> {
