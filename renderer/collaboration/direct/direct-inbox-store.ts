@@ -6,7 +6,7 @@ import {
   type DirectConversation,
   type ListPage,
 } from '../../../common/collaboration/index.ts'
-import { keepUnchanged, LatestRun, Store } from '../../base/index.ts'
+import { endAll, keepUnchanged, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
 import {
   friendKey,
   mergeUniqueBy,
@@ -65,7 +65,10 @@ export class DirectInboxStore extends Store<DirectInboxState> {
       scope: { kind: 'direct' },
       onChanges: event => this.hear(event),
     })
-    return this.poller
+    return endAll(
+      this.poller,
+      onWindowEvent('vrd:collaboration-retry', () => this.retry()),
+    )
   }
 
   refresh(): void {
@@ -170,6 +173,14 @@ export class DirectInboxStore extends Store<DirectInboxState> {
     } catch (searchFailure) {
       this.set({ searching: false, searchFailure })
     }
+  }
+
+  /** The poller repeats a search that has failed, but neither a reload nor a further page. */
+  private retry(): void {
+    const { model, searchFailure } = this.state
+    if (!searchFailure || this.query !== this.shownQuery) return
+    const hasMore = nextCursor(model?.friend_page) || nextCursor(model?.conversation_page)
+    void (hasMore ? this.loadMoreConversations() : this.reloadInbox())
   }
 
   private hear(event: BusinessChangesEvent): void {

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { raiseWindowEvent } from '../../base/index.ts'
 import { aReply, pass } from '../../base/page.fixture.ts'
 import { aMessengerPage } from '../messenger-page.fixture.ts'
 import { MessengerStore } from './messenger-store.ts'
@@ -38,6 +39,19 @@ test('a failed search is repeated, and until then no further page of the old lis
   service.status = 200
   await pass(20_000)
   expect(await loadMore()).toEqual(Array(3).fill('after 肝'))
+})
+
+test('the retry of a notice also asks again for a further page that failed', async () => {
+  const { service, messenger, loadMore } = await aMessenger()
+  const failures = () => [messenger.direct.state.searchFailure, messenger.groups.state.moreFailure].filter(Boolean)
+  service.status = 503
+  await loadMore()
+  service.status = 200
+  await pass(20_000)
+  expect(failures()).toHaveLength(2)
+  raiseWindowEvent('vrd:collaboration-retry')
+  await pass()
+  expect(failures()).toEqual([])
 })
 
 test('a friend is opened with the messages of a conversation that the list doesn’t hold yet', async () => {
