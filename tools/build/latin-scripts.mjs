@@ -1,3 +1,5 @@
+import { parseAst } from 'vite'
+
 /** V8 keeps a script with a single Chinese character in it as two bytes for each of its characters. */
 export const latinScripts = {
   name: 'latin-scripts',
@@ -6,14 +8,19 @@ export const latinScripts = {
   },
 }
 
-/**
- * An escaped character is taken together with its backslash, or the two would make another text. A raw template knows no
- * escapes, and stays as it is.
- */
-export const withEscapes = script =>
-  script.replace(/String\.raw`(?:[^`\\]|\\.)*`|\\?[^\0-\xff]|\\./gs, found =>
-    isLatin(found) ? found : escapeOf(found.at(-1)),
-  )
+/** An escaped character is taken together with its backslash, or the two would make another text. */
+export function withEscapes(script) {
+  if (!/[^\0-\xff]/.test(script)) return script
+  // A tag may read its template raw, where an escape is as good as its letters.
+  const tagged = taggedTemplates(parseAst(script))
+  return script.replace(/\\?[^\0-\xff]|\\./gs, (found, at) => {
+    const isKept = found.at(-1) <= '\xff' || tagged.some(({ start, end }) => start <= at && at < end)
+    return isKept ? found : `\\u${found.at(-1).charCodeAt(0).toString(16).padStart(4, '0')}`
+  })
+}
 
-const isLatin = text => text.at(-1) <= '\xff'
-const escapeOf = unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`
+function taggedTemplates(node) {
+  if (typeof node !== 'object' || node === null) return []
+  if (node.type === 'TaggedTemplateExpression') return [node]
+  return Object.values(node).flatMap(taggedTemplates)
+}

@@ -15,7 +15,7 @@ test.each([
   expect(runInNewContext(escaped)).toBe(runInNewContext(script))
 })
 
-test('a raw template keeps its text', () => {
-  const script = 'String.raw`中\\n` + "中"'
+test('a raw template keeps its text, also behind a template within it', () => {
+  const script = `String.raw\`中\\n\${'\`'}中\${'\`'}中\` + '中'`
   expect(runInNewContext(withEscapes(script))).toBe(runInNewContext(script))
 })
