@@ -71,6 +71,22 @@ test('the home page reads no further for a pinned session that is in the bin', a
   expect(runtime.requests('thread/list').filter(({ cursor }) => cursor)).toEqual([])
 })
 
+test('nothing else opens by itself in place of a session that was archived, even if the list heard of it first', async () => {
+  const { manager, runtime, act, addSession, projectId, homeRoot } = await aManager()
+  const [id] = [addSession('archived'), addSession('other')]
+  await act('sessionOpen', { id, projectId })
+  const move = runtime.holdNextAnswer('thread/archive')
+  const archiving = act('sessionArchive', { id, archived: true, projectId })
+  await move.arrived
+  const database = new DatabaseSync(join(homeRoot, 'alice/state_5.sqlite'))
+  database.exec(`CREATE TABLE threads AS SELECT '${id}' AS id, 1 AS archived, '${projectId}' AS project_id`)
+  database.close()
+  await manager.agentAttention()
+  move.release()
+  await archiving
+  expect(await act('snapshot', {})).toMatchObject({ sessionId: null, sessions: [{ name: 'other' }] })
+})
+
 test('whoever lists the sessions hears that the news of one have been seen', async () => {
   const { manager, runtime, act, startTask } = await aManager()
   const { threadId } = await startTask('比较两组')

@@ -74,7 +74,10 @@ function alignSelection(context: SessionContext, places: Places): boolean {
     return place !== undefined && (place.archived !== context.archived || place.projectId !== data.projectId)
   }
   const openHasLeft = data.sessionId !== null && hasLeft(data.sessionId)
-  if (openHasLeft) data.sessionId = null
+  if (openHasLeft) {
+    data.sessionId = null
+    data.emptyProjectId = data.projectId ?? undefined
+  }
   context.sessions = sessions.filter(({ id }) => !hasLeft(id))
   return openHasLeft || context.sessions.length < sessions.length
 }
