@@ -77,3 +77,12 @@ test('where nothing can be replaced, the download is kept and can be opened', as
   expect(new Set(done)).toEqual(new Set(['prepare']))
   expect(isRunning()).toBe(true)
 })
+
+test('a quit that is asked for during a manual installation goes on', async () => {
+  const { install, shell, presence } = await aReadyUpdate({ prepare: new DesktopError('MANUAL_INSTALL_REQUIRED', '') })
+  vi.spyOn(shell.system, 'openPath').mockImplementation(async () => presence.setPhase('confirmingQuit'))
+
+  await install(yes, '打开安装包')
+
+  expect(presence.presence().phase).toBe('confirmingQuit')
+})

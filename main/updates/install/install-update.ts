@@ -48,9 +48,14 @@ export async function installUpdate(dependencies: InstallDependencies): Promise<
     const canInstall = installingPlatforms.includes(shell.app.platform)
     return await updater.confirm(canInstall, (release, installer) => install(dependencies, release, installer))
   } finally {
-    state.updating = false
-    if (!state.quitting) presence.setPhase('running')
+    endUpdating(dependencies)
   }
+}
+
+/** The user may have asked to quit meanwhile, and that question must not be called off. */
+function endUpdating({ state, presence }: InstallDependencies): void {
+  state.updating = false
+  if (presence.presence().phase === 'updating') presence.setPhase('running')
 }
 
 async function askToInstall({ dialogs }: Shell, { channel, version }: UpdateState): Promise<boolean> {
@@ -66,12 +71,11 @@ async function askToInstall({ dialogs }: Shell, { channel, version }: UpdateStat
 }
 
 async function install(dependencies: InstallDependencies, release: UpdateRelease, installer: string): Promise<string> {
-  const { shell, state, presence, startupTimers } = dependencies
+  const { shell, startupTimers } = dependencies
   const helper = await prepareInPlace(dependencies, release, installer)
   if (!helper) {
     // Nothing gets stopped, so the window's requests needn't wait for the user's answer.
-    state.updating = false
-    presence.setPhase('running')
+    endUpdating(dependencies)
     return offerManualInstallation(shell, installer)
   }
   await stopWorkAndStart(dependencies, helper)
