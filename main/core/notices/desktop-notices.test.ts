@@ -40,6 +40,17 @@ test('a conversation has one system notification, and the oldest of too many goe
   expect(shown.some(notification => notification.isOpen)).toBe(false)
 })
 
+test('reading one conversation leaves the notice of another in the window', async () => {
+  const { messages, notices } = await someNotices()
+  notices.showDesktopNotice(aNotice('a'), 'in-app', false)
+
+  notices.clearDesktopNotices(aNotice('b').conversation)
+  expect(messages.pushed('vrd:desktop-notice')).toEqual([[aNotice('a')]])
+
+  notices.clearDesktopNotices(aNotice('a').conversation)
+  expect(messages.pushed('vrd:desktop-notice')).toEqual([[aNotice('a')], [null]])
+})
+
 test.each([true, false])('opening a notice asks the page first, which answers %s', async mayLeave => {
   const { shell, messages, notices, answerPage } = await someNotices()
   notices.showDesktopNotice(aNotice('other'), 'system', false)

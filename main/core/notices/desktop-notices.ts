@@ -25,6 +25,8 @@ interface KeptNotice {
 export class DesktopNotices {
   /** By conversation, the newest last. */
   private readonly kept = new Map<string, KeptNotice>()
+  /** The conversation whose notice the window was given last. */
+  private inWindow: string | undefined
 
   constructor(
     private readonly core: DesktopNoticesDependencies,
@@ -37,12 +39,17 @@ export class DesktopNotices {
     this.withdraw(key)
     this.kept.set(key, entry)
     for (const oldKey of [...this.kept.keys()].slice(0, -maxKeptNotices)) this.withdraw(oldKey)
-    if (mode === 'in-app') this.core.push('vrd:desktop-notice', notice)
-    else this.showInSystem(entry, silent)
+    if (mode === 'system') return this.showInSystem(entry, silent)
+    this.inWindow = key
+    this.core.push('vrd:desktop-notice', notice)
   }
 
   readonly clearDesktopNotices = (conversation?: ConversationRef): void => {
-    for (const key of conversation ? [conversationKey(conversation)] : [...this.kept.keys()]) this.withdraw(key)
+    const keys = conversation ? [conversationKey(conversation)] : [...this.kept.keys()]
+    for (const key of keys) this.withdraw(key)
+    // Whoever reads along in one conversation still wants to hear of another.
+    if (conversation && this.inWindow && !keys.includes(this.inWindow)) return
+    this.inWindow = undefined
     this.core.push('vrd:desktop-notice', null)
   }
 
