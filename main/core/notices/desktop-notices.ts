@@ -39,9 +39,12 @@ export class DesktopNotices {
     this.withdraw(key)
     this.kept.set(key, entry)
     for (const oldKey of [...this.kept.keys()].slice(0, -maxKeptNotices)) this.withdraw(oldKey)
-    if (mode === 'system') return this.showInSystem(entry, silent)
-    this.inWindow = key
-    this.core.push('vrd:desktop-notice', notice)
+    if (mode === 'system') {
+      this.showInSystem(entry, silent)
+    } else {
+      this.inWindow = key
+      this.core.push('vrd:desktop-notice', notice)
+    }
   }
 
   readonly clearDesktopNotices = (conversation?: ConversationRef): void => {
