@@ -1,3 +1,4 @@
+import './first-frame.ts'
 import { createRoot } from 'react-dom/client'
 import { RenderErrorBoundary, windowNavigation } from '../base/index.ts'
 import { AppRoot } from './root/app-root.tsx'
@@ -10,10 +11,9 @@ const QaRunPanel = lazyPage(async () => {
   return (await import('../account/index.ts')).loadQaRunPanel()
 })
 
-async function bootstrapWindow(container: HTMLElement): Promise<void> {
+function bootstrapWindow(container: HTMLElement): void {
   // Outside every view: a window that can't be drawn any more must still answer, or the application couldn't quit.
   window.desktop.onCloseRequested(windowNavigation.requestLeave)
-  await titleBarPainted()
   createRoot(container).render(
     <RenderErrorBoundary scope="app" title="应用界面暂时无法显示">
       <AppRoot />
@@ -22,13 +22,5 @@ async function bootstrapWindow(container: HTMLElement): Promise<void> {
   )
 }
 
-/** Lets the window show its face before the work of the first views. A hidden window paints nothing, and doesn't wait. */
-function titleBarPainted(): Promise<void> {
-  return new Promise(resolve => {
-    requestAnimationFrame(() => setTimeout(resolve))
-    setTimeout(resolve, 50)
-  })
-}
-
 const container = document.getElementById('root')
-if (container) void bootstrapWindow(container)
+if (container) bootstrapWindow(container)

@@ -8,8 +8,9 @@ import { copyPdfData } from './pdf-data.mjs'
 const drawnArt = 'out/art'
 let drawing
 
-/** Our modules do nothing by being imported, so an index.ts brings along only what is taken from it. */
-const hasSideEffects = id => id.includes('node_modules') || !/\.tsx?$/.test(id) || id.endsWith('/main.tsx')
+/** Our other modules do nothing by being imported, so an index.ts brings along only what is taken from it. */
+const hasSideEffects = id =>
+  id.includes('node_modules') || !/\.tsx?$/.test(id) || /\/(main\.tsx|first-frame\.ts)$/.test(id)
 
 /** The page is painted once its styles are there, and Vite would let them queue behind every script. */
 const stylesFirst = {
