@@ -27,6 +27,8 @@ export class BridgeConnection implements BrowserMcpConnection {
   private readonly privateFolder: string
   private readonly files: WorkspaceFiles
   private readonly runningCalls = new Set<string>()
+  /** Downloads that are still on their way into the output folder. */
+  private comingDownloads = 0
   private endpoint: CdpEndpoint | undefined
   private userCameLast = false
   private isRevoked = false
@@ -111,8 +113,12 @@ export class BridgeConnection implements BrowserMcpConnection {
     if (![id, openerId].some(tabId => tabId && endpoint.downloadStarted(tabId, start))) return undefined
     const report = (state: DownloadProgress['state']) =>
       endpoint.downloadProgress({ guid, state, receivedBytes: download.receivedBytes, totalBytes: download.totalBytes })
+    this.comingDownloads++
     download.events.on('progress', () => report('inProgress'))
-    download.events.on('ended', ending => report(ending === 'completed' ? 'completed' : 'canceled'))
+    download.events.on('ended', ending => {
+      this.comingDownloads--
+      report(ending === 'completed' ? 'completed' : 'canceled')
+    })
     return join(this.files.downloadFolder, guid)
   }
 
@@ -142,7 +148,10 @@ export class BridgeConnection implements BrowserMcpConnection {
 
   private async release(): Promise<void> {
     this.revoke()
-    await Promise.all([rm(this.privateFolder, { recursive: true, force: true }), this.files.removeEmptyOutputFolders()])
+    await Promise.all([
+      rm(this.privateFolder, { recursive: true, force: true }),
+      this.comingDownloads === 0 && this.files.removeEmptyOutputFolders(),
+    ])
   }
 
   private host(): TaskBrowserHost {

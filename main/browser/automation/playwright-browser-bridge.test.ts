@@ -1,5 +1,5 @@
 import { mkdir, readdir, rm, stat, symlink, writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { aBridge, nameTarget } from './bridge.fixture.ts'
 
@@ -65,6 +65,17 @@ test('a download is the agent’s during a call and after it, until the user tak
     { guid: basename(first.path ?? ''), state: 'canceled' },
   ])
   expect((await state()).downloads).toMatchObject([{ name: 'own' }])
+})
+
+test('a download that outlasts the connection still finds its folder', async () => {
+  const { connection, attach, page } = await aBridge()
+  await attach()
+  await connection.authorize('browser_click', {})
+  connection.started('turn:call')
+  const download = await page.startDownload('https://a.org/large', 'large')
+  connection.finished('turn:call')
+  await connection.close()
+  await stat(dirname(download.path ?? ''))
 })
 
 test('a download in a window that isn’t attached yet is announced on its opener, and the window may go at once', async () => {
