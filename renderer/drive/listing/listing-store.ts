@@ -66,6 +66,12 @@ export class ListingStore extends Store<ListingState> {
     this.change({ ...unfiltered, ticked: [], paths: { ...paths, [scope]: path }, recycled, selectedFile })
   }
 
+  renameFolder(folderId: string, name: string): void {
+    const { paths, scope } = this.state
+    const path = paths[scope].map(entry => (entry.id === folderId ? { ...entry, name } : entry))
+    this.set({ paths: { ...paths, [scope]: path } })
+  }
+
   changeScope(scope: DriveScope): void {
     this.change({ ...unfiltered, ...unselected, scope, recycled: false })
   }

@@ -36,6 +36,30 @@ test('a refresh doesn’t read every page in search of a selected file that has 
   expect(rows()).toBe('cd')
 })
 
+test.each([
+  ['the open folder', 'G', 'F'],
+  ['a folder around it', 'F', ''],
+  ['another folder', 'H', 'FG'],
+])('putting %s into the bin shows the folder that it was in', async (_, binned, shown) => {
+  const { page, api } = await aDrivePage()
+  vi.spyOn(api, 'applyBinAction').mockResolvedValue()
+  page.navigate([...into('F'), ...into('G')])
+  await page.commands.applyBinAction(aNode(binned, { kind: 'folder' }), 'recycle')
+  expect(page.listing.state.paths.owned.map(({ id }) => id).join('')).toBe(shown)
+})
+
+test('a new name is also that of the way into the folder, and of the tab of the file', async () => {
+  const { page, api } = await aDrivePage()
+  vi.spyOn(api, 'rename').mockResolvedValue()
+  page.navigate(into('F'))
+  page.preview(aNode('a'))
+  await pass()
+  await page.commands.saveName(aNode('F', { kind: 'folder' }), '数据')
+  await page.commands.saveName(aNode('a'), 'b')
+  expect(page.listing.state.paths.owned).toEqual([{ id: 'F', name: '数据' }])
+  expect(page.previews.state.tabs).toMatchObject([{ node: { id: 'a', name: 'b' }, file: { text: 'a' } }])
+})
+
 test('a cursor that does not advance ends the refresh and keeps the rows', async () => {
   const { page, list, rows } = await aDrivePage({ nodes: files('abc') })
   list.mockResolvedValue({ items: [], next_cursor: 'same' })

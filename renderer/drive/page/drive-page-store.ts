@@ -116,6 +116,19 @@ export class DrivePageStore extends Store<DrivePageState> {
     this.listing.navigate(path, recycled, selectedFile)
   }
 
+  /** For folders that have gone from their place, with the way through them. The user ends up where they were. */
+  leaveFolders(nodeIds: readonly string[]): void {
+    const path = selectPath(this.listing.state)
+    const depth = path.findIndex(({ id }) => nodeIds.includes(id))
+    if (depth >= 0) this.navigate(path.slice(0, depth))
+  }
+
+  /** The way to a folder and the tab of a file show the name that they were opened by. */
+  followRename(nodeId: string, name: string): void {
+    this.listing.renameFolder(nodeId, name)
+    this.previews.renameFile(nodeId, name)
+  }
+
   changeScope(scope: DriveScope): void {
     if (scope === this.listing.state.scope) return
     this.leavePlace()

@@ -27,6 +27,7 @@ export class NodeCommands {
     const { api, page } = this.dependencies
     return page.operations.runDriveOperation(async () => {
       await (node ? api.rename(node, name) : api.createFolder(name, this.currentFolderId, sharing))
+      if (node) page.followRename(node.id, name)
       page.showDialog(undefined)
       page.refresh()
     })
@@ -43,6 +44,7 @@ export class NodeCommands {
       page.showDialog(undefined)
       page.listing.untickAll()
       page.listing.deselect(nodeIds)
+      page.leaveFolders(nodeIds)
       page.refresh()
     }, 'move')
   }
@@ -54,6 +56,7 @@ export class NodeCommands {
       await api.applyBinAction(node.id, action)
       page.listing.tick(node.id, false)
       page.listing.deselect([node.id])
+      page.leaveFolders([node.id])
       page.refresh()
     })
   }

@@ -82,6 +82,11 @@ export class PreviewTabsStore extends Store<PreviewTabsState> {
     this.set({ pendingId: undefined })
   }
 
+  renameFile(nodeId: string, name: string): void {
+    const { tabs } = this.state
+    this.set({ tabs: tabs.map(tab => (tab.node.id === nodeId ? { ...tab, node: { ...tab.node, name } } : tab)) })
+  }
+
   openPendingAmong(rows: readonly DriveNode[]): void {
     const { pendingId } = this.state
     const node = pendingId && rows.find(({ id }) => id === pendingId)
