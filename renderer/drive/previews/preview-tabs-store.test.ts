@@ -16,6 +16,15 @@ test.each([
   expect(fake.asked('vrd:cloud-preview')).toHaveLength(3)
 })
 
+test('a file that has been replaced since is read again when it is opened from its row', async () => {
+  const { page, fake } = await aDrivePage()
+  for (const updated_at of ['1', '1', '2']) {
+    page.preview(aNode('a', { updated_at }))
+    await pass()
+  }
+  expect([page.previews.state.tabs.length, fake.asked('vrd:cloud-preview').length]).toEqual([1, 2])
+})
+
 test('a shared file is read again when its rights change, and a read under way can’t bring it back once it is withheld', async () => {
   const nodes = [aNode('a')]
   const { page, fake } = await aDrivePage({ nodes, view: { scope: 'shared', previewTabs: nodes, previewNodeId: 'a' } })

@@ -37,7 +37,7 @@ interface PreviewTabsDependencies {
 
 export const selectActiveTab = ({ tabs, activeId }: PreviewTabsState) => tabs.find(tab => tab.node.id === activeId)
 
-/** The files that are open beside the listing. A tab keeps its content until it is closed. */
+/** The files that are open beside the listing. A tab keeps its content until it is closed, or opened as a newer version. */
 export class PreviewTabsStore extends Store<PreviewTabsState> {
   private readonly loads = new Map<string, LatestRun>()
   private readonly checks = new LatestRun(this.signal)
@@ -58,7 +58,11 @@ export class PreviewTabsStore extends Store<PreviewTabsState> {
 
   open(node: DriveNode): void {
     const { tabs } = this.state
-    this.activate(node.id, tabs.some(tab => tab.node.id === node.id) ? tabs : [...tabs, emptyTab(node)])
+    const known = tabs.find(tab => tab.node.id === node.id)
+    if (!known) return this.activate(node.id, [...tabs, emptyTab(node)])
+    // A new version may have been saved since, and the tab still holds the old one.
+    const isCurrent = known.node.updated_at === node.updated_at
+    this.activate(node.id, isCurrent ? tabs : tabs.map(tab => (tab === known ? emptyTab(node) : tab)))
   }
 
   close(nodeId: string): void {
