@@ -46,7 +46,7 @@ async function isPlaceStored(journey: Journey): Promise<boolean> {
 }
 
 test('two colleagues write in a group: mention, picture, file, sticker, quote, recall and editing again', async () => {
-  const { journey, messenger, friend } = await prepareMessenger()
+  const { journey, messenger, friend, chat } = await prepareMessenger()
   const group = messenger.group('肝脏代谢组', journey.services.trial, friend)
   await enterMessenger(journey)
   const other = await aSecondWindow(journey, friend)
@@ -69,6 +69,9 @@ test('two colleagues write in a group: mention, picture, file, sticker, quote, r
 
   const table = join(journey.installation.folder, '计数 表.csv')
   await writeFile(table, 'gene,count\nCidec,39\n')
+  // Its notice comes up beside the input, and takes nothing that is dropped there.
+  messenger.send(chat, friend, '在吗')
+  await page.locator('.vrd-toast').waitFor()
   await dropFiles(editorOf(journey), [table])
   await editorOf(journey).getByText('计数 表.csv').waitFor()
   await page.keyboard.press('Enter')
