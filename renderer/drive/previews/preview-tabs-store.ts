@@ -59,10 +59,10 @@ export class PreviewTabsStore extends Store<PreviewTabsState> {
   open(node: DriveNode): void {
     const { tabs } = this.state
     const known = tabs.find(tab => tab.node.id === node.id)
-    if (!known) return this.activate(node.id, [...tabs, emptyTab(node)])
     // A new version may have been saved since, and the tab still holds the old one.
-    const isCurrent = known.node.updated_at === node.updated_at
-    this.activate(node.id, isCurrent ? tabs : tabs.map(tab => (tab === known ? emptyTab(node) : tab)))
+    const isCurrent = known?.node.updated_at === node.updated_at
+    if (!known) this.activate(node.id, [...tabs, emptyTab(node)])
+    else this.activate(node.id, isCurrent ? tabs : tabs.map(tab => (tab === known ? emptyTab(node) : tab)))
   }
 
   close(nodeId: string): void {
