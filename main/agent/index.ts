@@ -26,7 +26,12 @@ export { registerMcpConfigChannels } from './mcp/channels.ts'
 export { registerMemoryChannel } from './memory/channel.ts'
 export { type MemoryContext, MemoryControl } from './memory/memory-control.ts'
 export type { AttachmentPreviewOptions } from './messages/attachment-preview.ts'
-export { isInternalControl, lastVisibleUserText, matchesOnlyInternalControl } from './messages/internal-control.ts'
+export {
+  hideInternalControlMessages,
+  isInternalControl,
+  lastVisibleUserText,
+  matchesOnlyInternalControl,
+} from './messages/internal-control.ts'
 export { parseUserContent } from './messages/user-content.ts'
 export { patientRequest } from './model-proxy/patient-request.ts'
 export { isAnswerTo } from './questions/validate-questions.ts'

@@ -2,6 +2,7 @@ import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { InternalControl } from '../../../common/conversation/index.ts'
 import { KiB, MiB } from '../../../lib/pure/sizes.ts'
 import { anExchange } from '../../../tests/support/scripted-runtime/index.ts'
 import { ImageSnapshots } from '../../agent/index.ts'
@@ -21,6 +22,20 @@ test('a history comes in pages, and only the first has the small text files', as
   expect(questions.map(({ text }) => text)).toEqual(turns.map((_, index) => `第 ${index} 问`))
   expect(first).toMatchObject({ status: 'completed', turn_id: null, files: [{ name: 'fits.md' }] })
   expect([first.items.length, older.next_cursor, older.files]).toEqual([40, null, undefined])
+})
+
+test("what the desktop sent in the user's name is no message of theirs", async () => {
+  const { ask, runtime, manager, projectId, folder } = await aHost()
+  const session_id = runtime.addThread({
+    projectId,
+    cwd: folder,
+    turns: [anExchange('查文献'), anExchange('继续网页')],
+  }).id
+  const internalControl = { visibility: 'internal_control' } as InternalControl
+  await manager.context.ready()
+  manager.context.data.userMessages[session_id] = { 继续网页: { text: '继续网页', attachments: [], internalControl } }
+  const { items } = await ask({ session_id })
+  expect(items.map(({ text }) => text)).toEqual(['查文献', 'Re: 查文献', 'Re: 继续网页'])
 })
 
 test('a file or a picture is read in slices, and never joined from two versions', async () => {

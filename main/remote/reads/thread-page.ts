@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { DisplayItem, TurnTiming } from '../../../common/conversation/index.ts'
 import type { ItemEntry, RuntimeThread, RuntimeTurn } from '../../../common/runtime/index.ts'
-import { displayItem, mergeTurnTiming, parseUserContent } from '../../agent/index.ts'
+import { displayItem, hideInternalControlMessages, mergeTurnTiming, parseUserContent } from '../../agent/index.ts'
 import type { SessionContext } from '../../sessions/index.ts'
 
 export interface ThreadPage {
@@ -27,8 +27,9 @@ export async function readThreadPage(
   // The turns come first: a turn that is seen to have ended then has all its items on the page.
   const turns = await newestTurns(context, threadId, turnLimit)
   const page = await context.request('thread/items/list', { threadId, limit: itemLimit, cursor, sortDirection: 'desc' })
+  const items = page.data.toReversed().map(entry => itemOf(context, threadId, entry))
   return {
-    items: page.data.toReversed().map(entry => itemOf(context, threadId, entry)),
+    items: hideInternalControlMessages(items, context.data.userMessages[threadId]),
     nextCursor: page.nextCursor ?? null,
     newestTurn: turns[0],
     turnTimings: Object.fromEntries(turns.map(turn => [turn.id, mergeTurnTiming(turn)])),
