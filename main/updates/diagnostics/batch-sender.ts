@@ -5,7 +5,7 @@ import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 import { type AccountServices, DiagnosticsRefusedError } from '../../account/index.ts'
 import type { ObservationRecord } from './observation-recorder.ts'
 import type { UploadBudget } from './upload-budget.ts'
-import { isEndpointMissing, UploadPostponed } from './upload-failures.ts'
+import { isEndpointMissing } from './upload-failures.ts'
 
 export interface BatchSenderDependencies extends Pick<AccountServices, 'account' | 'reportRequests'> {
   budget: UploadBudget
@@ -14,12 +14,17 @@ export interface BatchSenderDependencies extends Pick<AccountServices, 'account'
   droppedCount(): number
 }
 
-/** An event that is in neither list wasn't answered, and stays in the queue. */
-export interface BatchOutcome {
+interface UploadOutcome {
   taken: string[]
   rejected: string[]
   /** The service takes only the older telemetry, so the rest needn't be offered again soon. */
   isLegacy?: boolean
+}
+
+/** By their ids. An event that is in no list wasn't answered, and stays in the queue like an early one. */
+export interface BatchOutcome extends UploadOutcome {
+  /** Not sent, since the service doesn't know such events yet. */
+  early: string[]
 }
 
 const capabilitiesMs = 60_000
@@ -41,12 +46,11 @@ export class BatchSender {
 
   async send(events: ObservationRecord[], owner: string): Promise<BatchOutcome> {
     const names = events.some(event => event.schema_revision === 2) ? await this.supportedEvents(owner) : []
-    const supported = events.filter(event => event.schema_revision !== 2 || names.includes(event.event_name))
-    if (supported.length === 0) throw new UploadPostponed('DIAGNOSTIC_CAPABILITY_PENDING', capabilitiesMs)
-    return this.upload(
-      supported.map(event => withDroppedCount(event, this.dependencies.droppedCount())),
-      owner,
-    )
+    const isKnown = (event: ObservationRecord) => event.schema_revision !== 2 || names.includes(event.event_name)
+    const [known, early] = [events.filter(isKnown), idsOf(events.filter(event => !isKnown(event)))]
+    if (known.length === 0) return { taken: [], rejected: [], early }
+    const counted = known.map(event => withDroppedCount(event, this.dependencies.droppedCount()))
+    return { ...(await this.upload(counted, owner)), early }
   }
 
   private async supportedEvents(owner: string): Promise<string[]> {
@@ -59,7 +63,7 @@ export class BatchSender {
     return names
   }
 
-  private async upload(events: ObservationRecord[], owner: string): Promise<BatchOutcome> {
+  private async upload(events: ObservationRecord[], owner: string): Promise<UploadOutcome> {
     const { budget, reportRequests, signal } = this.dependencies
     await budget.spend(Buffer.byteLength(JSON.stringify({ schema_version: 2, events })))
     try {
@@ -74,14 +78,14 @@ export class BatchSender {
     }
   }
 
-  private async uploadInHalves(events: ObservationRecord[], owner: string): Promise<BatchOutcome> {
+  private async uploadInHalves(events: ObservationRecord[], owner: string): Promise<UploadOutcome> {
     const middle = Math.ceil(events.length / 2)
     const first = await this.upload(events.slice(0, middle), owner)
     const second = await this.upload(events.slice(middle), owner)
     return { taken: [...first.taken, ...second.taken], rejected: [...first.rejected, ...second.rejected] }
   }
 
-  private async sendAsTelemetry(events: ObservationRecord[], owner: string): Promise<BatchOutcome> {
+  private async sendAsTelemetry(events: ObservationRecord[], owner: string): Promise<UploadOutcome> {
     const metrics = events.filter(event => event.event_name === 'desktop.metric')
     if (metrics.length > 0) await this.dependencies.reportRequests.sendTelemetry(metrics.map(asTelemetry), owner)
     return { taken: idsOf(metrics), rejected: [], isLegacy: true }

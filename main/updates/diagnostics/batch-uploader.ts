@@ -40,32 +40,35 @@ export class BatchUploader {
         const batch = await this.files.open(name, owner).catch(this.noteStorageFailure)
         if (!fence.holds) return false
         if (!batch) continue
-        if (sent++ === batchesPerRound) return true
-        if (!(await this.sendFile(name, batch, fence))) break
+        if (sent === batchesPerRound) return true
+        const outcome = await this.sendFile(name, batch, fence)
+        if (outcome === 'stop') break
+        if (outcome === 'sent') sent++
       }
     }
     return false
   }
 
-  /** Returns whether the owner's next file may follow. */
-  private async sendFile(name: string, batch: ObservationBatch, fence: Fence): Promise<boolean> {
+  /** `early`: the service knows none of its events yet, which holds up no other file. After `stop` all of them wait. */
+  private async sendFile(name: string, batch: ObservationBatch, fence: Fence): Promise<'sent' | 'early' | 'stop'> {
     const { owner, events } = batch
     const outcome = await this.sender.send(events, owner).catch(error => fence.holds && this.noteFailure(owner, error))
-    if (!outcome) return false
-    const { taken, rejected, isLegacy } = outcome
+    if (!outcome) return 'stop'
+    const { taken, rejected, early, isLegacy } = outcome
+    if (early.length === events.length) return 'early'
     this.acknowledged.add(owner, taken)
     this.rejected.add(owner, rejected)
-    if (!fence.holds) return false
+    if (!fence.holds) return 'stop'
 
     const answered = new Set([...taken, ...rejected])
     await this.files.settle(name, batch, answered)
     if (taken.length > 0) this.lastSentAt = new Date(this.clock.now()).toISOString()
     this.lastError = rejected.length > 0 ? 'EVENTS_REJECTED' : undefined
-    const isComplete = events.every(event => answered.has(event.event_id))
+    const isComplete = events.every(({ event_id }) => answered.has(event_id) || early.includes(event_id))
     const pause = new Cooldown(this.clock, legacyBackOffMs)
     if (isComplete) this.backOffs.delete(owner)
     else if (isLegacy) this.backOffs.set(owner, { pause, failures: 0, isNetworkFailure: false })
-    return isComplete
+    return isComplete ? 'sent' : 'stop'
   }
 
   private noteFailure(owner: string, failure: unknown): undefined {

@@ -137,9 +137,13 @@ describe('a service that', () => {
     services.faults.next('/api/v1/observability/config', faults.answerWith(404))
     await queue.flush()
     expect(arrived()).toMatchObject([{ event_name: 'runtime.exit' }])
+    // They hold up none that came later.
+    recordSome(queue, 1)
+    await queue.flush()
+    expect(arrived()).toHaveLength(2)
     clock.aheadMs = 60_000
     await queue.flush()
-    expect(arrived()[1]).toMatchObject({ event_name: 'browser.tool.result', attributes: { dropped_events: 0 } })
+    expect(arrived()[2]).toMatchObject({ event_name: 'browser.tool.result', attributes: { dropped_events: 0 } })
   })
 })
 
