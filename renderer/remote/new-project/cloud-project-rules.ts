@@ -15,6 +15,8 @@ export interface CloudProjectState {
   blocked: string
   /** Stored, and not settled. */
   request?: CloudPendingOperation
+  /** The service can't tell what became of it, so it isn't followed any more. */
+  isUncertain: boolean
   progress: string
   error: string
 }
@@ -38,6 +40,11 @@ export function createRequestOf(state: CloudProjectState): object | undefined {
   if (!computer || !['ready', 'stopped', 'queued', 'starting'].includes(computer.state)) return undefined
   const terms = computer.service.billing && currentTermsOf(computer, catalog)
   return { name, ...billingConsentFields(terms), computer_id: computerId }
+}
+
+/** A project that is on its way opens once it is there, which mustn't be in the middle of making a local one. */
+export function mayGoLocal({ request, isUncertain }: CloudProjectState): boolean {
+  return !request || isUncertain
 }
 
 export function statusLineOf({ progress, catalog }: CloudProjectState): string {

@@ -42,14 +42,16 @@ test.for([
 })
 
 test.for([
-  [{ 'POST /tasks': refusal(429, 'CLOUD_QUEUE_FULL') }, '当前等待的任务较多', false],
-  [{ [receiptRead]: aReceipt('rejected') }, '项目初始化未完成', false],
-  [{ [receiptRead]: aReceipt('uncertain') }, '操作结果待确认', true],
-  [{ [receiptRead]: refusal(500) }, '连接中断', true],
-] as const)('only a definite no frees the stored request: %j', async ([answers, error, isKept]) => {
+  [{ 'POST /tasks': refusal(429, 'CLOUD_QUEUE_FULL') }, '当前等待的任务较多', false, 'local'],
+  [{ [receiptRead]: aReceipt('rejected') }, '项目初始化未完成', false, 'local'],
+  [{ [receiptRead]: aReceipt('uncertain') }, '操作结果待确认', true, 'local'],
+  [{ [receiptRead]: refusal(500) }, '连接中断', true, 'cloud'],
+] as const)('only a definite no frees the stored request: %j', async ([answers, error, isKept, view]) => {
   const { project, drafts } = await aCreation(answers)
   expect(project.state).toMatchObject({ name: ' 低氧 ', error: expect.stringContaining(error) })
   expect([drafts.size === 1, project.state.request !== undefined]).toEqual([isKept, isKept])
+  project.goLocal()
+  expect(project.state.view).toBe(view)
 })
 
 test('a request that another operation kept from being stored is posted once that has ended', async () => {

@@ -16,7 +16,7 @@ import {
   readCloudPendingOperation,
 } from '../operations/pending-operation.ts'
 import { settleStoredOperation } from '../sending/settle-stored-operation.ts'
-import { type CloudProjectState, createRequestOf } from './cloud-project-rules.ts'
+import { type CloudProjectState, createRequestOf, mayGoLocal } from './cloud-project-rules.ts'
 
 interface CloudProjectDependencies {
   revision: number
@@ -45,6 +45,7 @@ export class CloudProjectStore extends Store<CloudProjectState> {
       computers: [],
       restoring: true,
       blocked: '',
+      isUncertain: false,
       progress: '',
       error: '',
     })
@@ -56,8 +57,12 @@ export class CloudProjectStore extends Store<CloudProjectState> {
     this.readChoices().catch(failure => this.set({ error: cloudErrorText(failure) }))
   }
 
-  change(choices: Partial<Pick<CloudProjectState, 'view' | 'computerId' | 'offerId' | 'name'>>): void {
+  change(choices: Partial<Pick<CloudProjectState, 'computerId' | 'offerId' | 'name'>>): void {
     if (!this.state.request) this.set(choices)
+  }
+
+  goLocal(): void {
+    if (mayGoLocal(this.state)) this.set({ view: 'local' })
   }
 
   async create(): Promise<void> {
@@ -112,6 +117,7 @@ export class CloudProjectStore extends Store<CloudProjectState> {
   }
 
   private follow(request: CloudPendingOperation): void {
+    this.set({ isUncertain: false })
     void this.loops.run(
       signal => this.awaitOutcome(request, signal),
       target => target && this.dependencies.onCreated(target),
@@ -142,7 +148,7 @@ export class CloudProjectStore extends Store<CloudProjectState> {
       return { computerId, projectId: result.project_id, sessionId: result.session_id }
     }
     if (status === 'uncertain') {
-      this.set({ error: '操作结果待确认，可关闭后从项目列表查看，避免重复创建。' })
+      this.set({ isUncertain: true, error: '操作结果待确认，可关闭后从项目列表查看，避免重复创建。' })
     } else if (status === 'rejected') {
       await this.giveUp(request, '云端电脑启动或项目初始化未完成。输入已保留，请查看绑定电脑的状态后重试。')
     } else {

@@ -3,6 +3,7 @@ import { useOwnedStore, useStableCallback, useStore } from '../../base/index.ts'
 import { Button, Dialog, DialogContent, DialogHeader, DialogTitle, Icon } from '../../ui/index.ts'
 import type { CloudSessionTarget } from '../client/index.ts'
 import { CloudProjectForm } from './cloud-project-form.tsx'
+import { mayGoLocal } from './cloud-project-rules.ts'
 import { CloudProjectStore } from './cloud-project-store.ts'
 import { FolderChoice } from './folder-choice.ts'
 import { LocalProjectForm, type LocalProjectProps } from './local-project-form.tsx'
@@ -22,7 +23,7 @@ export function NewProjectDialog(props: NewProjectDialogProps) {
   const folder = useOwnedStore(() => new FolderChoice(window.desktop))
   const project = useOwnedStore(() => new CloudProjectStore({ revision, initialView, initialComputerId, onCreated }))
   const choosing = useStore(folder, state => state.choosing)
-  const { view, isFollowing } = useStore(project, ({ view, request }) => ({ view, isFollowing: Boolean(request) }))
+  const { view, maySwitch } = useStore(project, state => ({ view: state.view, maySwitch: mayGoLocal(state) }))
   const content = useRef<HTMLDivElement>(null)
   const focusName = () => content.current?.querySelector<HTMLElement>('[data-project-name]')?.focus()
 
@@ -32,7 +33,7 @@ export function NewProjectDialog(props: NewProjectDialogProps) {
         <DialogHeader className="vrd-new-project-header">
           <DialogTitle>新建项目</DialogTitle>
           {view === 'cloud' && (
-            <Button size="sm" variant="ghost" disabled={isFollowing} onClick={() => project.change({ view: 'local' })}>
+            <Button size="sm" variant="ghost" disabled={!maySwitch} onClick={() => project.goLocal()}>
               <Icon name="ArrowLeft" size={14} />
               返回本地项目
             </Button>
