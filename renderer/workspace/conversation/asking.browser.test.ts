@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { aConversation, anApproval, anItem, aUserMessage } from '../../../common/conversation/conversation.fixture.ts'
+import { emptyInteractions } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { WorkbenchRequest } from '../../../common/workbench/index.ts'
 import { button, workspacePages } from '../page/workspace-page.fixture.ts'
+import { aLongConversation } from './long-conversation.fixture.ts'
 
 const aWorkspace = workspacePages()
 const ofKind = (requests: WorkbenchRequest[], wanted: string) => requests.filter(({ kind }) => kind === wanted)
@@ -69,4 +71,22 @@ test('a secret is typed into an empty field, not behind the hidden text of the c
   await page.getByLabel('密钥？ - 自定义答复').click()
   await page.keyboard.type('s3')
   await expect.poll(() => ofKind(manager.requests, 'asyncAnswer').at(-1)).toMatchObject({ answers: ['s3'] })
+})
+
+test('an answer that a search finds is shown at its question, since its own message is not drawn', async () => {
+  const questions = [{ title: '哪个物种？' }]
+  const ask = anItem({ id: 't1:ask', delivery: 'async', questions })
+  const reply = aUserMessage({ id: 't2:reply', text: '哪个物种？：小鼠', clientId: 'sent' })
+  const answered = { status: 'answered', answers: ['小鼠'], clientUserMessageId: 'sent' } as const
+  const interactions = { ...emptyInteractions(), answers: { [ask.id]: answered } }
+  const items = [aUserMessage(), ask, reply, ...aLongConversation(20, 3).items]
+  const { fake, page } = await aWorkspace({ state: aConversation({ items, interactions }) })
+  const match = { id: reply.id, author: '用户', snippet: reply.text, start: 6, length: 2 }
+  fake.answer('vrd:conversation-search', () => ({ matches: [match], nextCursor: null, scanned: 1 }))
+
+  await button(page, '搜索当前会话').click()
+  await page.getByLabel('搜索当前会话内容').fill('小鼠')
+  await page.getByRole('button', { name: /小鼠/ }).click()
+  const isOnScreen = () => page.getByText('哪个物种？').evaluate(it => it.getBoundingClientRect().top > 0)
+  await expect.poll(isOnScreen).toBe(true)
 })

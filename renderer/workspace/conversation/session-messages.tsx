@@ -12,6 +12,7 @@ import type { WorkspaceStore } from '../page/workspace-store.ts'
 import { ConversationNotices } from './conversation-notices.tsx'
 import { PendingApprovals } from './pending-approvals.tsx'
 import { SessionTurns } from './session-turns.tsx'
+import { jumpToLoadedMessage } from './use-conversation-scroll.ts'
 
 /** Redraws with every view, so that the boundary brackets each change. The turns that didn't change stay. */
 export function SessionMessages({ page, scroll }: { page: WorkspaceStore; scroll: TimelineScroll }) {
@@ -22,7 +23,7 @@ export function SessionMessages({ page, scroll }: { page: WorkspaceStore; scroll
   const drawsAll = useAfterFirstFrame(view?.state && view.sessionId)
 
   useLayoutEffect(() => {
-    if (pendingJump && scroll.jumpToMessage(pendingJump.id)) history.endJump()
+    if (pendingJump && jumpToLoadedMessage(page, scroll, pendingJump.id)) history.endJump()
   })
 
   if (!view?.sessionId) return null

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { ConversationState, DisplayItem } from '../../../common/conversation/index.ts'
-import { isHitlOpen } from '../../../common/questions/index.ts'
+import { asyncAnswerMessages, isHitlOpen } from '../../../common/questions/index.ts'
 import { useStore } from '../../base/index.ts'
 import { type TimelineScroll, useTimelineScroll } from '../../timeline/index.ts'
 import { isConversationVisible } from '../page/workspace-layout.ts'
@@ -18,7 +18,14 @@ export function useConversationScroll(page: WorkspaceStore): TimelineScroll {
 }
 
 export function jumpToMessage(page: WorkspaceStore, scroll: TimelineScroll, id: string): void {
-  if (!scroll.jumpToMessage(id)) void page.history.loadAround(id, scroll.preserveHistory)
+  if (!jumpToLoadedMessage(page, scroll, id)) void page.history.loadAround(id, scroll.preserveHistory)
+}
+
+/** A message that only carried an answer isn't drawn: the answer stands with its question. */
+export function jumpToLoadedMessage({ workbench }: WorkspaceStore, scroll: TimelineScroll, id: string): boolean {
+  const { items = [], interactions } = workbench.state.view?.state ?? {}
+  const questionId = asyncAnswerMessages(items, interactions).get(id)
+  return scroll.jumpToMessage(questionId === undefined ? id : `hitl:${questionId}`)
 }
 
 function useQuestionFocus(page: WorkspaceStore, scroll: TimelineScroll): void {
