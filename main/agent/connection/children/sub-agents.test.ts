@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ControlReceipt, RuntimeThread, TurnError } from '../../../../common/runtime/index.ts'
 import { aRuntimeItem, aRuntimeTurn } from '../../../../tests/support/scripted-runtime/index.ts'
 import { addChild, spawnedBy } from '../../sub-agents/family.fixture.ts'
-import { aCommandApproval, aRunningTurn } from '../scripted-connection.fixture.ts'
+import { aCommandApproval, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
 const executionPolicy = { version: 1, multiAgentVersion: 'v2', memoryVersion: 'v1', maxConcurrentSubagents: 4 } as const
 const ofChild = { threadId: 'child', turnId: 'work' }
@@ -90,6 +90,19 @@ test('a failed load leaves no half-made child, and is made up for by itself', as
   await expect
     .poll(() => connection.agentTreeView())
     .toMatchObject({ nodes: [{ status: 'running' }], error: undefined })
+})
+
+test('children that can’t be read close neither their root’s conversation nor the way for a message', async () => {
+  const { runtime, connection, reconnect, threadId } = await aFamily()
+  await connection.stop()
+  runtime.refuseNext('thread/list', 'busy')
+  expect(await connection.start(aMessage())).toMatchObject({ status: 'running' })
+  expect(connection.agentTreeView()?.treeStatus).toBe('unavailable')
+  await connection.close()
+
+  const reopened = await reconnect()
+  runtime.refuseNext('thread/list', 'busy')
+  expect(await reopened.openKnownThread(threadId)).toMatchObject({ threadId, error: undefined })
 })
 
 test('a control is sent once, though it is repeated and its answer is lost', async () => {

@@ -82,7 +82,11 @@ export class SubAgents implements SubAgentsPort {
     const summaries = new SubAgentSummaries({ ...link, directory: state.workspace?.path ?? '' })
     this.followed = { rootThreadId: state.threadId, connectionEpoch: epoch, tree, summaries }
     summaries.invalidate()
-    await tree.sync()
+    // The tree shows its failure and tries again. One child that can't be read mustn't close the whole conversation.
+    await tree.sync().catch(async error => {
+      await link.check()
+      this.reportTreeFailure(error)
+    })
   }
 
   dispose(): void {
@@ -94,9 +98,7 @@ export class SubAgents implements SubAgentsPort {
 
   notification(message: RuntimeNotification): void {
     this.summaries?.notification(message)
-    this.tree?.notification(message).catch(error => {
-      this.context.diagnostic({ kind: 'agent-tree', code: messageOf(error) || 'AGENT_SYNC_FAILED' })
-    })
+    this.tree?.notification(message).catch(error => this.reportTreeFailure(error))
   }
 
   async request(request: ServerRequest): Promise<void> {
@@ -158,6 +160,10 @@ export class SubAgents implements SubAgentsPort {
         return true
     }
     return false
+  }
+
+  private reportTreeFailure(error: unknown): void {
+    this.context.diagnostic({ kind: 'agent-tree', code: messageOf(error) || 'AGENT_SYNC_FAILED' })
   }
 
   private newTree(link: RootLink): AgentTree<ChildConnection> {
