@@ -27,6 +27,8 @@ export class ModelRoute {
   /** Returns what leads the runtime to the proxy. */
   async open(settings: ModelSettings): Promise<Partial<RuntimeLaunchConfig>> {
     const isClosed = await this.close(settings)
+    // The doubt of an earlier stop would outlive the next turn, and nobody stops one that has ended by itself.
+    if (isClosed) this.context.stopUnconfirmed = false
     if (settings.transport === 'direct') return this.openDirect(settings)
     if (!this.context.runningModel.serverRouted) return {}
     if (!isClosed) {

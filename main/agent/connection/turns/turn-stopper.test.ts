@@ -70,6 +70,15 @@ test('a terminal that never ends leaves the stop unconfirmed, and the model as i
   expect((await connection.stop(true)).error).toBeUndefined()
 })
 
+test('once another turn has run, a stop that was in doubt no longer holds the model', async () => {
+  const { connection, runtime, threadId } = await aRunningTurn()
+  runtime.refuseNext('thread/backgroundTerminals/clean', 'no')
+  await expect(connection.stop(true)).rejects.toMatchObject({ code: 'TASK_STOP_UNCONFIRMED' })
+  await connection.start(aMessage())
+  runtime.endTurn(threadId)
+  expect(await connection.selectModel('other')).toMatchObject({ status: 'completed', model: 'other' })
+})
+
 test.each([
   ['is not among the loaded ones', () => ({ data: ['another'], nextCursor: null }), false],
   ['is among them', (threadId: string) => ({ data: [threadId], nextCursor: null }), true],
