@@ -77,11 +77,11 @@ test('an answer that a search finds is shown at its question, since its own mess
   const questions = [{ title: '哪个物种？' }]
   const ask = anItem({ id: 't1:ask', delivery: 'async', questions })
   const reply = aUserMessage({ id: 't2:reply', text: '哪个物种？：小鼠', clientId: 'sent' })
-  const answered = { status: 'answered', answers: ['小鼠'], clientUserMessageId: 'sent' } as const
-  const interactions = { ...emptyInteractions(), answers: { [ask.id]: answered } }
+  const interactions = emptyInteractions()
+  interactions.answers[ask.id] = { status: 'answered', answers: ['小鼠'], clientUserMessageId: 'sent' }
   const items = [aUserMessage(), ask, reply, ...aLongConversation(20, 3).items]
   const { fake, page } = await aWorkspace({ state: aConversation({ items, interactions }) })
-  const match = { id: reply.id, author: '用户', snippet: reply.text, start: 6, length: 2 }
+  const match = { id: reply.id, author: '用户', snippet: reply.text, start: 6, length: 2 } as const
   fake.answer('vrd:conversation-search', () => ({ matches: [match], nextCursor: null, scanned: 1 }))
 
   await button(page, '搜索当前会话').click()
