@@ -45,7 +45,9 @@ test('what was asked of a new session while its first message was on its way is 
   const { sessions } = await act('sessionRename', { id, name: '低氧', projectId, revision: 1 })
   expect(sessions).toMatchObject([{ id: state?.threadId, name: '低氧' }])
 
-  expect((await act('sessionPin', { id, pinned: true, projectId })).sessions).toMatchObject([{ pinned: true }])
+  await act('topicFiles', { id, projectId, expectedRevision: 0, paths: [] })
+  const pinned = await act('sessionPin', { id, pinned: true, projectId })
+  expect(pinned.sessions).toMatchObject([{ pinned: true, topicFiles: { revision: 1 } }])
   const input = { name: 'counts.csv', bytes: new Uint8Array(1) }
   expect((await act('attachment', { sessionId: id, input })).draft.attachments).toMatchObject([{ name: 'counts.csv' }])
 })

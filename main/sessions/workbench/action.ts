@@ -53,7 +53,7 @@ async function perform(context: SessionContext, request: WorkbenchRequest, sameA
   const fence = context.fence()
   const changesCatalog = catalogKinds.includes(request.kind)
   if (changesCatalog && 'revision' in request) await context.checkGivenRevision(request.revision)
-  await command?.(context, withCurrentId(context, request))
+  await command?.(context, withCurrentIds(context, request))
   fence.check()
   const now = context.clock.now()
   const expired = Object.values(context.data.composers).filter(queue => dropExpiredRemoval(queue, now))
@@ -67,12 +67,18 @@ async function perform(context: SessionContext, request: WorkbenchRequest, sameA
 }
 
 /**
- * A new session gets its thread's id with its first message, behind which the request may have waited. A save of the
- * draft is still refused: the composer knows better what of its text has gone with that message, and saves the rest.
+ * A new session gets its thread's id with its first message, behind which the request may have waited; a receipt and a
+ * pin on the rail even keep the old one. No project, attachment or history entry has such an `id`. A save of the draft
+ * is still refused: the composer knows better what of its text has gone with that message, and saves the rest.
  */
-function withCurrentId(context: SessionContext, request: WorkbenchRequest): WorkbenchRequest {
-  if (!('sessionId' in request) || typeof request.sessionId !== 'string' || request.kind === 'draft') return request
-  return { ...request, sessionId: currentSessionId(context.data, request.sessionId) }
+function withCurrentIds({ data }: SessionContext, request: WorkbenchRequest): WorkbenchRequest {
+  if (request.kind === 'draft') return request
+  const current = { ...request } as { sessionId?: unknown; id?: unknown }
+  for (const key of ['sessionId', 'id'] as const) {
+    const id = current[key]
+    if (typeof id === 'string') current[key] = currentSessionId(data, id)
+  }
+  return current as WorkbenchRequest
 }
 
 function findHandler(table: object, kind: string): Handler | undefined {

@@ -11,14 +11,13 @@ import { assertIdle } from '../open/assert-idle.ts'
 import { releaseSession } from '../open/open-sessions.ts'
 import { composerOf } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
-import { currentSessionId, findDraftSession, setDirectoryEntry, updateLocalSession } from '../state/desktop-state.ts'
+import { findDraftSession, setDirectoryEntry, updateLocalSession } from '../state/desktop-state.ts'
 import { clearTaskReminder } from '../status/attention.ts'
 import type { Commands } from './kind-handlers.ts'
 
 export const archiveKinds = {
-  async sessionArchive(context, { id: givenId, projectId, ...request }) {
+  async sessionArchive(context, { id, projectId, ...request }) {
     const { data } = context
-    const id = currentSessionId(data, givenId)
     const archived = request.archived === true
     const fence = context.fence()
     const { draft, thread } = await readResting(context, id, projectId)

@@ -5,16 +5,13 @@ import { findThread } from '../catalog/listings.ts'
 import { reportedSubmission, submitHome } from '../home/index.ts'
 import { projectSummary, recentSessions } from '../lists/home-lists.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
-import { currentSessionId } from '../state/desktop-state.ts'
 import { markSessionSeen, sessionAttention } from '../status/attention.ts'
 import type { Commands, Queries } from './kind-handlers.ts'
 import { homeView } from './views.ts'
 
 export const homeCommands = {
-  async homeOpen(context, { id: givenId, revision }) {
+  async homeOpen(context, { id, revision }) {
     await context.checkHomeRevision(revision)
-    // A receipt that the page still holds names the session by its draft's id.
-    const id = currentSessionId(context.data, givenId)
     const session = context.data.locals.find(row => row.id === id) ?? (await findThread(context, id))
     await context.checkHomeRevision(revision)
     if (!session || session.archived || !context.findActiveProject(session.projectId)) {

@@ -8,7 +8,7 @@ import { scopedSession } from '../lists/scoped-session.ts'
 import { keepSelectionOnFailure } from '../open/keep-selection.ts'
 import { openSelectedSession } from '../open/open-sessions.ts'
 import type { SessionContext } from '../session-context.ts'
-import { currentSessionId, findDraftSession, updateLocalSession } from '../state/desktop-state.ts'
+import { findDraftSession, updateLocalSession } from '../state/desktop-state.ts'
 import { markSessionSeen, sessionAttention } from '../status/attention.ts'
 import type { Commands, Queries } from './kind-handlers.ts'
 import { homeView, workbenchView } from './views.ts'
@@ -25,19 +25,15 @@ export const sessionCommands = {
     })
   },
 
-  async sessionOpen(context, { id: givenId, projectId, archived = false, revision }) {
+  async sessionOpen(context, { id, projectId, archived = false, revision }) {
     await context.checkGivenRevision(revision)
-    // Whoever was pinned to the rail as a new session is still known there by its draft's id.
-    const id = currentSessionId(context.data, givenId)
     const attention = sessionAttention(context, id)
     await (projectId ? openInProject(context, id, projectId, archived) : openListed(context, id))
     markSessionSeen(context, id, attention?.id)
   },
 
-  async sessionRename(context, { id: givenId, name: given, projectId }) {
+  async sessionRename(context, { id, name: given, projectId }) {
     const { data } = context
-    // The dialog may have been opened on a new session whose first message was still on its way.
-    const id = currentSessionId(data, givenId)
     if (projectId) await scopedSession(context, id, projectId)
     if (!isTextBetween(given, 1, 200) || !given.trim()) throw invalidInput('请输入有效会话名称。')
     const name = given.trim()
@@ -46,8 +42,7 @@ export const sessionCommands = {
     await context.list()
   },
 
-  async sessionPin(context, { id: givenId, pinned, projectId }) {
-    const id = currentSessionId(context.data, givenId)
+  async sessionPin(context, { id, pinned, projectId }) {
     await scopedSession(context, id, projectId ?? context.data.projectId)
     context.data.pins[id] = pinned === true
   },
