@@ -89,6 +89,25 @@ test('nothing else opens by itself in place of a session that was archived, even
   expect(await act('snapshot', {})).toMatchObject({ sessionId: null, sessions: [{ name: 'other' }] })
 })
 
+test('nor in place of an empty one, which is deleted', async () => {
+  const { act, addSession, projectId } = await aManager()
+  addSession('other')
+  const { sessionId } = await act('sessionNew', {})
+  await act('sessionArchive', { id: sessionId ?? '', archived: true, projectId })
+  expect(await act('snapshot', {})).toMatchObject({ sessionId: null, sessions: [{ name: 'other' }] })
+})
+
+test('what a session in the bin never sent does not keep its project from being archived', async () => {
+  const { runtime, act, write, projectId } = await aManager()
+  const id = (await act('sessionNew', {})).sessionId ?? ''
+  runtime.refuseNext('thread/start', 'broken')
+  await expect(write(id, '分析')).rejects.toThrow()
+  const archiveProject = () => act('projectUpdate', { id: projectId, archived: true })
+  await expect(archiveProject()).rejects.toMatchObject({ code: 'PROJECT_BUSY' })
+  await act('sessionArchive', { id, archived: true, projectId })
+  await archiveProject()
+})
+
 test('whoever lists the sessions hears that the news of one have been seen', async () => {
   const { manager, runtime, act, startTask } = await aManager()
   const { threadId } = await startTask('比较两组')

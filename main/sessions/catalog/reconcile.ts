@@ -1,7 +1,12 @@
 import { pauseQueue, pauseReasons } from '../../../common/workbench/index.ts'
 import { readThreadArchiveStates } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
-import { type DesktopState, setDirectoryEntry, updateLocalSession } from '../state/desktop-state.ts'
+import {
+  clearSelectedSession,
+  type DesktopState,
+  setDirectoryEntry,
+  updateLocalSession,
+} from '../state/desktop-state.ts'
 
 type Places = Awaited<ReturnType<typeof readThreadArchiveStates>>
 
@@ -74,10 +79,7 @@ function alignSelection(context: SessionContext, places: Places): boolean {
     return place !== undefined && (place.archived !== context.archived || place.projectId !== data.projectId)
   }
   const openHasLeft = data.sessionId !== null && hasLeft(data.sessionId)
-  if (openHasLeft) {
-    data.sessionId = null
-    data.emptyProjectId = data.projectId ?? undefined
-  }
+  if (openHasLeft) clearSelectedSession(data)
   context.sessions = sessions.filter(({ id }) => !hasLeft(id))
   return openHasLeft || context.sessions.length < sessions.length
 }

@@ -1,4 +1,4 @@
-import type { DesktopState } from '../state/desktop-state.ts'
+import { clearSelectedSession, type DesktopState } from '../state/desktop-state.ts'
 
 const recordsBySession = [
   'agentPolicies',
@@ -28,7 +28,7 @@ const recordsBySession = [
 export function forgetSessions(data: DesktopState, ids: readonly string[]): void {
   for (const field of recordsBySession) for (const id of ids) delete data[field]?.[id]
   data.locals = data.locals.filter(({ id }) => !ids.includes(id))
-  if (data.sessionId !== null && ids.includes(data.sessionId)) data.sessionId = null
+  if (data.sessionId !== null && ids.includes(data.sessionId)) clearSelectedSession(data)
 
   for (const [attachmentId, owners] of Object.entries(data.historyAttachmentOwners)) {
     const remaining = owners.filter(id => !ids.includes(id))

@@ -30,7 +30,7 @@ export interface DesktopState extends SendingState, ForkState {
   version: 1
   /** The folders of older versions have become projects. */
   migrated: boolean
-  /** Its open session was archived or restored, so its only other session isn't opened by itself. */
+  /** Its open session was archived, restored or deleted, so its only other session isn't opened by itself. */
   emptyProjectId?: string
   attention: BySession<AttentionRecord>
   /** The waiting attention id that the user has seen. */
@@ -97,8 +97,18 @@ export function updateLocalSession(data: DesktopState, sessionId: string, change
   data.locals = data.locals.map(row => (row.id === sessionId ? { ...row, ...changes } : row))
 }
 
+/** Without opening the project's only other session in place of the one that has left. */
+export function clearSelectedSession(data: DesktopState): void {
+  data.sessionId = null
+  data.emptyProjectId = data.projectId ?? undefined
+}
+
 export function findDraftSession(data: DesktopState, sessionId: string) {
   return data.locals.find(({ id, draft }) => draft && id === sessionId)
+}
+
+export function isArchivedSession({ locals, taskDirectory }: DesktopState, sessionId: string): boolean {
+  return taskDirectory?.[sessionId]?.archived || locals.some(({ id, archived }) => archived && id === sessionId)
 }
 
 /** The id by which a session goes now, for a caller that may still know it by its draft's. */

@@ -3,7 +3,7 @@ import { isHitlOpen } from '../../../common/questions/index.ts'
 import { type AttentionItem, isWaitingForHuman, turnWaitingKind } from '../../../common/workbench/index.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import type { SessionContext } from '../session-context.ts'
-import type { DesktopState } from '../state/desktop-state.ts'
+import { type DesktopState, isArchivedSession } from '../state/desktop-state.ts'
 
 /** An account's state with its open sessions. One that isn't loaded has none. */
 export interface AttentionScope {
@@ -16,7 +16,7 @@ export function waitingAttention({ data, runtimes }: AttentionScope, sessionId: 
   const state = runtimes.get(sessionId)?.state
   if (!state || !isActiveStatus(state.status)) return undefined
   const matters = [...turnMatters(state), ...browserMatters(data, sessionId, state)]
-  if (matters.length === 0 || isArchived(data, sessionId)) return undefined
+  if (matters.length === 0 || isArchivedSession(data, sessionId)) return undefined
   return `waiting:${sha256Hex(JSON.stringify(matters.sort()))}`
 }
 
@@ -30,7 +30,7 @@ export function sessionAttention(scope: AttentionScope, sessionId: string): Atte
   if (!record || record.read || isActiveStatus(runtimes.get(sessionId)?.state.status)) return undefined
   const receipt = data.sessionExecutions?.[sessionId]
   const mayStillRun = receipt?.freshness === 'stale' && isActiveStatus(receipt.phase)
-  return mayStillRun || isArchived(data, sessionId) ? undefined : { id: record.id, kind: record.kind }
+  return mayStillRun || isArchivedSession(data, sessionId) ? undefined : { id: record.id, kind: record.kind }
 }
 
 /** A session that failed to load has shown the user nothing. The lists, which mark its news, are told. The caller saves. */
@@ -49,10 +49,6 @@ export function clearTaskReminder(data: DesktopState, sessionId: string): void {
   delete data.browserTasks[sessionId]?.collaboration
   delete data.attention[sessionId]
   delete data.waitingSeen?.[sessionId]
-}
-
-function isArchived({ locals, taskDirectory }: DesktopState, sessionId: string): boolean {
-  return taskDirectory?.[sessionId]?.archived || locals.some(({ id, archived }) => archived && id === sessionId)
 }
 
 function turnMatters(state: ConversationState): string[] {

@@ -11,7 +11,12 @@ import { assertIdle } from '../open/assert-idle.ts'
 import { releaseSession } from '../open/open-sessions.ts'
 import { composerOf } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
-import { findDraftSession, setDirectoryEntry, updateLocalSession } from '../state/desktop-state.ts'
+import {
+  clearSelectedSession,
+  findDraftSession,
+  setDirectoryEntry,
+  updateLocalSession,
+} from '../state/desktop-state.ts'
 import { clearTaskReminder } from '../status/attention.ts'
 import type { Commands } from './kind-handlers.ts'
 
@@ -78,7 +83,5 @@ function recordMove(context: SessionContext, id: string, archived: boolean): voi
   }
   delete data.pending[id]
   pauseQueue(composerOf(data, id), archived ? pauseReasons.archived : pauseReasons.restored)
-  if (data.sessionId !== id) return
-  data.sessionId = null
-  data.emptyProjectId = data.projectId ?? undefined
+  if (data.sessionId === id) clearSelectedSession(data)
 }

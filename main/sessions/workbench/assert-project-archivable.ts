@@ -5,6 +5,7 @@ import { hasBusySubAgent, isExecuting } from '../open/assert-idle.ts'
 import { hasActiveAgentPlan } from '../plans/active-plans.ts'
 import { isFinishedRecord } from '../plans/remote-task-record.ts'
 import type { SessionContext } from '../session-context.ts'
+import { isArchivedSession } from '../state/desktop-state.ts'
 
 /** An archived project is in no list, so nothing of it may be left running or waiting. */
 export async function assertProjectArchivable(context: SessionContext, projectId: string): Promise<void> {
@@ -37,10 +38,14 @@ function isAtWork(context: SessionContext, sessionId: string): boolean {
   return asksQuestion || isExecuting(context, sessionId) || hasBusySubAgent(context, sessionId)
 }
 
+/** What a session in the bin holds back sends nothing, and couldn't be dealt with there. */
 function hasSomethingWaiting(context: SessionContext, sessionId: string): boolean {
-  const { pending, composers } = context.data
-  const queue = composers[sessionId]
-  return Boolean(pending[sessionId] || queue?.items.length || queue?.editingId || context.waitingAttention(sessionId))
+  const { data } = context
+  if (isArchivedSession(data, sessionId)) return false
+  const queue = data.composers[sessionId]
+  return Boolean(
+    data.pending[sessionId] || queue?.items.length || queue?.editingId || context.waitingAttention(sessionId),
+  )
 }
 
 const projectBusy = (message: string) => new DesktopError('PROJECT_BUSY', message)
