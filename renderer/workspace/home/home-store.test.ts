@@ -6,6 +6,7 @@ import { MiB } from '../../../lib/pure/sizes.ts'
 import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { announceFileDraftNavigation } from '../../base/index.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
+import { ProjectList } from '../projects/project-list.ts'
 import { fitsAttachmentLimits } from './home-state.ts'
 import { HomeStore } from './home-store.ts'
 import { sessionCountLabel } from './project-summaries.ts'
@@ -58,6 +59,12 @@ test.each(['/projects/rna-seq', null])('after the folder dialog, which gave %s, 
   fake.answer('vrd:choose-project-directory', () => path)
   await home.actions.newProject()
   expect(home.state).toMatchObject({ newProjectPath: path, focusRequests: 1, busy: false })
+})
+
+test('a project that is renamed in the sidebar has its new name here too', async () => {
+  const { fake, desk, home } = await aHome()
+  new ProjectList(fake.desktop, 1).show(desk.snapshot.projects.map(project => ({ ...project, name: '肝癌' })))
+  expect(home.state.projects).toMatchObject([{ name: '肝癌' }])
 })
 
 test('a double click sends one task, and the page moves on with an empty draft', async () => {

@@ -1,15 +1,18 @@
 import { maxMessageLength } from '../../../common/conversation/index.ts'
+import type { ProjectRecord } from '../../../common/runtime/index.ts'
 import type { ExecutionPermission } from '../../../common/settings/index.ts'
 import { appendCloudPathReference } from '../../../common/workbench/index.ts'
 import {
   askDesktop,
   clearFileDraftNavigation,
+  keepUnchanged,
   LatestRun,
   onWindowEvent,
   perRevision,
   readFileDraftNavigation,
   Store,
 } from '../../base/index.ts'
+import { knownProjectsOf } from '../projects/project-list.ts'
 import { HomeActions, type HomeDependencies } from './home-actions.ts'
 import {
   afterSnapshot,
@@ -48,7 +51,9 @@ export class HomeStore extends Store<HomeState> {
 
   protected override onStart(): void {
     const { desktop, revision } = this.dependencies
+    const known = knownProjectsOf(revision)
     this.endWithView(
+      known.subscribe(() => this.followEdits(known.state.projects)),
       desktop.onAppSettings(result => result?.accountRevision === revision && void this.reload()),
       onWindowEvent('vrd:file-draft-navigation', () => this.takeCloudReference()),
       this.subscribe(() => this.takeCloudReference()),
@@ -119,6 +124,13 @@ export class HomeStore extends Store<HomeState> {
   clear(): Promise<void> {
     this.actions.dropDraft()
     return this.reload()
+  }
+
+  /** The sidebar beside this page can rename a project. */
+  private followEdits(known: ProjectRecord[] = []): void {
+    const { projects } = this.state
+    const latest = projects.map(project => known.find(({ id }) => id === project.id) ?? project)
+    this.set({ projects: keepUnchanged(projects, latest) })
   }
 
   private async reload(): Promise<void> {

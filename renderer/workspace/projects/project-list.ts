@@ -6,22 +6,28 @@ import { buildProjectList, type SidebarProjectEntry } from './project-entries.ts
 import { ProjectOrganizationStore } from './project-organization-store.ts'
 import { SessionCatalog } from './session-catalog.ts'
 
-/** So that the sidebar of the next page has something to show before its own read. */
-const memoryOf = perRevision((): { projects?: ProjectRecord[] } => ({}))
+class KnownProjects extends Store<{ projects?: ProjectRecord[] }> {
+  take(projects: ProjectRecord[]): void {
+    this.set({ projects })
+  }
+}
+
+/** As a sidebar last read them. The sidebar of the next page shows them until its own read. */
+export const knownProjectsOf = perRevision(() => new KnownProjects({}))
 
 /** The ordered projects of a sidebar, with their sessions. Its owner reads the projects and hands them to `show`. */
 export class ProjectList extends Store<{ entries: SidebarProjectEntry[]; isRead: boolean }> {
   readonly organization: ProjectOrganizationStore
   readonly catalog: SessionCatalog
   readonly computers: CloudComputersStore
-  private readonly memory: { projects?: ProjectRecord[] }
+  private readonly known: KnownProjects
 
   constructor(
     desktop: DesktopApi,
     readonly revision: number,
   ) {
     super({ entries: [], isRead: false })
-    this.memory = memoryOf(revision)
+    this.known = knownProjectsOf(revision)
     this.computers = readCloudComputers(revision)
     this.organization = new ProjectOrganizationStore(desktop, revision)
     this.catalog = new SessionCatalog(desktop, revision)
@@ -38,8 +44,8 @@ export class ProjectList extends Store<{ entries: SidebarProjectEntry[]; isRead:
   }
 
   show(projects: ProjectRecord[]): void {
-    if (this.ended || projects === this.memory.projects) return
-    this.memory.projects = projects
+    if (this.ended || projects === this.known.state.projects) return
+    this.known.take(projects)
     this.arrange()
   }
 
@@ -50,7 +56,7 @@ export class ProjectList extends Store<{ entries: SidebarProjectEntry[]; isRead:
   }
 
   private arrange(): void {
-    const { projects } = this.memory
+    const { projects } = this.known.state
     const entries = buildProjectList(projects ?? [], this.computers.state.workspaces, this.organization.state.value)
     this.set({ entries: keepUnchanged(this.state.entries, entries), isRead: projects !== undefined })
   }
