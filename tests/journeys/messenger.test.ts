@@ -213,13 +213,14 @@ test('a restart returns to the same place and draft, without what was withdrawn 
   await expect.poll(() => isPlaceStored(journey), patiently).toBe(true)
   expect(await storedViews(journey)).toMatch(/私聊的秘密.*群里的秘密|群里的秘密.*私聊的秘密/)
 
+  await journey.page.keyboard.insertText('就退出')
   await journey.quit()
   messenger.recall(chat, friend, secretId)
   messenger.removeFrom(group, friend, services.trial)
   await journey.start()
   await showMessenger(journey)
   await expect.poll(placeOf, patiently).toBeCloseTo(place, -0.5)
-  await expect.poll(() => editorOf(journey).innerText(), patiently).toContain('写到一半')
+  await expect.poll(() => editorOf(journey).innerText(), patiently).toContain('写到一半就退出')
   await expect.poll(() => storedViews(journey), patiently).not.toMatch(/秘密|image\/png/)
   expect(await entryOf(journey, '成像群').count()).toBe(0)
 
@@ -232,7 +233,7 @@ test('a restart returns to the same place and draft, without what was withdrawn 
   await services.resume()
   messenger.send(chat, friend, '我回来了')
   await rowOf(journey, '我回来了').waitFor()
-  expect(await editorOf(journey).innerText()).toContain('写到一半，还在')
+  expect(await editorOf(journey).innerText()).toContain('写到一半就退出，还在')
 })
 
 test('with the keyboard alone: a first message to a friend, its menu, a mark as unread, and the support contact', async () => {

@@ -1,5 +1,6 @@
 import type { Unsubscribe } from '../../../../lib/pure/emitter.ts'
 import { messageOf } from '../../../../lib/pure/text/message-of.ts'
+import { registerLeaveGuard } from '../../../base/index.ts'
 import { DraftWriteScheduler } from './draft-write-scheduler.ts'
 import { type ComposerDraftRecord, StoredDraft } from './stored-draft.ts'
 
@@ -28,11 +29,14 @@ export class DraftKeeper {
     const listening = new AbortController()
     const { signal } = listening
     // The scheduler reports a failure itself.
-    const savePending = () => void this.scheduler.flushPending().catch(() => {})
+    const savePending = () => this.scheduler.flushPending().catch(() => {})
+    // Once the window has agreed to a quit, the desktop takes no more drafts.
+    const unregister = registerLeaveGuard(() => savePending().then(() => true))
     window.addEventListener('pagehide', savePending, { signal })
     window.addEventListener('beforeunload', savePending, { signal })
     document.addEventListener('visibilitychange', () => document.hidden && savePending(), { signal })
     return () => {
+      unregister()
       listening.abort()
       this.closed = true
       const lastWrite = this.scheduler.flushPending()
