@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { refusal } from '../../account/scripted-service.fixture.ts'
 import { aReply, pass } from '../../base/page.fixture.ts'
 import { aWorkspace } from '../cloud.fixture.ts'
@@ -48,7 +48,9 @@ test('a gap that can’t be read isn’t hidden: the history begins anew', async
 })
 
 test('a search whose pages are cut elsewhere adds them in order, and doesn’t take back what is loaded', async () => {
-  const { session, history, loadOlder } = await aLongSession(40)
+  const { session, view, history, loadOlder } = await aLongSession(40)
+  const onOlder = vi.fn()
+  view.notices.on('older', onOlder)
   await loadOlder()
   session.length = 43
   const found = []
@@ -60,6 +62,8 @@ test('a search whose pages are cut elsewhere adds them in order, and doesn’t t
   }
   expect(found).toMatchObject([{ id: 't:2' }])
   expect(history.state).toEqual({ items: messages(1, 40), cursor: null })
+  // Only reading upwards ends the following of new messages.
+  expect(onOlder).toHaveBeenCalledOnce()
 })
 
 test.each([

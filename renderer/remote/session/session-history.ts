@@ -6,7 +6,7 @@ import { type ItemRun, meets, runOf, withNewestPage, withOlderPage } from './ite
 interface HistoryDependencies {
   revision: number
   target: CloudSessionTarget
-  /** Older items are about to be put in front. */
+  /** What the user has asked for by reading upwards is about to be put in front. */
   onOlder: () => void
 }
 
@@ -46,8 +46,21 @@ export class SessionHistory extends Store<ItemRun> {
     this.set(keepUnchanged(this.state, joined ?? page))
   }
 
-  /** Without a cursor, the newest page. */
-  async load(cursor: string | undefined, signal: AbortSignal): Promise<ItemRun> {
+  /** For a user who reads upwards. */
+  load(cursor: string, signal: AbortSignal): Promise<ItemRun> {
+    return this.add(cursor, signal, this.dependencies.onOlder)
+  }
+
+  /**
+   * Each page that is searched is loaded too, so that its matches can be shown. A view that follows the newest messages
+   * goes on doing so. Without a cursor, it is the newest page.
+   */
+  async search(query: string, cursor: string | undefined, signal: AbortSignal): Promise<ConversationSearchPage> {
+    const page = await this.add(cursor, signal)
+    return { matches: searchItems(page.items, query), nextCursor: page.cursor, scanned: page.items.length }
+  }
+
+  private async add(cursor: string | undefined, signal: AbortSignal, onOlder?: () => void): Promise<ItemRun> {
     const page = await this.read(cursor, signal)
     const followsOn = (cursor !== undefined && this.joints.has(cursor)) || meets(page, this.state)
     if (signal.aborted || this.ended || !followsOn) return page
@@ -55,16 +68,10 @@ export class SessionHistory extends Store<ItemRun> {
     this.joints.add(page.cursor)
     if (joined.items !== this.state.items) {
       this.hasOlderPages = true
-      this.dependencies.onOlder()
+      onOlder?.()
     }
     this.set(joined)
     return page
-  }
-
-  /** Each page that is searched is loaded too, so that its matches can be shown. */
-  async search(query: string, cursor: string | undefined, signal: AbortSignal): Promise<ConversationSearchPage> {
-    const page = await this.load(cursor, signal)
-    return { matches: searchItems(page.items, query), nextCursor: page.cursor, scanned: page.items.length }
   }
 
   private async read(cursor: string | undefined, signal: AbortSignal): Promise<ItemRun> {
