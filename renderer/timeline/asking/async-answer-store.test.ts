@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { AsyncAnswerStore } from './async-answer-store.ts'
 
 test.each([
@@ -15,4 +15,22 @@ test.each([
   store.follow({ status, answers: ['小鼠'] })
   end()
   expect(sent).toEqual(expected)
+})
+
+test('a draft that is saved at last takes its own failure back, and not that of the submission', async () => {
+  const failures = ['没存上', undefined, '没发出', undefined]
+  const store = new AsyncAnswerStore([{ title: '物种？' }], undefined, async () => {
+    const failure = failures.shift()
+    if (failure) throw new Error(failure)
+  })
+  onTestFinished(store.start())
+  const errors = () => [store.state.error, store.state.draftError]
+  store.answer(0, '小鼠')
+  await store.saveDraft()
+  expect(errors()).toEqual(['', '没存上'])
+  await store.saveDraft()
+  expect(errors()).toEqual(['', ''])
+  await store.submit()
+  await store.saveDraft()
+  expect([...errors(), failures]).toEqual(['没发出', '', []])
 })

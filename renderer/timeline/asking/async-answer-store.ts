@@ -12,6 +12,8 @@ interface AsyncAnswerState {
   answers: string[]
   working?: Exclude<Operation, 'draft'>
   error: string
+  /** Apart, so that a draft that is saved doesn't wipe out why a submission failed. */
+  draftError: string
 }
 
 const draftDelayMs = 350
@@ -30,7 +32,8 @@ export class AsyncAnswerStore extends Store<AsyncAnswerState> {
     private record: AsyncAnswerRecord | undefined,
     private readonly send: SendAnswer,
   ) {
-    super({ answers: questions.map(({ options }, index) => record?.answers[index] ?? options?.[0] ?? ''), error: '' })
+    const answers = questions.map(({ options }, index) => record?.answers[index] ?? options?.[0] ?? '')
+    super({ answers, error: '', draftError: '' })
   }
 
   protected override onStart(): void {
@@ -42,7 +45,7 @@ export class AsyncAnswerStore extends Store<AsyncAnswerState> {
   }
 
   answer(position: number, text: string): void {
-    this.set({ answers: this.state.answers.with(position, text), error: '' })
+    this.set({ answers: this.state.answers.with(position, text), error: '', draftError: '' })
     this.isUnsaved = true
     this.cancelDraft?.()
     this.cancelDraft = this.timers.after(draftDelayMs, () => this.saveDraft())
@@ -50,21 +53,20 @@ export class AsyncAnswerStore extends Store<AsyncAnswerState> {
 
   async saveDraft(): Promise<void> {
     if (!this.isUnsaved || this.state.working || isAnswerLocked(this.record) || this.isRefused()) return
-    await this.sendAnswers('draft')
+    this.set({ draftError: await this.sendAnswers('draft') })
   }
 
   async submit(): Promise<void> {
     if (this.state.working || isAnswerLocked(this.record)) return
-    this.set({ working: 'submit', error: '' })
-    await this.sendAnswers('submit')
-    this.set({ working: undefined })
+    this.set({ working: 'submit', error: '', draftError: '' })
+    this.set({ error: await this.sendAnswers('submit'), working: undefined })
   }
 
   async reconcile(): Promise<void> {
     if (this.state.working) return
     this.set({ working: 'reconcile', error: '' })
-    await this.send('reconcile').catch(failure => this.show(failure))
-    this.set({ working: undefined })
+    const error = await this.send('reconcile').then(() => '', textOf)
+    this.set({ error, working: undefined })
   }
 
   /** The refused answers are stored already. Saved as a draft, they would lose the reason that stands with them. */
@@ -73,17 +75,19 @@ export class AsyncAnswerStore extends Store<AsyncAnswerState> {
     return status === 'failed' && this.state.answers.every((answer, index) => answer === answers?.[index])
   }
 
-  private async sendAnswers(operation: 'draft' | 'submit'): Promise<void> {
+  /** Returns why it failed, or the empty text. */
+  private async sendAnswers(operation: 'draft' | 'submit'): Promise<string> {
     this.isUnsaved = false
     try {
       await this.send(operation, this.state.answers)
+      return ''
     } catch (failure) {
       this.isUnsaved = true
-      this.show(failure)
+      return textOf(failure)
     }
   }
+}
 
-  private show(failure: unknown): void {
-    this.set({ error: failureText(failure, '答复未保存，请重试。') })
-  }
+function textOf(failure: unknown): string {
+  return failureText(failure, '答复未保存，请重试。')
 }

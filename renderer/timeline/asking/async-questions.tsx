@@ -26,11 +26,11 @@ export function AsyncQuestions({ item, answer, sessionId, disabled = false, onAc
       ),
   )
   useLayoutEffect(() => store.follow(answer), [store, answer])
-  const { answers, working, error } = useStore(store)
+  const { answers, working, error, draftError } = useStore(store)
   const isAnswered = answer?.status === 'answered'
   const isUncertain = answer?.status === 'uncertain'
   const cannotAct = disabled || working !== undefined
-  const errorText = error || answer?.error
+  const errorText = error || draftError || answer?.error
 
   const form = (
     <HitlQuestionForm
