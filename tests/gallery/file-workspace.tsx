@@ -37,6 +37,7 @@ export function FileWorkspace() {
         <SubAgentSplitView
           visible
           open
+          panelRequests={0}
           conversation={<p className="vrd-page">主对话的内容</p>}
           panel={<p className="vrd-page">子智能体的内容</p>}
         />

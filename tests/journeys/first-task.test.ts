@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { workflowTemplates } from '../../renderer/workspace/home/starting-points.ts'
 import { suggestedTask } from '../../services/model/scripts/default-script.ts'
+import { narrowWindow } from '../support/journeys/journey.ts'
 import { aScientist, openSession, sendMessage, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, tabTo } from '../support/person.ts'
 import { steps } from '../support/services.ts'
@@ -65,7 +66,8 @@ test('a sub-agent’s conversation is opened from the timeline, and left', async
   const { journey, folder } = await aScientist()
   await startTask(journey, folder, '让两个子智能体分头查看项目')
   await untilTurnsEnded(journey, 1)
-  await journey.control('button', '启动了 查找表格 子智能体').click()
+  const agent = journey.control('button', '启动了 查找表格 子智能体')
+  await agent.click()
   const panel = journey.control('region', '子智能体')
   await panel.getByRole('article').getByText('找到表格：weights.csv').waitFor()
   await journey.picture('sub-agent')
@@ -75,6 +77,13 @@ test('a sub-agent’s conversation is opened from the timeline, and left', async
   await journey.picture('sub-agents')
   await journey.control('button', '关闭子智能体面板').click()
   await panel.waitFor({ state: 'hidden' })
+
+  await journey.page.setViewportSize(narrowWindow)
+  await agent.click()
+  await panel.waitFor()
+  await journey.control('tab', '主对话').click()
+  await agent.click()
+  await panel.waitFor()
 })
 
 test('reasoning is shown when asked for, and a selection outlasts the growing of its answer', async () => {

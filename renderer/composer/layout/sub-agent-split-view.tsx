@@ -10,6 +10,8 @@ interface SubAgentSplitViewProps extends ResizeListeners {
   open: boolean
   conversation: ReactNode
   panel: ReactNode
+  /** Grows with each wish to see the panel, which then comes to the front of the tabs. */
+  panelRequests: number
   onResizing?: (resizing: boolean) => void
 }
 
@@ -24,11 +26,12 @@ const tabs = [
 
 /** The main conversation beside the sub-agents' panel, or as two tabs where there is no room for both. */
 export function SubAgentSplitView(props: SubAgentSplitViewProps) {
-  const { visible, open } = props
+  const { visible, open, panelRequests } = props
   const view = useRef<HTMLDivElement>(null)
   const viewWidth = useMeasuredWidth(view, 1200)
-  const [tab, setTab] = useState<'main' | 'children'>('children')
+  const [chosen, choose] = useState<{ tab: 'main' | 'children'; after: number }>()
   const [stored, store] = useStoredNumber('vrd.agentConversationWidth', narrowestMainPx, 1600)
+  const tab = chosen?.after === panelRequests ? chosen.tab : 'children'
   const compact = viewWidth < compactBelowPx
   const tabbed = open && compact
   const split = open && !compact
@@ -51,7 +54,13 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
         <div className="vrd-bar">
           <div role="tablist" aria-label="选择对话">
             {tabs.map(([name, label]) => (
-              <button key={name} type="button" role="tab" aria-selected={tab === name} onClick={() => setTab(name)}>
+              <button
+                key={name}
+                type="button"
+                role="tab"
+                aria-selected={tab === name}
+                onClick={() => choose({ tab: name, after: panelRequests })}
+              >
                 {label}
               </button>
             ))}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import {
   cloudReadMarksOf,
   isWindowWatched,
@@ -32,6 +32,14 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
   const known = useStore(agents, ({ tree }) => knownAgentsOf(tree))
   const isChosen = useStore(agents, state => state.open && hasSubAgents(state.tree))
   const [resizing, setResizing] = useState(false)
+  const [panelRequests, setPanelRequests] = useState(0)
+  const openAgent = useCallback(
+    async (threadId: string) => {
+      await agents.select(threadId)
+      setPanelRequests(count => count + 1)
+    },
+    [agents],
+  )
   const showsPanel = isChosen && isAlone
   useSeenMark({ view, open }, visible)
 
@@ -48,9 +56,9 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
     </div>
   )
   return (
-    <SubAgentNameProvider known={known} open={agents.select}>
+    <SubAgentNameProvider known={known} open={openAgent}>
       <SubAgentSplitView
-        {...{ visible, conversation }}
+        {...{ visible, conversation, panelRequests }}
         open={showsPanel}
         panel={isChosen && <AgentsPanel key={key} {...{ view, open, resizing }} visible={visible && showsPanel} />}
         onResizeStart={scroll.beginResize}

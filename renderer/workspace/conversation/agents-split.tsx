@@ -20,7 +20,14 @@ export function AgentsSplit({ page, scroll, visible, children }: AgentsSplitProp
   const known = useStore(workbench, ({ view }) => knownAgentsOf(view?.agentTree))
   const isChosen = useStore(page, ({ tab, agentPanelOpen }) => tab === 'chat' && agentPanelOpen[sessionId] === true)
   const [resizing, setResizing] = useState(false)
-  const openAgent = useCallback((threadId: string) => page.openAgent(threadId), [page])
+  const [panelRequests, setPanelRequests] = useState(0)
+  const openAgent = useCallback(
+    async (threadId: string) => {
+      await page.openAgent(threadId)
+      setPanelRequests(count => count + 1)
+    },
+    [page],
+  )
   const open = hasAgents && isChosen
 
   return (
@@ -28,6 +35,7 @@ export function AgentsSplit({ page, scroll, visible, children }: AgentsSplitProp
       <SubAgentSplitView
         visible={visible}
         open={open}
+        panelRequests={panelRequests}
         conversation={children}
         panel={hasAgents && <Panel key={sessionId} {...{ page, sessionId, resizing }} visible={visible && open} />}
         onResizeStart={scroll.beginResize}
