@@ -161,6 +161,16 @@ test('a file link opens the files tab, unless it leads out of the project', asyn
   expect(page.state).toMatchObject({ tab: 'files', fileRequest: { path: 'results/volcano.svg' } })
 })
 
+test('a link in a file opens in the task’s browser, and in the system’s while no session is open', async () => {
+  const { manager, fake, page, announce } = await aWorkspace()
+  await page.openLink('https://example.org/a', false)
+  expect(page.state).toMatchObject({ tab: 'web', linkRequest: { taskId: 's1', url: 'https://example.org/a' } })
+  manager.selected = null
+  await announce()
+  await page.openLink('https://example.org/b', false)
+  expect(fake.asked('vrd:open-external-link')).toEqual(['https://example.org/b'])
+})
+
 test('the conversation stays in sight, also beside the apps, once a file that it names was opened', async () => {
   const { page } = await aWorkspace()
   page.openMessageFile('../notes.md')

@@ -216,11 +216,10 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.setShowConversation(true)
   }
 
-  /** In the task's browser, or in the system's when it is `external`. */
+  /** In the task's browser, or in the system's when it is `external` or no session is open. */
   async openLink(url: string, external: boolean): Promise<void> {
     const taskId = this.workbench.selectedSession
-    if (!taskId) return
-    if (!external) {
+    if (!external && taskId) {
       this.set({ linkRequest: { taskId, url, serial: newId() } })
       return this.selectTab('web')
     }
