@@ -26,10 +26,18 @@ const paragraphs = Array.from(
 )
 
 export function FileWorkspace() {
+  const [folded, setFolded] = useState(false)
   return (
     <Section heading="对话与文件">
       <div className="gallery-frame">
-        <SplitConversationLayout split contentVisible mode="files" conversation={<p className="vrd-page">对话内容</p>}>
+        <SplitConversationLayout
+          split
+          contentVisible
+          mode="files"
+          folded={folded}
+          onFold={setFolded}
+          conversation={<p className="vrd-page">对话内容</p>}
+        >
           <Files />
         </SplitConversationLayout>
       </div>

@@ -15,14 +15,16 @@ interface SplitConversationLayoutProps extends ResizeListeners {
   /** In the files mode: a document is open. */
   previewOpen?: boolean
   onAvailableWidth?: (width: number) => void
+  /** The conversation is a strip wherever it stands beside the content. */
+  folded: boolean
+  onFold: (folded: boolean) => void
 }
 
 /** The conversation beside files, a page or an application. Neither is made anew when the division changes. */
 export function SplitConversationLayout(props: SplitConversationLayoutProps) {
-  const { split, mode = 'default', previewOpen = true } = props
+  const { split, folded, mode = 'default', previewOpen = true } = props
   const body = useRef<HTMLDivElement>(null)
   const bodyWidth = useMeasuredWidth(body, 1000)
-  const [folded, setFolded] = useState(false)
   const { width, min, max, store } = useConversationWidth(
     mode === 'files' && !previewOpen ? 'directory' : mode,
     bodyWidth,
@@ -37,7 +39,7 @@ export function SplitConversationLayout(props: SplitConversationLayoutProps) {
 
   function toggleFold() {
     startResize()
-    setFolded(!folded)
+    props.onFold(!folded)
   }
 
   return (

@@ -30,6 +30,7 @@ interface CloudSessionState {
   open: OpenSession
   workspace?: CloudWorkspace
   availableWidth: number
+  folded: boolean
   hidden: boolean
   /** Raised whenever the conversation names a file to open, be it the same again. */
   fileRequests: number
@@ -64,7 +65,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
   private dueWith?: ComposerSettings
 
   constructor(private readonly dependencies: CloudSessionDependencies) {
-    super({ availableWidth: 1000, hidden: false, fileRequests: 0 } as CloudSessionState)
+    super({ availableWidth: 1000, folded: false, hidden: false, fileRequests: 0 } as CloudSessionState)
     const { revision, target, drafts, tabs } = dependencies
     this.revision = revision
     this.drafts = drafts
@@ -106,7 +107,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     this.show(target)
   }
 
-  setLayout(layout: Partial<Pick<CloudSessionState, 'availableWidth' | 'hidden'>>): void {
+  setLayout(layout: Partial<Pick<CloudSessionState, 'availableWidth' | 'folded' | 'hidden'>>): void {
     this.update(layout)
   }
 
@@ -283,7 +284,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
   }
 
   private update(patch: Partial<CloudSessionState> = {}): void {
-    const { open, workspace, availableWidth, hidden } = { ...this.state, ...patch }
+    const { open, workspace, availableWidth, folded, hidden } = { ...this.state, ...patch }
     const { phase, echoes, operation } = this.operations.state
     const { tree, error: treeError } = open.agents.state
     const draftKey = this.drafts.keyInComposer(open.key)
@@ -291,7 +292,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     const queued = open.state.editing
     const editing = operation && endsEditOf(queued?.id, operation) ? undefined : queued
     const conditions = conditionsOf({
-      ...{ workspace, availableWidth, hidden },
+      ...{ workspace, availableWidth, folded, hidden },
       target: open.target,
       snapshot: open.refresh.state.snapshot,
       // The last tree of a computer that has stopped would keep the session active for good.

@@ -20,7 +20,7 @@ const blank = { draft: { text: ' ', files: [] } }
 const uploaded = withFile({ value: { id: 'f' } })
 
 function conditions(more: Partial<Situation>) {
-  const view = { tab: 'messages', availableWidth: 1000, hidden: false } as const
+  const view = { tab: 'messages', availableWidth: 1000, folded: false, hidden: false } as const
   const draft = { text: '画图', files: [] }
   return conditionsOf({
     ...view,
@@ -95,8 +95,9 @@ test('nothing can be written in a project that another device has archived', () 
 })
 
 test.each([
-  [720, true],
-  [719, false],
-])('beside the files, in %i px, the conversation is visible: %s', (availableWidth, visible) => {
-  expect(conditions({ tab: 'files', availableWidth }).conversationVisible).toBe(visible)
+  [720, false, true],
+  [720, true, false],
+  [719, false, false],
+])('beside the files, in %i px and folded (%s), the conversation is visible: %s', (availableWidth, folded, visible) => {
+  expect(conditions({ tab: 'files', availableWidth, folded }).conversationVisible).toBe(visible)
 })

@@ -27,6 +27,8 @@ export interface Situation {
   editText?: string
   tab: CloudTabState['tab']
   availableWidth: number
+  /** The conversation, wherever it stands beside the files. */
+  folded: boolean
   /** Another view stands in its place. */
   hidden: boolean
 }
@@ -46,7 +48,7 @@ const workTexts: Partial<Record<string, string>> = { commandExecution: '正在�
 
 /** What the cloud session's view shows and allows. */
 export function conditionsOf(situation: Situation) {
-  const { busy, tab, availableWidth, hidden, typesAhead } = situation
+  const { busy, tab, availableWidth, folded, hidden, typesAhead } = situation
   const facts = factsOf(situation)
   const split = tab === 'files' && availableWidth >= splitFromPx
   const canSend = !busy && !typesAhead && isDraftSendable(situation, facts) && takesMessage(situation, facts)
@@ -58,7 +60,7 @@ export function conditionsOf(situation: Situation) {
     canSend,
     mayUpload:
       !busy && !typesAhead && facts.allows.attachments && facts.isReachable && facts.hasSession && !facts.archived,
-    conversationVisible: !hidden && (tab === 'messages' || split),
+    conversationVisible: !hidden && (tab === 'messages' || (split && !folded)),
     primary: primaryButtonOf(situation, facts, canSend),
     progressText: progressTextOf(situation, facts),
   }

@@ -28,8 +28,9 @@ interface CloudSessionViewProps {
 /** A project or session on a cloud computer, drawn like a local one. */
 export function CloudSessionView(props: CloudSessionViewProps) {
   const view = useCloudSession(props)
-  const { open, split, visible, hasFiles, name } = useStore(view, ({ open, conditions }) => ({
+  const { open, folded, split, visible, hasFiles, name } = useStore(view, ({ open, folded, conditions }) => ({
     open,
+    folded,
     split: conditions.split,
     visible: conditions.conversationVisible,
     hasFiles: conditions.capabilities.files === true && conditions.hasSession,
@@ -55,6 +56,8 @@ export function CloudSessionView(props: CloudSessionViewProps) {
         onResize={scroll.restore}
         onResizeEnd={scroll.endResize}
         onAvailableWidth={availableWidth => view.setLayout({ availableWidth })}
+        folded={folded}
+        onFold={folded => view.setLayout({ folded })}
       >
         <section className="vrd-pane" aria-label="项目文件">
           {hasFiles ? (

@@ -19,6 +19,7 @@ export function useComposerFocus(page: WorkspaceStore): void {
     const focusSoon = () => requestAnimationFrame(focusComposer)
     function showComposer() {
       page.setShowConversation(true)
+      page.setConversationFolded(false)
       focusSoon()
     }
     return endAll(workbench.notices.on('composerWanted', showComposer), page.notices.on('projectCreated', focusSoon))

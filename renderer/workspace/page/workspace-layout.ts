@@ -6,6 +6,8 @@ export interface WorkspaceLayout extends CloudPlace {
   tab: WorkspaceTab
   /** Beside the apps. Files and the browser always have it there. */
   showConversation: boolean
+  /** It is folded into a strip wherever it stands beside something. */
+  conversationFolded: boolean
   /** Of the page's body. */
   availableWidth: number
   /** The project manager stands in the conversation's place: with one project, or with the list. */
@@ -38,5 +40,6 @@ export function hidesPageNotice({ cloudTarget, computerManager }: WorkspaceLayou
 
 /** The local one. */
 export function isConversationVisible(layout: WorkspaceLayout): boolean {
-  return showsLocalSession(layout) && (layout.tab === 'chat' || isSplit(layout))
+  const standsBeside = isSplit(layout) && !layout.conversationFolded
+  return showsLocalSession(layout) && (layout.tab === 'chat' || standsBeside)
 }

@@ -13,7 +13,7 @@ const aWorkspace = workspacePages()
 
 const conversation = (page: Page) => page.locator('#vrd-task-conversation')
 
-test('news count as seen only while the conversation is visible, which beside the files takes 720 px', async () => {
+test('news count as seen only while the conversation is visible: beside files from 720 px on, and unfolded', async () => {
   const { fake, manager, page } = await aWorkspace({ state: aConversation({ items: [anItem()] }) })
   const seen = () => fake.askedKind('vrd:workbench', 'sessionSeen').map(({ completionId }) => completionId)
   const reading = () => fake.asked('vrd:activity-reading').at(-1)?.visible
@@ -32,6 +32,15 @@ test('news count as seen only while the conversation is visible, which beside th
 
   await page.setViewportSize({ width: frameWidth + 720, height: 820 })
   await expect.poll(seen).toEqual(['done'])
+
+  await button(page, '折叠对话').click()
+  await expect.poll(reading).toBe(false)
+  manager.fields.sessions = [aSessionRow({ name: '又完成的分析', attentionId: 'again' })]
+  manager.announce()
+  await page.getByRole('heading', { name: '又完成的分析' }).waitFor()
+  expect(seen()).toEqual(['done'])
+  await button(page, '展开对话').click()
+  await expect.poll(seen).toEqual(['done', 'again'])
 })
 
 test.each(['对话', '应用'])('from %s, a message written right after the click on a new session is its', async tab => {

@@ -49,9 +49,10 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
 
 function LocalSession({ page }: { page: WorkspaceStore }) {
   const [previewOpen, setPreviewOpen] = useState(false)
-  const { tab, split, isShown } = useStore(page, state => ({
+  const { tab, split, folded, isShown } = useStore(page, state => ({
     tab: state.tab,
     split: isSplit(state),
+    folded: state.conversationFolded,
     isShown: showsLocalSession(state),
   }))
   const scroll = useConversationScroll(page)
@@ -63,6 +64,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
       <SplitConversationLayout
         mode={tab === 'chat' || tab === 'apps' ? 'default' : tab}
         split={split}
+        folded={folded}
         previewOpen={previewOpen}
         contentVisible={tab !== 'chat'}
         conversation={<ConversationView page={page} scroll={scroll} />}
@@ -70,6 +72,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
         onResize={scroll.restore}
         onResizeEnd={scroll.endResize}
         onAvailableWidth={width => page.setAvailableWidth(width)}
+        onFold={folded => page.setConversationFolded(folded)}
       >
         <FilesHost page={page} onPreviewChange={setPreviewOpen} />
         <WebHost page={page} />

@@ -77,6 +77,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     super({
       tab: 'chat',
       showConversation: false,
+      conversationFolded: false,
       availableWidth: 1000,
       manager: null,
       ...cloudPlaceOf(accountRevision),
@@ -151,6 +152,10 @@ export class WorkspaceStore extends Store<WorkspaceState> {
 
   setAvailableWidth(availableWidth: number): void {
     this.set({ availableWidth })
+  }
+
+  setConversationFolded(conversationFolded: boolean): void {
+    this.set({ conversationFolded })
   }
 
   setShowConversation(showConversation: boolean): void {
