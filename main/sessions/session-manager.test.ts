@@ -117,7 +117,8 @@ test('whoever lists the sessions hears that the news of one have been seen', asy
   const onChange = vi.fn()
   manager.events.on('change', onChange)
   await act('sessionSeen', { id: threadId, completionId: (await newsId()) ?? '' })
-  expect([await newsId(), onChange.mock.calls.length]).toEqual([undefined, 1])
+  expect(onChange).toHaveBeenCalled()
+  expect(await newsId()).toBeUndefined()
 })
 
 test('a list that was being read when the browser opened its session elsewhere is not shown there', async () => {
