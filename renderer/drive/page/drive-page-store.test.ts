@@ -3,7 +3,7 @@ import type { DriveNodeList } from '../../../common/drive/index.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { raiseWindowEvent } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'
-import { aDrivePage, aNode } from './drive-page.fixture.ts'
+import { aDrivePage, aNode, aPreview } from './drive-page.fixture.ts'
 import { menuEntries } from './node-actions.ts'
 
 const files = (ids: string) => [...ids].map(id => aNode(id))
@@ -58,6 +58,17 @@ test('a new name is also that of the way into the folder, and of the tab of the 
   await page.commands.saveName(aNode('a'), 'b')
   expect(page.listing.state.paths.owned).toEqual([{ id: 'F', name: '数据' }])
   expect(page.previews.state.tabs).toMatchObject([{ node: { id: 'a', name: 'b' }, file: { text: 'a' } }])
+})
+
+test('a file that is renamed while it loads keeps its new name', async () => {
+  const { page, api, fake } = await aDrivePage()
+  vi.spyOn(api, 'rename').mockResolvedValue()
+  const [reads, node] = [fake.hold('vrd:cloud-preview'), aNode('a')]
+  page.preview(node)
+  await page.commands.saveName(node, 'b')
+  reads[0]?.resolve(aPreview('a'))
+  await pass()
+  expect(page.previews.state.tabs).toMatchObject([{ node: { name: 'b' }, file: { text: 'a' } }])
 })
 
 test('a cursor that does not advance ends the refresh and keeps the rows', async () => {

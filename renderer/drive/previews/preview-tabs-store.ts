@@ -111,20 +111,21 @@ export class PreviewTabsStore extends Store<PreviewTabsState> {
   private async load(node: DriveNode): Promise<void> {
     const loads = this.loads.get(node.id) ?? new LatestRun(this.signal)
     this.loads.set(node.id, loads)
-    this.show(node, { loading: true })
+    this.show(node.id, { node, loading: true })
     await loads.run(
       () => askDesktop(() => this.dependencies.desktop.cloudPreview(node.id), previewFailed),
-      result => this.show(node, result.ok ? { file: result.value } : { error: result.message || previewFailed }),
+      result => this.show(node.id, result.ok ? { file: result.value } : { error: result.message || previewFailed }),
     )
   }
 
   private fail(node: DriveNode, error: string): void {
     this.loads.get(node.id)?.abort()
-    this.show(node, { error })
+    this.show(node.id, { error })
   }
 
-  private show(node: DriveNode, content: Partial<DrivePreviewTab>): void {
-    this.set({ tabs: this.state.tabs.map(tab => (tab.node.id === node.id ? { ...emptyTab(node), ...content } : tab)) })
+  private show(nodeId: string, content: Partial<DrivePreviewTab>): void {
+    const { tabs } = this.state
+    this.set({ tabs: tabs.map(tab => (tab.node.id === nodeId ? { ...emptyTab(tab.node), ...content } : tab)) })
   }
 
   private watchActiveNode(): void {
