@@ -77,9 +77,10 @@ function SequenceMapPane({ record, view, width, height, selection, onSelection, 
     return () => clearInterval(timer)
   }, [record, width, height, view])
 
-  function report({ start, end, clockwise }: ReportedSelection) {
-    if (start === end) return
-    onSelection({ ...recordSelectionOf(start, end, clockwise !== false, offset), raw: { start, end, clockwise } })
+  function report({ start, end, clockwise, length }: ReportedSelection) {
+    if (length === 0) return
+    const raw = { start, end, clockwise }
+    onSelection({ ...recordSelectionOf(raw, record), raw })
   }
 
   return (

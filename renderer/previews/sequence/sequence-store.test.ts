@@ -127,8 +127,17 @@ test('an answer for a text or a selection that has changed since is not used', a
 test('positions pass between the record and its window', () => {
   expect(segmentsOf(aRecord(25_000))).toEqual([])
   expect(segmentsOf(aRecord(25_000, 20_000))).toMatchObject([{ id: 'feature-0:0', start: 0, end: 1000, direction: -1 }])
-  expect(recordSelectionOf(30, 10, false, 100)).toEqual({ start: 110, end: 130 })
-  expect(recordSelectionOf(30, 10, true, 0)).toEqual({ start: 30, end: 10 })
   expect(windowSelectionOf({ start: 24_998, end: 2 }, aRecord(25_000, 15_000))).toEqual({ start: 9998, end: 10_000 })
   expect(windowSelectionOf({ start: 98, end: 2 }, aRecord(100))).toEqual({ start: 98, end: 2 })
+})
+
+test.each([
+  ['backward in a later window', [30, 10, false], 10_000, [10_010, 10_030]],
+  ['through the origin', [90, 10, true], 0, [90, 10]],
+  ['from the origin on', [100, 10, true], 0, [0, 10]],
+  ['back to the origin', [10, 100, false], 0, [0, 10]],
+  ['up to the origin', [90, 0, true], 0, [90, 100]],
+] as const)('a drag on the map selects %s', (_case, [start, end, clockwise], offset, expected) => {
+  const selected = recordSelectionOf({ start, end, clockwise }, aRecord(offset + 100, offset))
+  expect([selected.start, selected.end]).toEqual(expected)
 })

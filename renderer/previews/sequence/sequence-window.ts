@@ -38,8 +38,13 @@ export function segmentsOf({ annotations, offset, sequence }: SequenceRecord) {
 }
 
 /** The map reports a backward drag from where it began, which is the stretch's end. */
-export function recordSelectionOf(start: number, end: number, forward: boolean, windowStart: number): Span {
-  return { start: windowStart + (forward ? start : end), end: windowStart + (forward ? end : start) }
+export function recordSelectionOf(
+  { start, end, clockwise }: Span & { clockwise: boolean },
+  { offset, sequence }: Pick<SequenceRecord, 'offset' | 'sequence'>,
+): Span {
+  const [first, last] = clockwise ? [start, end] : [end, start]
+  // On a circle the last place is also the first. A stretch that only touches the origin doesn't run through it.
+  return { start: offset + (first % sequence.length), end: offset + (last || sequence.length) }
 }
 
 export function windowSelectionOf({ start, end, raw }: SequencePreviewSelection, record: SequenceRecord): Span {
