@@ -88,3 +88,16 @@ test('a new folder is made in the one that is open, and a refusal stands until t
   void picker.goTo([])
   expect(picker.state.createError).toBe('')
 })
+
+test('a place that is chosen while a folder is being made stays chosen', async () => {
+  const { picker, listings, createFolder } = aPicker()
+  const entering = picker.goTo([{ id: 'lab', name: 'lab' }])
+  listings[1]?.resolve({ items: [] })
+  await entering
+  picker.typeFolderName('data')
+  const creating = picker.createFolder()
+  void picker.goTo([], 'shared')
+  await creating
+  expect(createFolder).toHaveBeenCalledOnce()
+  expect(picker.browser.state).toMatchObject({ scope: 'shared', path: [] })
+})

@@ -40,7 +40,8 @@ export class FolderPickerStore extends Store<FolderPickerState> {
     try {
       await this.api.createFolder(name, folderIdOf(path))
       this.set({ creating: false, newFolderName: '' })
-      await this.goTo(path)
+      // The other scope can be chosen meanwhile.
+      if (this.browser.state.path === path) await this.goTo(path)
     } catch (error) {
       this.set({ creating: false, createError: failureText(error, '新建文件夹失败。') })
     }
