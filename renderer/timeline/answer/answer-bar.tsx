@@ -52,7 +52,7 @@ function BarOfAnswer({ text, onForward, ...identity }: AnswerBarProps) {
         <MoreMenu answer={answer} />
       </fieldset>
       {(failure || notice) && (
-        <small className="vrd-answer-notice" role="status">
+        <small className="vrd-answer-notice" role="status" data-keeps-turn>
           {[failure, notice].filter(Boolean).join(' ')}
         </small>
       )}

@@ -40,7 +40,7 @@ export function ChangedFileRow({ group, totals, projectRoot, onFile, ...props }:
   const movedTo = moveTargetOf(last.change)
 
   return (
-    <li>
+    <li data-keeps-turn={showsOperations || undefined}>
       <div className="vrd-turn-file">
         <button
           type="button"

@@ -72,7 +72,7 @@ function ChangedFile({ change, onFile }: { change: FileChange; onFile?: OpenFile
   const target = fileChangePath(change)
   const movedTo = moveTargetOf(change)
   return (
-    <div className="vrd-patch-file">
+    <div className="vrd-patch-file" data-keeps-turn={open || undefined}>
       <details onToggle={event => setOpen(event.currentTarget.open)}>
         <summary>
           <span className={`vrd-patch-kind vrd-patch-kind-${change.kind.type}`}>{fileChangeLabel(change)}</span>

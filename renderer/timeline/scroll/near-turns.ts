@@ -94,6 +94,8 @@ export class NearTurns {
 
   /** They keep their heights, so nothing moves. */
   private emptyOutside(top: number, bottom: number): void {
+    // A dialog is drawn into the body, whichever turn opened it.
+    if (document.querySelector('dialog[open]')) return
     const far = [...this.drawn]
       .map(([turn, empty]) => ({ turn, empty, box: turn.getBoundingClientRect() }))
       .filter(({ turn, box }) => (box.top > bottom || box.bottom < top) && !isInUse(turn))
@@ -105,5 +107,5 @@ export class NearTurns {
 }
 
 function isInUse(turn: Element): boolean {
-  return turn.matches(':focus-within') || turn.querySelector('dialog[open]') !== null || isSelectingText(turn)
+  return turn.matches(':focus-within') || turn.querySelector('[data-keeps-turn]') !== null || isSelectingText(turn)
 }

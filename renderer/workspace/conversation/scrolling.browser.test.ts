@@ -172,6 +172,25 @@ test('selected text is neither scrolled away by new content nor dropped when it 
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe('第 159 个结论')
 })
 
+test('what the user has opened in a turn stays open when that is far from the screen', async () => {
+  const { page, manager, state } = await aReader()
+  const opened = { text: '一行\n'.repeat(40), images: [{ name: 'gel.png', dataURL: 'data:image/png;base64,' }] }
+  state.items = state.items.map(each => (each.id === 't130:request' ? { ...each, ...opened } : each))
+  manager.announce()
+  await jumpTo(page, 130)
+  await button(page, '展开全文').click()
+  await page.getByRole('textbox').first().focus()
+  await jumpTo(page, 105)
+  expect(await item(page, 't131:answer').textContent()).toBe('')
+  expect(await button(page, '收起').count()).toBe(1)
+
+  await jumpTo(page, 130)
+  await button(page, '收起').click()
+  await button(page, '查看图片：gel.png').click()
+  await jumpTo(page, 105)
+  expect(await page.getByRole('dialog', { name: 'gel.png' }).count()).toBe(1)
+})
+
 test('a scroll without a gesture, as the focus makes one, is not pulled back', async () => {
   const { page, append } = await aReader()
   const request = item(page, 't158:request')

@@ -20,7 +20,7 @@ function FoldingBubble({ text, onFile, onWebLink }: UserBubbleProps) {
   const [expanded, setExpanded] = useState(false)
   const { body, foldedHeight } = useFoldedHeight()
   return (
-    <div className="vrd-user-bubble">
+    <div className="vrd-user-bubble" data-keeps-turn={expanded || undefined}>
       <div
         id={viewportId}
         className="vrd-user-text-viewport"
