@@ -36,7 +36,7 @@ type ConversationRequest =
   | { kind: 'historyMore'; sessionId: string }
   /** Loads the history around the navigation entry `id`. */
   | { kind: 'historyJump'; sessionId: string; id: string }
-  /** Selects a sub-agent, or none. While it is `observed`, its messages count as read. */
+  /** Selects a sub-agent, or none, whose messages then count as read. Not `observed` only ends that. */
   | { kind: 'agentView'; sessionId: string; threadId: string | null; observed: boolean }
   | { kind: 'agentHistory'; sessionId: string; threadId: string }
   | { kind: 'taskReconnect'; sessionId: string }

@@ -1,5 +1,5 @@
 import { failureText } from '../../lib/pure/text/message-of.ts'
-import { Store, useOwnedStore, useStore } from './store/index.ts'
+import { LatestRun, Store, useOwnedStore, useStore } from './store/index.ts'
 
 interface AttemptState {
   pending: boolean
@@ -7,7 +7,9 @@ interface AttemptState {
   error: string
 }
 
-class Attempts extends Store<AttemptState> {
+export class Attempts extends Store<AttemptState> {
+  private readonly runs = new LatestRun(this.signal)
+
   constructor(
     private readonly fallback: string,
     private readonly textOf: typeof failureText,
@@ -15,25 +17,29 @@ class Attempts extends Store<AttemptState> {
     super({ pending: false, error: '' })
   }
 
+  /** One piece of work at a time, so a double click counts once. */
   readonly attempt = async (work: () => Promise<unknown>): Promise<void> => {
-    if (this.state.pending) return
+    if (!this.state.pending) await this.choose(work)
+  }
+
+  /** For a choice among several things, which the next one may replace before it is done. */
+  readonly choose = async (work: () => Promise<unknown>): Promise<void> => {
     this.set({ pending: true, error: '' })
     try {
-      await work()
+      await this.runs.run(work, () => this.set({ pending: false }))
     } catch (failure) {
-      this.set({ error: this.textOf(failure, this.fallback) })
+      this.set({ pending: false, error: this.textOf(failure, this.fallback) })
     }
-    this.set({ pending: false })
   }
 
   readonly clearError = (): void => this.set({ error: '' })
 }
 
-/** Runs one piece of work at a time, so a double click counts once. `fallback` words a failure that has no message. */
+/** `fallback` words a failure that has no message. */
 export function useAttempt(
   fallback: string,
   textOf = failureText,
-): AttemptState & Pick<Attempts, 'attempt' | 'clearError'> {
+): AttemptState & Pick<Attempts, 'attempt' | 'choose' | 'clearError'> {
   const store = useOwnedStore(() => new Attempts(fallback, textOf))
-  return { ...useStore(store), attempt: store.attempt, clearError: store.clearError }
+  return { ...useStore(store), attempt: store.attempt, choose: store.choose, clearError: store.clearError }
 }

@@ -29,12 +29,12 @@ interface SubAgentActivityStripProps {
 
 export function SubAgentActivityStrip({ items, settled, ...folded }: SubAgentActivityStripProps) {
   const names = useSubAgentNames()
-  const { pending, error, attempt } = useAttempt(openingFailedText)
+  const { pending, error, choose } = useAttempt(openingFailedText)
   const [opening, setOpening] = useState('')
   const records = items.filter(item => kindOf(item) !== 'wait')
 
   function openAgent(threadId: string) {
-    void attempt(() => {
+    void choose(() => {
       setOpening(threadId)
       return names.open(threadId)
     })

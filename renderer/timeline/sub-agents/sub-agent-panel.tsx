@@ -19,15 +19,16 @@ export function SubAgentPanel({ tree, onHide, ...host }: SubAgentPanelProps) {
   const { nodes, selectedThreadId } = tree
   const selected = nodes.find(({ threadId }) => threadId === selectedThreadId)
   const conversations = useKeptConversations(tree, selected)
-  const { error, attempt } = useAttempt('子任务暂时无法打开。')
+  const { error, choose } = useAttempt('子任务暂时无法打开。')
   const notice = error || tree.error
   const select = (threadId: string | null) => onAction({ kind: 'agentView', sessionId, threadId, observed: visible })
 
-  // While a sub-agent is looked at, its messages count as read. A report that is lost only leaves them unread.
-  const report = useEffectEvent((threadId: string | null) => void select(threadId).catch(() => {}))
-  useEffect(() => {
-    if (visible || selectedThreadId) report(selectedThreadId)
-  }, [visible, selectedThreadId])
+  // While a sub-agent is looked at, its messages count as read. A report that is lost only leaves them unread. A new
+  // selection needs none: of two that overlap, each report would call its own back, without end.
+  const report = useEffectEvent((isSeen: boolean) => {
+    if (isSeen || selectedThreadId) select(selectedThreadId).catch(() => {})
+  })
+  useEffect(() => report(visible), [visible])
 
   return (
     <section id="vrd-agent-panel" className="vrd-pane vrd-agent-panel" aria-label="子智能体">
@@ -38,7 +39,7 @@ export function SubAgentPanel({ tree, onHide, ...host }: SubAgentPanelProps) {
               icon="ArrowLeft"
               label="返回子智能体列表"
               title="返回"
-              onClick={() => attempt(() => select(null))}
+              onClick={() => choose(() => select(null))}
             />
             <AgentSymbolGlyph identity={tree.symbolsByThreadId[selected.threadId]} size={24} />
             <h2 title={selected.displayName}>{selected.displayName}</h2>
@@ -62,7 +63,7 @@ export function SubAgentPanel({ tree, onHide, ...host }: SubAgentPanelProps) {
       )}
       <div className="vrd-agent-node-list" hidden={selected !== undefined}>
         {nodes.length === 0 && !tree.error && <small>主智能体派发任务后，执行进度会显示在这里。</small>}
-        <NodeGroups tree={tree} onSelect={threadId => attempt(() => select(threadId))} />
+        <NodeGroups tree={tree} onSelect={threadId => choose(() => select(threadId))} />
       </div>
       {conversations.map(conversation => {
         const { threadId } = conversation.node

@@ -21,7 +21,7 @@ const subTaskStatusLabels: Partial<Record<TurnParticipant['status'], string>> = 
 export function SubTaskResultsSummary({ summary, ...folded }: SubTaskResultsSummaryProps) {
   const { rootTurnId, participants, pendingSummary, complete } = summary
   const names = useSubAgentNames()
-  const { error, attempt } = useAttempt(openingFailedText)
+  const { error, choose } = useAttempt(openingFailedText)
   return (
     <Disclosure
       className="vrd-subagent-turn-summary"
@@ -34,7 +34,7 @@ export function SubTaskResultsSummary({ summary, ...folded }: SubTaskResultsSumm
       {!complete && <StatusLine>汇总未完整，正在补读记录。</StatusLine>}
       {participants.map(participant => (
         <div key={participant.threadId} className="vrd-subagent-result">
-          <Button variant="ghost" size="sm" onClick={() => attempt(() => names.open(participant.threadId))}>
+          <Button variant="ghost" size="sm" onClick={() => choose(() => names.open(participant.threadId))}>
             <SubAgentSourceName threadId={participant.threadId} name={participant.name} />
           </Button>
           <small className="vrd-subagent-output">{outputNote(participant)}</small>

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { aConversation, anItem, aUserMessage } from '../../../common/conversation/conversation.fixture.ts'
+import {
+  aConversation,
+  anAgentNode,
+  anAgentTree,
+  anItem,
+  aUserMessage,
+} from '../../../common/conversation/conversation.fixture.ts'
 import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { button, workspacePages } from '../page/workspace-page.fixture.ts'
 
@@ -27,4 +33,41 @@ test('a message is typed and sent, its answer grows, and the next draft outlasts
   await expect.poll(() => manager.drafts.s1).toBe('再画一张图')
   expect(await input.inputValue()).toBe('再画一张图')
   expect(await accessibilityProblems(page)).toEqual([])
+})
+
+/** A task with two sub-agents. */
+async function aFamily() {
+  const nodes = ['清点', '查找'].map(name => anAgentNode({ threadId: name, displayName: name }))
+  const starts = nodes.map(({ threadId: agentThreadId, agentPath }) =>
+    anItem({
+      id: `t1:${agentThreadId}`,
+      type: 'subAgentActivity',
+      subAgentActivity: { kind: 'started', agentThreadId, agentPath },
+    }),
+  )
+  const shown = await aWorkspace({
+    state: aConversation({ status: 'completed', items: [aUserMessage(), ...starts] }),
+    agentTree: anAgentTree({ nodes }),
+  })
+  const panel = shown.page.getByRole('region', { name: '子智能体', exact: true })
+  return { ...shown, panel, choose: (name: string) => button(shown.page, `启动了 ${name} 子智能体`).click() }
+}
+
+test('a sub-agent can be chosen while the last choice is still on its way, and each is sent once', async () => {
+  const { fake, manager, page, panel, choose } = await aFamily()
+  const arrivals = [manager.delay('agentView'), manager.delay('agentView')]
+  await choose('清点')
+  await choose('查找')
+  for (const arrive of arrivals) arrive()
+  await panel.getByRole('heading', { name: '查找' }).waitFor()
+
+  await button(page, '返回子智能体列表').click()
+  await panel.getByText('2 个子任务已完成').waitFor()
+  // The third tells that the panel has come into view.
+  expect(fake.askedKind('vrd:workbench', 'agentView').map(({ threadId }) => threadId)).toEqual([
+    '清点',
+    '查找',
+    '查找',
+    null,
+  ])
 })

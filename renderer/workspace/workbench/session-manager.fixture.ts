@@ -85,6 +85,9 @@ export class FakeSessionManager {
     } else if (request.kind === 'sessionNew') {
       this.selected = 'draft:new'
       this.drafts[this.selected] = ''
+    } else if (request.kind === 'agentView' && this.fields.agentTree) {
+      const selectedState = request.threadId === null ? null : aConversation()
+      Object.assign(this.fields.agentTree, { selectedThreadId: request.threadId, selectedState })
     }
     return this.view()
   }

@@ -66,6 +66,10 @@ test('what a child says while it loads is shown once, and is unread only while n
   await tree.select('child', true)
   complete('second')
   expect(tree.summaries()[0]?.unread).toBe(0)
+
+  await tree.select(null, false)
+  complete('third')
+  expect([tree.selectedThreadId, tree.summaries()[0]?.unread]).toEqual(['child', 1])
 })
 
 test('a flood of notifications from a loading child gives way to a sync, but not the end of its turn', async () => {

@@ -92,15 +92,20 @@ export class AgentTree<Driver extends ChildAgentDriver = ChildAgentDriver> {
 
   /** `observed`: the user is looking, so what the selected child says counts as read. */
   async select(threadId: string | null, observed: boolean): Promise<void> {
+    if (!observed) {
+      // The window names the one that it last showed, and another may have been chosen since.
+      this.isObserved = false
+      return
+    }
     const selection = ++this.selectionCount
-    if (threadId !== null) await this.driver(threadId)
-    else if (observed) await this.sync()
+    if (threadId === null) await this.sync()
+    else await this.driver(threadId)
     await this.link.check()
     if (selection !== this.selectionCount) return
     this.selectedThreadId = threadId
-    this.isObserved = observed
+    this.isObserved = true
     const read = this.entries.get(threadId ?? '')?.read
-    if (observed && read?.unread.length) {
+    if (read?.unread.length) {
       read.unread = []
       this.dependencies.persistRead()
     }
