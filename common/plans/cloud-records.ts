@@ -78,7 +78,16 @@ export const planTargetSchema = v.object({
   state: text,
   plans_v1: maybeFlag,
   projects: v.array(v.object({ id: text, name: maybeText, archived: maybeFlag })),
-  sessions: v.array(v.object({ id: text, title: maybeText, project_id: maybeText, archived: maybeFlag })),
+  sessions: v.array(
+    v.object({
+      id: text,
+      /** Those that it had while it was empty. */
+      former_ids: v.nullish(v.array(text)),
+      title: maybeText,
+      project_id: maybeText,
+      archived: maybeFlag,
+    }),
+  ),
   /** Of a cloud computer that a plan may start. */
   billing: v.nullish(
     v.object({ billing_rules_version: v.union([text, v.number()]), tariff_version: v.number(), label: text }),

@@ -23,6 +23,8 @@ export interface RemoteSession {
   status: string
   updated_at: number
   topicFiles?: TopicFiles
+  /** The ids that it had while it was empty, by which a plan may know it. */
+  former_ids?: string[]
 }
 
 /** The end of a turn in any session, on which a cloud plan may be waiting. */

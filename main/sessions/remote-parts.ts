@@ -12,6 +12,7 @@ export {
   currentSessionId,
   type DesktopState,
   findDraftSession,
+  formerSessionIds,
   isHiddenThread,
   updateLocalSession,
 } from './state/desktop-state.ts'

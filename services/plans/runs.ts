@@ -75,7 +75,6 @@ export class Runs {
   }
 }
 
-function sessionKeyOf({ config: { session_policy, schedule }, bindingRevision }: Plan): string | undefined {
-  if (session_policy.mode === 'existing') return String(bindingRevision)
+function sessionKeyOf({ config: { schedule }, bindingRevision }: Plan): string | undefined {
   return schedule.mode === 'window' ? `${bindingRevision} ${schedule.start_date} ${schedule.local_time}` : undefined
 }

@@ -50,7 +50,8 @@ test('each kind has one effect, though its receipt is lost and it comes again be
   expect((await readdir(folder)).sort()).toEqual(['b.txt', '剂量'])
   const effects = ['project/create', 'project/update', 'turn/start', 'turn/interrupt'] as const
   expect(effects.map(method => runtime.requests(method).length)).toEqual([1, 3, 1, 1])
-  expect(await catalog('sessions')).toMatchObject([{ id: session_id, topicFiles: { revision: 1, paths: ['b.txt'] } }])
+  const sessions = [{ id: session_id, former_ids: [draft.session_id], topicFiles: { revision: 1, paths: ['b.txt'] } }]
+  expect(await catalog('sessions')).toMatchObject(sessions)
 })
 
 test('so it is with an approval and the run of a plan', async () => {

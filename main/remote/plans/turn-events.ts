@@ -2,7 +2,7 @@ import { relative, resolve } from 'node:path'
 import { type ConversationState, isFinalStatus, turnIdOf } from '../../../common/conversation/index.ts'
 import { isInside } from '../../../lib/files/walk-inside.ts'
 import type { AgentConnection } from '../../agent/index.ts'
-import { currentSessionId, type DesktopState } from '../../sessions/index.ts'
+import { type DesktopState, formerSessionIds } from '../../sessions/index.ts'
 
 const keptSeconds = 31 * 24 * 3600
 
@@ -18,9 +18,7 @@ export function recordTurnEvent(data: DesktopState, { state, projectId }: AgentC
   const unnoted = ends.filter(it => it.completedAt === latest && !data.planEvents?.[`${threadId}:${it.turnId}`])
   for (const { turnId, status } of unnoted) {
     const id = `${threadId}:${turnId}`
-    const former_session_ids = Object.keys(data.remoteAliases ?? {}).filter(
-      it => currentSessionId(data, it) === threadId,
-    )
+    const former_session_ids = formerSessionIds(data).get(threadId) ?? []
     const place = { project_id: projectId, session_id: threadId, former_session_ids, turn_id: turnId }
     const times = { finished_at: latest / 1000, updated_at: now }
     data.planEvents ??= {}

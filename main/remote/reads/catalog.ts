@@ -13,6 +13,7 @@ import { inBatches } from '../../../lib/pure/in-batches.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastVisibleUserText } from '../../agent/index.ts'
 import {
+  formerSessionIds,
   isHiddenThread,
   listPlans,
   type PlanRunRecord,
@@ -110,7 +111,11 @@ async function listSessions(access: RemoteAccess, projectIds: Set<unknown>) {
     if (!draft || !projectId || !projectIds.has(projectId)) continue
     sessions.push({ id, project_id: projectId, title, updated_at, archived, status: 'idle' })
   }
-  return sessions.map(it => (data.topicFiles?.[it.id] ? { ...it, topicFiles: data.topicFiles[it.id] } : it))
+  const formerIds = formerSessionIds(data)
+  return sessions.map(session => {
+    const [topicFiles, former_ids] = [data.topicFiles?.[session.id], formerIds.get(session.id)]
+    return { ...session, ...(topicFiles && { topicFiles }), ...(former_ids && { former_ids }) }
+  })
 }
 
 function sessionItem(context: SessionContext, thread: RuntimeThread): RemoteSession {

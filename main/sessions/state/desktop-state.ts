@@ -122,6 +122,16 @@ export function currentSessionId({ remoteAliases = {} }: DesktopState, sessionId
   return id
 }
 
+/** By the present id of each session: those that it had before its first message. */
+export function formerSessionIds(data: DesktopState): Map<string, string[]> {
+  const formerIds = new Map<string, string[]>()
+  for (const former of Object.keys(data.remoteAliases ?? {})) {
+    const id = currentSessionId(data, former)
+    formerIds.set(id, [...(formerIds.get(id) ?? []), former])
+  }
+  return formerIds
+}
+
 /** Whether a thread that the runtime knows is no session of the user's. Every list asks this. */
 export function isHiddenThread(data: DesktopState, thread: ListedThread): boolean {
   const isReplaced = Object.hasOwn(data.replacedEmptySessions, thread.id)

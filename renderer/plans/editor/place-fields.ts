@@ -51,9 +51,10 @@ export function sessionField(
 ) {
   const all = findPlanTarget(computers, place)?.sessions ?? []
   const sessions = all.filter(({ project_id, archived }) => project_id === place?.project_id && !archived)
+  const chosen = sessions.find(({ id, former_ids }) => id === sessionId || former_ids?.some(it => it === sessionId))
   return choice({
     label,
-    value: sessionId ?? '',
+    value: chosen?.id ?? sessionId ?? '',
     choices: [['', '选择会话'], ...sessions.map(({ id, title }) => [id, title || id] as const)],
     required: true,
     change: id => change(id || null),

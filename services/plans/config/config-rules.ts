@@ -31,8 +31,10 @@ export function hasProject({ projects }: Target, id: string): boolean {
   return projects.some(project => project.id === id && !project.archived)
 }
 
+/** A session that was empty when it was chosen has got another id with its first message. */
 export function findSession({ sessions }: Target, projectId: string | undefined, id: string | null | undefined) {
-  return sessions.find(session => session.id === id && session.project_id === projectId && !session.archived)
+  const isIt = (session: Target['sessions'][number]) => session.id === id || session.former_ids.some(it => it === id)
+  return sessions.find(session => isIt(session) && session.project_id === projectId && !session.archived)
 }
 
 function checkTimes(schedule: Schedule): void {

@@ -61,11 +61,10 @@ export class Dispatcher {
     return { state: 'dispatching', reason: undefined, sessionId: session?.id, overdueAt }
   }
 
-  /** A session that was empty when it was chosen gets another id with its first message: the last run knows it. */
   private findOwnSession(plan: Plan, run: Run, target: Target): Reported<'sessions'> | undefined {
     const { mode, session_id } = plan.config.session_policy
-    const find = (id: string | null | undefined) => findSession(target, run.place.project_id, id)
-    return find(mode === 'existing' ? session_id : null) ?? find(this.records.runStore.findSharedSession(run))
+    const id = mode === 'existing' ? session_id : this.records.runStore.findSharedSession(run)
+    return findSession(target, run.place.project_id, id)
   }
 
   private isTaken(session: Reported<'sessions'>): boolean {

@@ -51,6 +51,17 @@ test('a run waits for its computer and its session, and expires; what was missed
   expect(await occurrences(id)).toEqual([...Array(2).fill('expired PLAN_TRIGGER_EXPIRED'), 'dispatching'])
 })
 
+test('a plan knows its session also after the first message, which gave that another id', async () => {
+  const { host, create, edit, claimAt } = await aPlanner()
+  host.publish('sessions', { id: 'draft:1', title: '新会话', project_id: 'lab', status: 'idle' })
+  const fields = { session_policy: { mode: 'existing', session_id: 'draft:1' } } as const
+  const id = await create(fields)
+  host.forget('sessions')
+  host.publish('sessions', { id: 'thread', former_ids: ['draft:1'], project_id: 'lab', status: 'idle' })
+  expect(await edit(id, { ...fields, note: '汇总周报' })).toBe('200')
+  expect(await claimAt('09:00')).toMatchObject({ session_id: 'thread' })
+})
+
 test('a window goes on in one session, and skips a time while its last run is open', async () => {
   const window = { mode: 'window', repeat: 'once', end_date: '2030-01-07', end_time: '09:15' } as const
   const { host, id, operation, claimAt, occurrences } = await aSentRun({ schedule: window })

@@ -7,7 +7,14 @@ const archived = v.nullish(v.boolean(), false)
 
 const itemSchemas = {
   projects: v.object({ id: text, name: v.nullish(text, ''), archived }),
-  sessions: v.object({ id: text, title: v.nullish(text, ''), project_id: maybeText, archived, status: maybeText }),
+  sessions: v.object({
+    id: text,
+    former_ids: v.nullish(v.array(text), []),
+    title: v.nullish(text, ''),
+    project_id: maybeText,
+    archived,
+    status: maybeText,
+  }),
   plan_runs: v.object({
     id: text,
     plan_id: text,
