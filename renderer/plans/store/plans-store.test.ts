@@ -149,6 +149,18 @@ describe('runs', () => {
     expect(selected.state).toMatchObject({ runs: [], loadingOlder: false })
   })
 
+  test('a change of the plans doesn’t take away the older ones', async () => {
+    const [first, second] = [aPlanRun({ id: '1' }), aPlanRun({ id: '2' })]
+    const pages = [{ items: [first], next_cursor: 'a' }, { items: [second] }]
+    let asked = 0
+    const { open } = aPlansService({ 'GET /runs': () => pages[asked++ % 2] })
+    const { selected } = await open()
+    await selected.select(plan.id)
+    await selected.loadOlder()
+    await selected.readQuietly()
+    expect([asked, selected.state.runs]).toEqual([4, [first, second]])
+  })
+
   test('a result that was changed elsewhere keeps what is typed, beside the newer run', async () => {
     const run = aPlanRun()
     const newer = aPlanRun({ result_revision: 2 })

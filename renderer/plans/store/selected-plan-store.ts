@@ -51,13 +51,12 @@ export class SelectedPlanStore extends Store<SelectedPlan> {
   }
 
   async loadOlder(): Promise<void> {
-    const { client, onFailure } = this.dependencies
     const { id, cursor, loadingOlder } = this.state
-    if (!cursor || loadingOlder) return
+    if (!id || !cursor || loadingOlder) return
     this.set({ loadingOlder: true })
     try {
       await this.olderReads.run(
-        () => client.get(`/plans/${id}/runs?before=${cursor}`, pageSchemas.runs),
+        () => this.readPage(id, cursor),
         ({ items, next_cursor }) => {
           const { runs } = this.state
           const older = items.filter(run => !runs.some(shown => shown.id === run.id))
@@ -66,7 +65,7 @@ export class SelectedPlanStore extends Store<SelectedPlan> {
       )
     } catch (error) {
       this.set({ loadingOlder: false })
-      onFailure(error)
+      this.dependencies.onFailure(error)
     }
   }
 
@@ -75,14 +74,34 @@ export class SelectedPlanStore extends Store<SelectedPlan> {
     const { id } = this.state
     if (!id) return
     await this.reads.run(
-      () => client.get(`/plans/${id}/runs`, pageSchemas.runs),
-      page => {
-        // An older page that is still on its way would leave a gap behind this one.
+      signal => this.readBack(id, signal),
+      ({ newest, runs, cursor }) => {
+        const { loadingOlder } = this.state
+        // An older page that is still on its way would leave a gap behind these.
         this.olderReads.abort()
-        this.set({ runs: keepUnchanged(this.state.runs, page.items), cursor: page.next_cursor, loadingOlder: false })
-        return client.store(planDraftKeys.runs(id), page)
+        this.set({ runs: keepUnchanged(this.state.runs, runs), cursor, loadingOlder: false })
+        if (loadingOlder) void this.loadOlder()
+        return client.store(planDraftKeys.runs(id), newest)
       },
     )
+  }
+
+  /** As far as the user has read, since any change of any plan leads here. */
+  private async readBack(id: string, signal: AbortSignal) {
+    const newest = await this.readPage(id)
+    const runs = [...newest.items]
+    let page = newest
+    // An empty page that names a next one would be followed for ever.
+    while (page.next_cursor && page.items.length > 0 && runs.length < this.state.runs.length) {
+      page = await this.readPage(id, page.next_cursor)
+      signal.throwIfAborted()
+      runs.push(...page.items)
+    }
+    return { newest, runs, cursor: page.next_cursor }
+  }
+
+  private readPage(id: string, before?: string) {
+    return this.dependencies.client.get(`/plans/${id}/runs${before ? `?before=${before}` : ''}`, pageSchemas.runs)
   }
 
   private async showStored(): Promise<void> {
