@@ -1,10 +1,13 @@
 import type { StagedAttachment } from '../files/index.ts'
 import { type AgentEffort, type ExecutionPermission, normalizeAgentEffort } from '../settings/index.ts'
 
-/** What the user is writing in a session. */
-export interface SessionDraft {
+/** What the user is writing. */
+export interface DraftContent {
   text: string
   attachments: StagedAttachment[]
+}
+
+export interface SessionDraft extends DraftContent {
   /** Which blocks of the timeline the user has unfolded or folded, by the timeline's own keys. */
   expanded: Record<string, boolean>
 }
@@ -49,7 +52,7 @@ export interface ComposerQueue {
   /** The item that is in the composer now. */
   editingId?: string
   /** The draft, model and effort from before the edit, which return when it ends. */
-  backup?: SessionDraft
+  backup?: DraftContent
   backupModel?: string
   backupEffort?: AgentEffort
   /** The item removed last. It can be put back until `expires`, in milliseconds since the epoch. */
@@ -100,16 +103,15 @@ export function newComposerQueue(
   }
 }
 
-export function draftToDocument({ text, attachments }: Omit<SessionDraft, 'expanded'>, id: string): MessageDocument {
+export function draftToDocument({ text, attachments }: DraftContent, id: string): MessageDocument {
   const parts: MessagePart[] = attachments.map(attachment => ({ type: 'attachment', attachment }))
   return { id, parts: text ? [...parts, { type: 'text', text }] : parts }
 }
 
-export function documentToDraft({ parts }: MessageDocument): SessionDraft {
+export function documentToDraft({ parts }: MessageDocument): DraftContent {
   return {
     text: parts.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n'),
     attachments: parts.flatMap(part => (part.type === 'attachment' ? part.attachment : [])),
-    expanded: {},
   }
 }
 

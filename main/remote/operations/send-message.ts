@@ -108,7 +108,7 @@ async function composeMessage(step: OperationStep, sessionId: string, connection
 
   const own = composerOf(data, sessionId)
   const queue = newComposerQueue(isFullAccess(permission) ? permission : 'workspace', effort ?? own.effort, own.model)
-  const item = enqueueDraft(queue, { text, attachments, expanded: {} }, context.newId)
+  const item = enqueueDraft(queue, { text, attachments }, context.newId)
   const id = remoteMessageId(operation.operation_id)
   item.document.id = id
   data.remoteMessageOptions ??= {}

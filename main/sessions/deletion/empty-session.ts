@@ -1,5 +1,5 @@
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
-import type { ComposerQueue, SessionDraft } from '../../../common/workbench/index.ts'
+import type { ComposerQueue, DraftContent } from '../../../common/workbench/index.ts'
 import { isNeverStartedThread } from '../../agent/index.ts'
 import { listThreads } from '../catalog/listings.ts'
 import { isInUnfinishedFork } from '../copies/fork-records.ts'
@@ -34,7 +34,7 @@ function holdsAnything({ data, runtimes, clock }: SessionContext, id: string): b
   )
 }
 
-function isWritten(draft: SessionDraft | undefined): boolean {
+function isWritten(draft: DraftContent | undefined): boolean {
   return Boolean(draft?.text.trim() || draft?.attachments.length)
 }
 

@@ -1,5 +1,5 @@
 import { emptyInteractions } from '../../../common/conversation/index.ts'
-import { isDraftSessionId, type SessionDraft } from '../../../common/workbench/index.ts'
+import { type DraftContent, isDraftSessionId } from '../../../common/workbench/index.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { QueueHost, SendingConnection, SendingState } from './queue-host.ts'
 import { composerOf } from './session-records.ts'
@@ -29,7 +29,7 @@ interface Adoption {
   oldId: string
   threadId: string
   connection: SendingConnection
-  message: SessionDraft
+  message: DraftContent
 }
 
 /**
@@ -56,7 +56,7 @@ export function adoptThread(host: QueueHost, adoption: Adoption): string {
   return name
 }
 
-function nameOf(given: string | undefined, { text, attachments }: SessionDraft): string {
+function nameOf(given: string | undefined, { text, attachments }: DraftContent): string {
   const name = (given !== newSessionName && given) || text.trim() || attachments[0]?.name || '图片会话'
   return cutText(name, maxNameLength)
 }

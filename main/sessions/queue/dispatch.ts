@@ -3,10 +3,10 @@ import type { UserMessageRecord } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import {
   type ComposerQueue,
+  type DraftContent,
   documentToDraft,
   pauseReasons,
   type QueueItem,
-  type SessionDraft,
 } from '../../../common/workbench/index.ts'
 import { classifySubmissionFailure, isRecoverableRuntimeFailure } from '../../agent/index.ts'
 import { adoptThread } from './adopt-thread.ts'
@@ -51,7 +51,7 @@ interface DispatchDependencies extends DispatchOptions {
 }
 
 class Dispatch {
-  private readonly message: SessionDraft
+  private readonly message: DraftContent
   private readonly steers: boolean
 
   constructor(

@@ -2,20 +2,20 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { normalizeAgentEffort } from '../../../common/settings/index.ts'
 import {
   type ComposerQueue,
+  type DraftContent,
   documentToDraft,
-  emptySessionDraft,
   type QueueItem,
-  type SessionDraft,
 } from '../../../common/workbench/index.ts'
 import { validateQueueDraft } from './message-checks.ts'
 import { findItem, queuedContent, takeOut, unlockedItem } from './queue-items.ts'
 
 // A queued message is edited in the composer itself. What the user was writing waits in the queue's backup meanwhile.
 
-export function beginEdit(queue: ComposerQueue, draft: SessionDraft, id: string): void {
+export function beginEdit(queue: ComposerQueue, draft: DraftContent, id: string): void {
   const item = unlockedItem(queue, id)
   if (queue.editingId || queue.backup) throw new DesktopError('DRAFT_PROTECTED', '请先完成编辑或恢复之前的草稿。')
-  queue.backup = structuredClone(draft)
+  const { text, attachments } = draft
+  queue.backup = { text, attachments }
   queue.backupModel = queue.model
   queue.backupEffort = normalizeAgentEffort(queue.effort)
   queue.model = item.model ?? queue.model
@@ -32,7 +32,7 @@ export function editedItem(queue: ComposerQueue): QueueItem {
 }
 
 /** The new document id keeps the runtime's receipt of an earlier attempt from being taken for this text's. */
-export function saveEdit(queue: ComposerQueue, draft: SessionDraft, documentId: string): void {
+export function saveEdit(queue: ComposerQueue, draft: DraftContent, documentId: string): void {
   const item = findItem(queue, queue.editingId)
   if (!item) throw invalidInput('没有正在编辑的队列消息。')
   validateQueueDraft(draft)
@@ -43,7 +43,7 @@ export function saveEdit(queue: ComposerQueue, draft: SessionDraft, documentId: 
   endEdit(queue, draft)
 }
 
-export function cancelEdit(queue: ComposerQueue, draft: SessionDraft): void {
+export function cancelEdit(queue: ComposerQueue, draft: DraftContent): void {
   // A second cancel, as from a double click, would wipe the draft that the first one brought back.
   if (!queue.editingId) return
   const item = findItem(queue, queue.editingId)
@@ -59,14 +59,14 @@ export function detachEdit(queue: ComposerQueue): void {
   delete queue.editingId
 }
 
-export function restoreDraft(queue: ComposerQueue, draft: SessionDraft): void {
+export function restoreDraft(queue: ComposerQueue, draft: DraftContent): void {
   if (!queue.backup || queue.editingId) return
   if (draft.text || draft.attachments.length > 0) throw new DesktopError('DRAFT_PROTECTED', '请先发送或保存当前草稿。')
   endEdit(queue, draft)
 }
 
-function endEdit(queue: ComposerQueue, draft: SessionDraft): void {
-  Object.assign(draft, queue.backup ?? emptySessionDraft())
+function endEdit(queue: ComposerQueue, draft: DraftContent): void {
+  Object.assign(draft, queue.backup ?? { text: '', attachments: [] })
   queue.model = queue.backupModel
   queue.effort = normalizeAgentEffort(queue.backupEffort)
   delete queue.editingId

@@ -2,7 +2,7 @@ import { maxMessageLength } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { attachmentLimits } from '../../../common/files/index.ts'
 import { type AgentEffort, isAgentEffort } from '../../../common/settings/index.ts'
-import type { SessionDraft } from '../../../common/workbench/index.ts'
+import type { DraftContent } from '../../../common/workbench/index.ts'
 import { matches } from '../../../lib/pure/records.ts'
 
 export function checkModelId(value: unknown): string {
@@ -24,7 +24,7 @@ export function checkAttachmentSizes(sizes: readonly number[]): void {
   if (!fitsOneMessage(sizes)) throw new DesktopError('ATTACHMENT_LIMIT', '每条消息最多 8 个附件，总计 40 MiB。')
 }
 
-export function validateQueueDraft({ text, attachments }: Omit<SessionDraft, 'expanded'>): void {
+export function validateQueueDraft({ text, attachments }: DraftContent): void {
   const isEmpty = !text.trim() && attachments.length === 0
   if (isEmpty || text.length > maxMessageLength) throw invalidInput('请输入文字或添加附件。')
   checkAttachmentSizes(attachments.map(({ size }) => size))

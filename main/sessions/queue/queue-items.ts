@@ -2,17 +2,17 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { normalizeAgentEffort } from '../../../common/settings/index.ts'
 import {
   type ComposerQueue,
+  type DraftContent,
   draftToDocument,
   isQueueItemLocked,
   type QueueItem,
-  type SessionDraft,
 } from '../../../common/workbench/index.ts'
 import { validateQueueDraft } from './message-checks.ts'
 
 const maxQueueItems = 50
 
 /** What an item takes from the draft and the queue when it is queued, and again when an edit is saved. */
-export function queuedContent(queue: ComposerQueue, draft: SessionDraft, documentId: string): Omit<QueueItem, 'id'> {
+export function queuedContent(queue: ComposerQueue, draft: DraftContent, documentId: string): Omit<QueueItem, 'id'> {
   return {
     document: draftToDocument(draft, documentId),
     ...(queue.model && { model: queue.model }),
@@ -23,7 +23,7 @@ export function queuedContent(queue: ComposerQueue, draft: SessionDraft, documen
 }
 
 /** Moves the draft's content into a new last item. */
-export function enqueueDraft(queue: ComposerQueue, draft: SessionDraft, newId: () => string): QueueItem {
+export function enqueueDraft(queue: ComposerQueue, draft: DraftContent, newId: () => string): QueueItem {
   validateQueueDraft(draft)
   if (queue.items.length >= maxQueueItems) throw new DesktopError('QUEUE_LIMIT', '最多保留 50 条待发送消息。')
   const item = { id: newId(), ...queuedContent(queue, draft, newId()) }

@@ -135,10 +135,14 @@ function anEdit() {
     error: '!',
     submission,
   })
-  const composer = aComposer({ items: [failed], model: 'm1', effort: 'high' }, { text: 'half written' })
+  const composer = aComposer(
+    { items: [failed], model: 'm1', effort: 'high' },
+    { text: 'half written', expanded: { plan: true } },
+  )
   composer.apply({ type: 'edit', id: 'a' })
   expect([composer.draft.text, composer.queue.model, composer.queue.effort]).toEqual(['old', 'm2', 'low'])
   composer.draft.text = 'new'
+  composer.draft.expanded.files = true
   return composer
 }
 
@@ -154,6 +158,8 @@ test.each<[ComposerOperation[], string]>([
   expect(queue.items[0]).toMatchObject({ status: 'queued', model: 'm2', effort: 'low' })
   expect(queue.items[0]?.error).toBeUndefined()
   expect([draft.text, queue.model, queue.effort, queue.backup]).toEqual(['half written', 'm1', 'high', undefined])
+  // What is unfolded in the timeline has nothing to do with the edit.
+  expect(draft.expanded).toEqual({ plan: true, files: true })
 })
 
 test('a saved edit is a new message, which keeps nothing of the failed attempt', () => {

@@ -3,8 +3,8 @@ import { isExecutionPermission } from '../../../common/settings/index.ts'
 import {
   type ComposerOperation,
   type ComposerQueue,
+  type DraftContent,
   pauseReasons,
-  type SessionDraft,
 } from '../../../common/workbench/index.ts'
 import { beginEdit, cancelEdit, detachEdit, restoreDraft, saveEdit } from './item-edit.ts'
 import { checkEffort, checkModelId } from './message-checks.ts'
@@ -13,7 +13,7 @@ import { restampPermission, undoMs } from './queue-repair.ts'
 
 export interface OperationTarget {
   queue: ComposerQueue
-  draft: SessionDraft
+  draft: DraftContent
   now: number
   newId(): string
 }

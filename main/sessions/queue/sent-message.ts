@@ -1,12 +1,12 @@
 import type { PendingSteer, UserMessageRecord } from '../../../common/conversation/index.ts'
 import type { StagedAttachment } from '../../../common/files/index.ts'
-import { markNotSent, type QueueItem, type SessionDraft } from '../../../common/workbench/index.ts'
+import { type DraftContent, markNotSent, type QueueItem } from '../../../common/workbench/index.ts'
 import type { SendingConnection, SendingState } from './queue-host.ts'
 import { withoutDataUrl } from './session-records.ts'
 
 /** The message as the user wrote it. A steer also keeps its images, to be shown until the agent takes it up. */
 export function userMessageRecord(
-  { text, attachments }: SessionDraft,
+  { text, attachments }: DraftContent,
   steer: Pick<PendingSteer, 'turnId' | 'sentAt'> | undefined,
 ): UserMessageRecord {
   const files = attachments.filter(({ kind }) => kind === 'file')
