@@ -15,6 +15,14 @@ test('children that are found together get different symbols, each saved once be
   expect(save).toHaveBeenCalledTimes(2)
 })
 
+test('two tables of one session agree on a symbol', async () => {
+  const stored = {}
+  const tables = [aTable(stored), aTable(stored)]
+  for (const { table } of tables) await table.ensure('a')
+  expect(tables.map(({ table }) => table.snapshot())).toEqual([stored, stored])
+  expect(tables.map(({ diagnostic }) => diagnostic.mock.calls)).toEqual([[], []])
+})
+
 test('a record of another version is neither shown nor replaced', async () => {
   const { table, stored, diagnostic } = aTable({ a: { catalogVersion: '2' } })
   await table.ensure('a')

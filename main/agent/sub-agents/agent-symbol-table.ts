@@ -51,12 +51,11 @@ export class AgentSymbolTable {
 
   private async assign(threadId: string): Promise<void> {
     const { stored, random, changed, diagnostic } = this.dependencies
+    // Another table may have chosen it meanwhile, for a remote reader.
+    const chosen = this.reserved.get(threadId) ?? parseAgentSymbol(stored[threadId])
     // A later version may have written it.
-    if (Object.hasOwn(stored, threadId) && !this.reserved.has(threadId)) {
-      return diagnostic(new Error('AGENT_SYMBOL_INVALID_RECORD'))
-    }
-    const symbol =
-      this.reserved.get(threadId) ?? pickAgentSymbol([...this.committed.values(), ...this.reserved.values()], random)
+    if (!chosen && Object.hasOwn(stored, threadId)) return diagnostic(new Error('AGENT_SYMBOL_INVALID_RECORD'))
+    const symbol = chosen ?? pickAgentSymbol([...this.committed.values(), ...this.reserved.values()], random)
     this.reserved.set(threadId, symbol)
     stored[threadId] = symbol
     try {
