@@ -157,13 +157,15 @@ test('a child whose turn fails is shown as failed, and its root goes on', async 
   expect(connection.state.status).toBe('running')
 })
 
-test('the model stays while a child works on after its root', async () => {
+test('the model stays while a child works on after its root, or can’t be asked', async () => {
   const { runtime, connection, threadId } = await aFamily()
   runtime.endTurn(threadId)
   await expect(connection.assertModelSwitchIdle()).rejects.toMatchObject({ code: 'MODEL_SWITCH_BUSY' })
   expect(connection.agentTreeView()?.treeStatus).toBe('children_running')
   runtime.endTurn('child')
   await connection.assertModelSwitchIdle()
+  runtime.refuseNext('thread/list', 'busy')
+  await expect(connection.assertModelSwitchIdle()).rejects.toMatchObject({ code: 'MODEL_SWITCH_BUSY' })
 })
 
 test('a child is gone with its runtime, and starts none of its own', async () => {

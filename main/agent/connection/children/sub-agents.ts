@@ -149,9 +149,10 @@ export class SubAgents implements SubAgentsPort {
   async isTreeBusy(): Promise<boolean> {
     const { tree } = this
     if (!tree) return false
-    await tree.sync()
+    await tree.sync().catch(error => this.reportTreeFailure(error))
     const isWorking = tree.summaries().some(it => it.activeTurnId || it.waitingInput || isActiveStatus(it.status))
-    return Boolean(tree.loadError) || isWorking || tree.controlReceipts.some(isOpenReceipt)
+    const isUnknown = tree !== this.tree || tree.loadError !== undefined
+    return isUnknown || isWorking || tree.controlReceipts.some(isOpenReceipt)
   }
 
   async hasBusyChild(): Promise<boolean> {
