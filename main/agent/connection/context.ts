@@ -206,6 +206,12 @@ export class ConnectionContext {
     this.changed()
   }
 
+  /** What is being stopped must not go on by itself. */
+  askForRecovery(): void {
+    const { threadId, turnId } = this.state
+    if (!this.stoppingTask) this.events.emit('recovery-needed', { threadId, turnId })
+  }
+
   /** Waits for a stop in flight. Its failure is told to whoever asked for it. */
   async afterStop(): Promise<void> {
     await this.stoppingTask?.catch(() => {})

@@ -239,7 +239,10 @@ class Dispatch {
     await this.fail(outcome.status, outcome.error)
     if (!isRecoverableRuntimeFailure(error)) return
     const { threadId, turnId } = connection.state
-    const request = { threadId: threadId ?? '', turnId, manual: false, resumeExecution: true, queuePause: null }
+    // After a stop it's only found out what became of the message. Nothing that was stopped goes on by itself.
+    const resumeExecution = !this.wasStopped
+    const queuePause = resumeExecution ? null : pauseReasons.stopped
+    const request = { threadId: threadId ?? '', turnId, manual: false, resumeExecution, queuePause }
     await host.recoveries.get(connection)?.coordinator.begin(request)
   }
 

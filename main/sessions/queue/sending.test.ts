@@ -193,6 +193,25 @@ test.each([
   expect(host.data.historyAttachmentOwners).toEqual({ f1: ['s1'] })
 })
 
+test.each([
+  ['never arrived', 'request', ['a:failed'], []],
+  ['had arrived', 'response', [], ['start:a']],
+])('of a message that %s before a stop cut it off, the recovery only finds that out', async (_, wait, items, sent) => {
+  const { host, connection } = await anOpenSession()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const reconciled = vi.spyOn(connection, 'reconcileTask')
+  host.at(wait, () => {
+    stop(host)
+    throw cut('turn/start')
+  })
+  await outcomeOf(host.write('a'))
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(host.disk.taskRecoveries?.s1?.phase).toBe('recovered'))
+  expect([host.items, host.sent, host.composer.paused]).toEqual([items, sent, '用户请求停止当前执行'])
+  expect(reconciled.mock.calls.filter(([, , , resume]) => resume)).toEqual([])
+})
+
 test('the first send moves all that belongs to a draft session to its thread', async () => {
   const { host, connection } = await anOpenSession('draft:1')
   const { data } = host

@@ -78,8 +78,7 @@ export class ModelRoute {
       ...this.accessFor(settings),
       clock: systemClock,
       failed: () => {
-        const { threadId, turnId } = context.state
-        if (fence.holds) context.events.emit('recovery-needed', { threadId, turnId })
+        if (fence.holds) context.askForRecovery()
       },
       onActivity: activity => {
         if (!fence.holds) return

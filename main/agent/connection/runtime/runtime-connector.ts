@@ -178,7 +178,7 @@ export class RuntimeConnector {
     this.releaseLease()
     state.modelReady = false
     state.contextUsage &&= { ...state.contextUsage, stale: true }
-    if (context.active && !wasExpected) reportLostRuntime(context)
+    if (context.active && !wasExpected && !context.stoppingTask) reportLostRuntime(context)
     context.changed()
   }
 

@@ -39,7 +39,7 @@ export function observeRuntime(context: ConnectionContext, client: RuntimeClient
 /** The runtime went away in the middle of a turn. */
 export function reportLostRuntime(context: ConnectionContext): void {
   const { state, events, errors, owner } = context
-  const { threadId, turnId } = state
+  const { turnId } = state
   const code = 'RUNTIME_DISCONNECTED'
   const place = { module: 'runtime', stage: 'exit' }
   const attributes = { ...place, ...conversationAttributes(context) }
@@ -47,5 +47,5 @@ export function reportLostRuntime(context: ConnectionContext): void {
   state.status = 'failed'
   errors.show(state, { message: '连接暂时中断，消息和执行记录已保留。', code, ...place, turnId })
   events.emit('execution-status', { kind: 'disconnected' })
-  events.emit('recovery-needed', { threadId, turnId })
+  context.askForRecovery()
 }

@@ -74,8 +74,7 @@ async function createThread({ context, setup, client, permissions, check }: Thre
     experimentalRawEvents: context.runningModel.searchEnabled,
     dynamicTools,
   }
-  // A stop ends the runtime under this request. That is a cancelled start, not a broken runtime.
-  const threadId = idOf(await client.request('thread/start', params, longRequestMs).finally(check))
+  const threadId = idOf(await client.request('thread/start', params, longRequestMs))
   await writeToolRecords(context.home, threadId, records)
   check()
   context.registered = registeredToolsOf(records, context.isMultiAgent)

@@ -7,6 +7,7 @@ import { newId } from '../../../../lib/pure/clock.ts'
 import { approvalPolicyFor, cloudPermissionPolicy } from '../../launch/permissions.ts'
 import { isInternalControl } from '../../messages/internal-control.ts'
 import type { RuntimeClient } from '../../runtime-client.ts'
+import { RuntimeTransportError, wasNotSubmitted } from '../../runtime-errors.ts'
 import type { ConnectionContext } from '../context.ts'
 import { type ModelChoice, modelConfigRequired } from '../runtime/model-choice.ts'
 import type { ModelSwitch } from '../runtime/model-switch.ts'
@@ -41,6 +42,8 @@ interface PreparedTurn {
   message: { input: InputPart[]; effort: string | undefined; clientUserMessageId: string | undefined }
 }
 
+const cancelled = () => new DesktopError('CANCELLED', '任务已取消。')
+
 /** Sends the user's messages: the first of a turn, and those that join the turn that runs. */
 export class TurnStarter {
   /** Of a message that came by remote control. It takes the place of the local permission. */
@@ -61,6 +64,9 @@ export class TurnStarter {
       try {
         await this.begin(turn, hooks)
       } catch (error) {
+        // A stop ends the runtime under the start's requests. That is a cancelled start, not a broken runtime.
+        const wasStopped = !turn.scope.holds || context.stoppingTask !== undefined
+        if (wasStopped && error instanceof RuntimeTransportError && wasNotSubmitted(error)) throw cancelled()
         if (turn.scope.holds) this.showFailedStart(error)
         throw error
       }
@@ -118,7 +124,7 @@ export class TurnStarter {
     const { state } = context
     const isStillStarting = () => scope.holds && state.status === 'starting'
     const check = () => {
-      if (!isStillStarting()) throw new DesktopError('CANCELLED', '任务已取消。')
+      if (!isStillStarting()) throw cancelled()
     }
     const permissions = this.cloudPermission
       ? cloudPermissionPolicy(this.cloudPermission)

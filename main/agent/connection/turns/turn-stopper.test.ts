@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { threadNotFoundText } from '../../../../common/runtime/index.ts'
+import { anExchange } from '../../../../tests/support/scripted-runtime/index.ts'
 import { RuntimeTransportError } from '../../runtime-errors.ts'
 import { aCommandApproval, aConnection, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
 
@@ -13,8 +14,14 @@ test('two stops at once interrupt once, and leave no runtime, approval or error'
   expect([runtime.client.connected, recoveries]).toEqual([false, []])
 })
 
-test.each(['initialize', 'thread/start'] as const)('a stop during %s cancels the start', async method => {
-  const { connection, runtime } = await aConnection()
+test.each([
+  ['initialize', false],
+  ['thread/start', false],
+  ['thread/read', true],
+  ['thread/resume', true],
+] as const)('a stop during %s cancels the start', async (method, isContinued) => {
+  const { connection, runtime, folder } = await aConnection()
+  if (isContinued) await connection.openKnownThread(runtime.addThread({ cwd: folder, turns: [anExchange('a')] }).id)
   const answer = runtime.holdNextAnswer(method)
   const starting = connection.start(aMessage()).catch(error => error)
   await answer.arrived
@@ -45,6 +52,17 @@ test('a runtime that refuses the interrupt is ended all the same', async () => {
   runtime.refuseNext('turn/interrupt', 'no')
   expect(await connection.stop(true)).toMatchObject({ status: 'interrupted' })
   expect(runtime.client.connected).toBe(false)
+})
+
+test('a turn whose runtime dies while it is being stopped is stopped, not recovered', async () => {
+  const { connection, runtime, heard } = await aRunningTurn()
+  const recoveries = heard('recovery-needed')
+  runtime.handlers['turn/interrupt'] = () => {
+    runtime.client.crash()
+    return {}
+  }
+  expect(await connection.stop(true)).toMatchObject({ status: 'interrupted', turnId: null, error: undefined })
+  expect(recoveries).toEqual([])
 })
 
 test('neither a browser nor a runtime that resists leaves the turn running, or stopping for good', async () => {

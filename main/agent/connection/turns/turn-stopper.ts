@@ -129,8 +129,8 @@ export class TurnStopper {
     confirmations.push(await route.close())
     context.epoch++
     context.subAgents?.dispose()
-    // A start that was under way may have got its runtime since.
-    const ending = context.client ? connector.stopClient(context.client) : undefined
+    // A start that was under way may have got its runtime since, and the one that ran may have died.
+    const ending = context.client ? connector.stopClient(context.client) : connector.stopDisconnectedClient()
     confirmations.push(await this.succeeds(ending))
     if (turnId) context.dependencies.cloudDriveAdapter?.releaseRun(turnId)
     context.metadataOnlyThread = null
