@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import type { AnswerSelection } from '../../../common/sharing/index.ts'
 import { useCopy, useFirstNear, useOwnedStore, useStore } from '../../base/index.ts'
 import { FloatingMenu, Icon, IconButton } from '../../ui/index.ts'
@@ -25,8 +26,11 @@ export function AnswerBar(props: AnswerBarProps) {
 function BarOfAnswer({ text, onForward, ...identity }: AnswerBarProps) {
   const { turnId, itemIds, revision } = identity
   const answer = useOwnedStore(() => new AnswerStore(identity))
-  const { known, reported, busy, notice } = useStore(answer)
-  const { copied, failure, copy } = useCopy({ copiedMs: 1600 })
+  const { known, reported, busy, fetchingRequestId, notice } = useStore(answer)
+  const { copied, failure, copy, reset } = useCopy({ copiedMs: 1600 })
+  const isActing = busy || fetchingRequestId
+  // The next action takes away what the last one said, and copying the answer is one of them.
+  useEffect(() => (isActing ? reset() : undefined), [isActing, reset])
   const ref = useFirstNear<HTMLDivElement>(160, () => answer.lookUpQuietly())
   const isDisliked = known?.state === 'dislike'
   return (

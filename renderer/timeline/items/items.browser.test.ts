@@ -95,6 +95,8 @@ test('each copy button copies its source, and tells of a failure', async () => {
   await section('用户消息').getByText('复制失败，请重试').waitFor()
   await copiedBy('复制回答')
   await page.getByText('内容过长。').waitFor()
+  await page.getByRole('button', { name: '点踩回答' }).click()
+  await page.getByText('内容过长。').waitFor({ state: 'detached' })
 })
 
 test('a user message of sixteen lines is folded to fifteen', async () => {
