@@ -149,25 +149,28 @@ test('the keyboard walks the tree and the menu, and the view outlasts another pa
 })
 
 test('an empty folder, a slow reading and a failed one each say so', async () => {
-  const journey = await aDriveUser(services => driveOf(services).addFolder('空文件夹'))
+  const name = '一个空文件夹，名字很长'.repeat(10)
+  const journey = await aDriveUser(services => driveOf(services).addFolder(name))
   const { page, services } = journey
   const readAgain = () => press(journey.control('button', '刷新文件列表'))
 
-  await openRow(journey, '空文件夹')
+  await openRow(journey, name)
   await journey.control('heading', '此目录还没有文件').waitFor()
   await lookAt(journey, 'empty')
 
   const usage = services.hold(/^GET .*drive\/usage/)
-  await journey.control('navigation', '云盘目录').getByRole('button', { name: '全部文件' }).click()
+  const root = journey.control('navigation', '云盘目录').getByText('全部文件')
+  expect(await root.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await root.click()
   await page.getByText('正在加载文件…').waitFor()
   await lookAt(journey, 'loading')
   usage.release()
-  await rowOf(journey, '空文件夹').waitFor()
+  await rowOf(journey, name).waitFor()
 
   const recover = services.faults.always(/^GET .*drive\/usage/, faults.answerWith(503))
   await readAgain()
   await page.getByRole('alert').waitFor()
-  await rowOf(journey, '空文件夹').waitFor()
+  await rowOf(journey, name).waitFor()
   await lookAt(journey, 'failed')
   recover()
   await press(journey.control('button', '重试'))

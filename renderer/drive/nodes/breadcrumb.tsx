@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from 'react'
+import { withoutDirectionMarks } from '../../../lib/pure/text/without-direction-marks.ts'
 import { Button, Icon } from '../../ui/index.ts'
 import type { DrivePath } from './drive-path.ts'
 
@@ -28,7 +29,7 @@ export function Breadcrumb(props: BreadcrumbProps) {
             disabled={props.disabled}
             onClick={() => props.onChoose(path.slice(0, depth))}
           >
-            <span>{name}</span>
+            <span>{withoutDirectionMarks(name)}</span>
           </Button>
         </Fragment>
       ))}
