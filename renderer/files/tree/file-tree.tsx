@@ -14,6 +14,7 @@ import { InlineNameEditor } from '../commands/inline-name-editor.tsx'
 import { menuPoint } from '../commands/menu-point.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
 import type { FileTreeStore } from './file-tree-store.ts'
+import { onSecondClick } from './on-second-click.ts'
 
 interface FileTreeProps {
   files: FileWorkbenchStore
@@ -88,10 +89,12 @@ const Entry = memo(function Entry({ entry, ...level }: LevelProps & { entry: Pro
   const dirty = useStore(documents, ({ tabs }) => tabs.some(tab => tab.path === path && tab.dirty))
   const source = { kind: 'project-file', projectId: access.projectId, relativePath: path } as const
 
-  function choose() {
+  function choose({ detail }: MouseEvent) {
     tree.select(path)
     if (kind === 'directory') tree.toggle(path)
-    if (kind === 'file') void documents.openFile(path)
+    if (kind !== 'file') return
+    void documents.openFile(path)
+    if (detail === 1) onSecondClick(() => void documents.openFile(path, { fixed: true }))
   }
 
   return (
@@ -109,7 +112,6 @@ const Entry = memo(function Entry({ entry, ...level }: LevelProps & { entry: Pro
             aria-current={selected}
             aria-expanded={expanded}
             onClick={choose}
-            onDoubleClick={() => kind === 'file' && documents.openFile(path, { fixed: true })}
           >
             <FileTreeIcon kind={kind} name={name} expanded={expanded} />
             <span className={fileWorkspaceClasses.label}>{withoutDirectionMarks(name)}</span>

@@ -64,6 +64,20 @@ test('a file comes back at the place where it was left', async () => {
   await expect.poll(() => scroller.evaluate(element => element.scrollTop)).toBe(900)
 })
 
+test('a double click keeps the first file open, although the tree moves away under the pointer', async () => {
+  const { page } = await aFilesTab({ 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'C' })
+  const { x = 0, y = 0, width = 0 } = (await row(page, 'a.txt').boundingBox()) ?? {}
+  await page.mouse.click(x + width - 20, y + 10)
+  await previewOf(page, 'a.txt').waitFor()
+  expect((await row(page, 'a.txt').boundingBox())?.x).toBeLessThan(x - 100)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+
+  await row(page, 'b.txt').click()
+  await row(page, 'c.txt').click()
+  await expect.poll(() => tabNames(page)).toEqual(['a.txt', 'c.txt'])
+})
+
 test('a file is made, edited, saved, renamed, moved and trashed', async () => {
   const { folder, page } = await aFilesTab({ 'design/map.txt': '' })
   await button(page, '新建文件').click()
