@@ -31,6 +31,8 @@ test('old results are paged once for two clicks, and their first page can be rea
   const online = await open()
   answers['GET /legacy-results'] = { items: [{ id: 'old' }] }
   await Promise.all([online.loadOlder(), online.loadOlder()])
+  answers['GET /legacy-results'] = { items: [{ id: 'new' }], next_cursor: '1' }
+  await online.read()
   expect(online.state).toMatchObject({ legacy: [{ id: 'new' }, { id: 'old' }], next: null })
 
   answers['GET /legacy-results'] = noAnswer

@@ -20,10 +20,10 @@ export class ExtraRecordsStore extends Store<PlanHistoryExtra & { olderFailed: b
     await this.reads.run(
       () => this.client.readStored(key, historyExtraSchema).catch(() => null),
       async stored => {
-        if (stored) this.set(stored)
+        if (stored) this.show(stored)
         await this.reads.run(
           () => this.fetchAndStore(key).catch(() => null),
-          extra => extra && this.set({ ...extra, olderFailed: false }),
+          extra => extra && this.show(extra, false),
         )
       },
     )
@@ -42,6 +42,12 @@ export class ExtraRecordsStore extends Store<PlanHistoryExtra & { olderFailed: b
     } catch {
       this.set({ olderFailed: true })
     }
+  }
+
+  /** Old results don't change any more, so the further pages that the user has loaded stay. */
+  private show(extra: PlanHistoryExtra, olderFailed = this.state.olderFailed): void {
+    const { legacy, next } = this.state.legacy.length > extra.legacy.length ? this.state : extra
+    this.set({ ...extra, legacy, next, olderFailed })
   }
 
   private async fetchAndStore(key: string): Promise<PlanHistoryExtra> {
