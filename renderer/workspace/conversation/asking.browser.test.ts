@@ -64,6 +64,22 @@ test('questions are answered by keys, and what was typed stays when sending fail
   ])
 })
 
+test('a click on a button that a notice has just covered still reaches it', async () => {
+  const ask = anItem({ delivery: 'async', questions: [{ title: '哪个物种？', options: ['小鼠'] }] })
+  const { fake, manager, page } = await aWorkspace({
+    state: aConversation({ items: [...aLongConversation(20, 3).items, ask] }),
+  })
+  const submit = button(page, '提交答复')
+  await submit.waitFor()
+  await page.addStyleTag({ content: '.vrd-toast { animation-play-state: paused }' })
+  const conversation = { kind: 'group', id: 'g' } as const
+  fake.push('vrd:desktop-notice', { revision: 1, conversation, messageId: 'm', title: '新消息' })
+  await page.getByText('点击查看').waitFor()
+  const { x = 0, y = 0, width = 0, height = 0 } = (await submit.boundingBox()) ?? {}
+  await page.mouse.click(x + width / 2, y + height / 2)
+  await expect.poll(() => ofKind(manager.requests, 'asyncAnswer')).toMatchObject([{ operation: 'submit' }])
+})
+
 test('a secret is typed into an empty field, not behind the hidden text of the chosen option', async () => {
   const questions = [{ title: '密钥？', options: ['跳过'], secret: true }]
   const state = aConversation({ items: [aUserMessage(), anItem({ delivery: 'async', questions })] })
