@@ -6,8 +6,8 @@ export interface WorkspaceRequest {
   /** New for each request, which is handled once. */
   id: string
   projectKey?: string
-  /** In that project: a session to open, a new session, or its files. */
-  session?: { id: string; archived?: boolean }
+  /** In that project: a session to open, a new session, or its files. `archived` is null if either will do. */
+  session?: { id: string; archived?: boolean | null }
   newTopic?: true
   files?: true
   /** Starts a new project. */

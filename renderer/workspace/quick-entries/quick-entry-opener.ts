@@ -33,12 +33,13 @@ export class QuickEntryOpener extends Store<{ opening: boolean; error: string }>
       await sendControl({ kind: 'openTask', identity, taskId, view: 'chat' })
   }
 
-  private async openPin({ target, entry }: QuickSessionEntry): Promise<void> {
+  private async openPin({ target }: QuickSessionEntry): Promise<void> {
     if (!target.projectId) return
     const workspaceRequest = {
       id: newId(),
       projectKey: projectKeyOf(target.projectId, target.computerId),
-      session: entry,
+      // The overview leaves archived sessions out, so a pinned one may have become one.
+      session: { id: target.sessionId, archived: null },
     }
     await this.dependencies.navigation.navigate('/workspace', { state: { workspaceRequest } })
   }
