@@ -41,10 +41,13 @@ async function choose(journey: Journey, menu: string, item: string): Promise<voi
   await journey.control('menuitem', item).click()
 }
 
-test('a session is renamed, found, pinned to the rail, archived and restored', async () => {
+test('a session is pinned to the rail, renamed, found, archived and restored', async () => {
   const journey = await aPerson()
   await createProject(journey, '小鼠肝脏')
   await journey.control('textbox', '会话输入').and(journey.page.locator(':focus')).waitFor()
+  await journey.control('button', '展开「小鼠肝脏」的会话').click()
+  await entry(journey, '新会话').click({ button: 'right' })
+  await journey.control('menuitem', '固定到折叠栏').click()
   await finishTask(journey, '比较高脂饮食与对照组')
   await journey.control('button', '比较高脂饮食与对照组 · 已完成').waitFor()
   await choose(journey, '管理会话 比较高脂饮食与对照组', '重命名')
@@ -63,7 +66,7 @@ test('a session is renamed, found, pinned to the rail, archived and restored', a
   await journey.control('region', '项目 质粒构建').waitFor({ state: 'hidden' })
   await entry(journey, '差异表达').click({ button: 'right' })
   await journey.picture('search')
-  await journey.control('menuitem', '固定到折叠栏').click()
+  await journey.control('menuitem', '取消固定到折叠栏').waitFor()
 
   await journey.restart()
   await entry(journey, '差异表达').waitFor()
@@ -83,6 +86,10 @@ test('a session is renamed, found, pinned to the rail, archived and restored', a
   await journey.control('button', '展开导航').click()
   await choose(journey, '管理会话 差异表达', '归档会话')
   await entry(journey, '差异表达').waitFor({ state: 'detached' })
+  await journey.control('button', '收起导航').click()
+  await journey.control('button', '打开会话：比较高脂饮食与对照组 · 本地 · 已固定').click()
+  await journey.page.getByPlaceholder('当前在回收站，无法输入内容。').waitFor()
+  await journey.control('button', '展开导航').click()
   await journey.control('button', '回收站').click()
   await entry(journey, '差异表达').waitFor()
   await journey.control('button', '管理项目 小鼠肝脏').click()

@@ -44,6 +44,15 @@ test('the 201st pin is refused until another has gone', async () => {
   expect([desk.stored.pins.length, desk.stored.pins.at(-1)?.title.length, store.state.error]).toEqual([200, 1000, ''])
 })
 
+test('a pin follows its session to another id, in its place', async () => {
+  const { desk, store } = await someShortcuts({ pins: pins(3) })
+  store.movePin(aPin('s1').target, { id: 'thread', name: '比较两组' })
+  store.movePin(aPin('gone').target, { id: 'thread' })
+  await pass()
+  const moved = { ...aPin('thread'), title: '比较两组' }
+  expect(desk.stored.pins).toEqual([aPin('s0'), moved, aPin('s2')])
+})
+
 test('an invalid record is never written over', async () => {
   const { desk, store } = await someShortcuts({ pins: pins(201) })
   store.togglePin(aPin('s0'))

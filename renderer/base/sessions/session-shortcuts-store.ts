@@ -4,7 +4,7 @@ import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { askDesktop } from '../ask-desktop.ts'
 import { SaveLoop, Store } from '../store/index.ts'
 import { onWindowEvent } from '../window-events.ts'
-import { type SessionPin, withPinToggled, withSeen } from './session-shortcuts.ts'
+import { type SessionPin, type ShortcutTarget, withPinMoved, withPinToggled, withSeen } from './session-shortcuts.ts'
 
 interface ShortcutsState {
   value: SessionShortcutsRecord
@@ -54,6 +54,12 @@ export class SessionShortcutsStore extends Store<ShortcutsState> {
     const value = withPinToggled(this.state.value, pin)
     if (value) this.change(value)
     else this.set({ error: '固定会话已达到上限，请先取消不再需要的入口。' })
+  }
+
+  /** For a new session, which gets its thread's id with its first message. */
+  movePin(target: ShortcutTarget, session: { id: string; name?: string }): void {
+    const value = this.state.loaded && withPinMoved(this.state.value, target, session)
+    if (value) this.change(value)
   }
 
   seen(shortcutKey: string, signature: string): void {

@@ -41,6 +41,20 @@ export function withPinToggled(record: SessionShortcutsRecord, pin: SessionPin):
   return withinLimit({ ...record, pins: [...record.pins, added] })
 }
 
+/** The pinned session goes on under another id, and perhaps another name. Returns nothing when it isn't pinned. */
+export function withPinMoved(
+  record: SessionShortcutsRecord,
+  target: ShortcutTarget,
+  { id, name }: { id: string; name?: string },
+): SessionShortcutsRecord | undefined {
+  const index = pinIndexOf(record, target)
+  const pin = record.pins[index]
+  if (!pin) return undefined
+  const title = (name || pin.title).slice(0, maxLabelLength)
+  const moved = { ...pin, target: { ...pin.target, sessionId: id }, title }
+  return { ...record, pins: record.pins.with(index, moved) }
+}
+
 export function withSeen(record: SessionShortcutsRecord, key: string, signature: string): SessionShortcutsRecord {
   return withinLimit({ ...record, seen: withNewestEntry(record.seen, key, signature) })
 }

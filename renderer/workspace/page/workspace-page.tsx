@@ -12,6 +12,7 @@ import { FilesHost } from './files-host.tsx'
 import { SeenStatusTracker } from './seen-status-tracker.ts'
 import { SessionShareDialog } from './session-share-dialog.tsx'
 import { useComposerFocus } from './use-composer-focus.ts'
+import { usePinOfNewSession } from './use-pin-of-new-session.ts'
 import { useWorkspaceShow } from './use-workspace-show.ts'
 import { ViewingReport } from './viewing-report.tsx'
 import { WebHost } from './web-host.tsx'
@@ -33,6 +34,7 @@ export function WorkspacePage({ accountRevision, sidebarHost }: WorkspacePagePro
   )
   useWorkspaceShow(page)
   useComposerFocus(page)
+  usePinOfNewSession(page)
   return (
     <>
       {sidebarHost && <ProjectSessionColumn page={page} host={sidebarHost} />}

@@ -57,8 +57,8 @@ const changeDelayMs = 80
 
 /** The window's model of the open session. The README says in which order its requests may meet. */
 export class WorkbenchStore extends Store<WorkbenchState> {
-  /** `historyMore` comes just before the older items are shown. */
-  readonly notices = new Emitter<{ historyMore: []; composerWanted: [] }>()
+  /** `historyMore` comes just before the older items are shown, `renamed` once the open session has another id. */
+  readonly notices = new Emitter<{ historyMore: []; composerWanted: []; renamed: [formerId: string] }>()
   readonly connection: WorkbenchConnection
   private readonly drafts: ComposerDrafts
   private readonly stopsUnderWay = new Set<string>()
@@ -324,7 +324,8 @@ export class WorkbenchStore extends Store<WorkbenchState> {
   private accept(next: WorkbenchView, mark?: DraftMark): void {
     if (this.ended) return
     const { view, stopping } = this.state
-    if (view && next.sessionId && isSameConversation(view, next)) this.drafts.rename(next.sessionId)
+    const formerId = view && isSameConversation(view, next) ? view.sessionId : null
+    if (formerId && next.sessionId) this.drafts.rename(next.sessionId)
     if (this.drafts.current?.sessionId === next.sessionId) this.drafts.current.follow(next.draft.text, mark)
     else this.drafts.switchTo(next)
     this.set({
@@ -332,6 +333,7 @@ export class WorkbenchStore extends Store<WorkbenchState> {
       text: this.early?.text ?? this.drafts.current?.text ?? next.draft.text,
       stopping: stopping && view?.sessionId === next.sessionId,
     })
+    if (formerId && formerId !== next.sessionId) this.notices.emit('renamed', formerId)
   }
 
   /** Numbers a request. Returns the test whether its result is still the one to show. */
