@@ -25,7 +25,7 @@ const fieldLabels = [
 
 export function ApprovalCard({ approval: { id, title, content, detail, decisions }, onDecision }: ApprovalCardProps) {
   const { pending, error, attempt, clearError } = useAttempt('审批提交失败，请重试。')
-  const { copied, failure, copy } = useCopy()
+  const { copied, failure, copy, reset } = useCopy()
   const [copiedField, setCopiedField] = useState('')
   const errorText = failure === undefined ? error : error || failure || '复制失败。'
   const fields = fieldLabels.map(([name, label]) => ({ name, label, value: content?.[name] ?? '' }))
@@ -35,6 +35,12 @@ export function ApprovalCard({ approval: { id, title, content, detail, decisions
     // Else it would stand in the place of why the copy failed.
     clearError()
     copy(value)
+  }
+
+  function decide(decision: ApprovalChoice) {
+    // Why a copy failed is no news about the decision.
+    if (failure !== undefined) reset()
+    void attempt(() => onDecision(decision))
   }
 
   return (
@@ -71,7 +77,7 @@ export function ApprovalCard({ approval: { id, title, content, detail, decisions
                 key={decision}
                 variant={decision === 'accept' ? 'primary' : 'secondary'}
                 disabled={pending}
-                onClick={() => attempt(() => onDecision(decision))}
+                onClick={() => decide(decision)}
               >
                 {decisionLabels[decision]}
               </Button>
