@@ -51,6 +51,10 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   await journey.control('textbox', '项目名称').fill('小鼠体重')
   await press(journey, '创建项目')
   await logOf(journey).getByText('描述希望在当前项目完成的任务。').waitFor()
+  await press(journey, '展开「小鼠体重」的会话')
+  const sidebarEntry = page.locator('.vrd-session-entry')
+  await sidebarEntry.click({ button: 'right' })
+  await journey.control('menuitem', '固定到折叠栏').click()
 
   await journey.chooseFiles([tablePath], () => press(journey, '添加附件'))
   await journey.control('group', '待发送附件').getByText('1 KB').waitFor()
@@ -58,6 +62,9 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   await journey.control('region', '交付文件').getByRole('button', { name: 'figure.svg' }).click()
   await page.locator('[data-previewed-path$="figure.svg"]').waitFor()
   await lookAt(journey, 'figure')
+  await sidebarEntry.click({ button: 'right' })
+  await journey.control('menuitem', '取消固定到折叠栏').waitFor()
+  await page.keyboard.press('Escape')
 
   await journey.control('region', '交付文件').getByRole('button', { name: 'report.md' }).click()
   await press(journey, '编辑')

@@ -5,10 +5,10 @@ import { perRevision, useStore } from '../store/index.ts'
 import { type ShortcutTarget, sessionShortcutKey, sessionStatusSignature } from './session-shortcuts.ts'
 import { SessionShortcutsStore } from './session-shortcuts-store.ts'
 
-const storeOf = perRevision(revision => new SessionShortcutsStore(window.desktop, revision))
+export const sessionShortcutsOf = perRevision(revision => new SessionShortcutsStore(window.desktop, revision))
 
 export function useSessionShortcuts(revision: number): SessionShortcutsStore {
-  const store = storeOf(revision)
+  const store = sessionShortcutsOf(revision)
   useEffect(() => store.observe(), [store])
   return store
 }

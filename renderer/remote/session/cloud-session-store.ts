@@ -3,7 +3,7 @@ import { maxRemoteEditBytes } from '../../../common/remote/index.ts'
 import type { ComposerOperation } from '../../../common/workbench/index.ts'
 import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { utf8Size } from '../../../lib/pure/text/utf8-size.ts'
-import { askDesktop, type CloudReadTicket, keepUnchanged, Store } from '../../base/index.ts'
+import { askDesktop, type CloudReadTicket, keepUnchanged, Store, sessionShortcutsOf } from '../../base/index.ts'
 import { type CloudReceipt, type CloudSessionTarget, type CloudWorkspace, cloudTargetKey } from '../client/index.ts'
 import { AttachmentUploads } from '../drafts/attachment-uploads.ts'
 import type { CloudDraftsStore } from '../drafts/cloud-drafts-store.ts'
@@ -277,8 +277,12 @@ export class CloudSessionStore extends Store<CloudSessionState> {
 
   /** It is still the same place to the user, who stays on the same tab. */
   private moveTo(target: CloudSessionTarget): void {
-    const { key } = this.state.open
+    const { key, target: before } = this.state.open
     if (cloudTargetKey(target) === key) return
+    const { sessionId } = before
+    if (sessionId && target.sessionId) {
+      sessionShortcutsOf(this.revision).movePin({ ...before, sessionId }, { id: target.sessionId })
+    }
     this.turnTo(target)
     this.tabs.update(cloudTargetKey(target), this.tabs.of(key))
   }
