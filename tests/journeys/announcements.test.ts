@@ -1,6 +1,8 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Journey, lookAt, startJourney } from '../support/journeys/journey.ts'
-import { aScientist, startTask } from '../support/journeys/task-journey.ts'
+import { aScientist, openSession, startTask, untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { signIn } from '../support/person.ts'
 import { faults, steps } from '../support/services.ts'
 
@@ -78,6 +80,34 @@ test('a blocking policy covers the window, the sign-in too, until it is lifted',
   await dialog().getByText('这个版本会损坏云盘的上传。').waitFor()
   await lookAt(journey, 'blocked')
   expect(await journey.page.evaluate(() => window.desktop.appSettings())).toMatchObject({ code: 'UPDATE_REQUIRED' })
+})
+
+test('what is being written when a policy blocks can still be saved, so that the window may be left', async () => {
+  const { journey, folder } = await aScientist()
+  const { page, services } = journey
+  const composer = () => journey.page.locator('.vrd-agent-composer textarea')
+  await startTask(journey, folder, '你好')
+  await untilTurnsEnded(journey, 1)
+  await journey.control('button', '文件').click()
+  await page.locator('[data-file-path="weights.csv"]').click()
+  await journey.control('button', '编辑').click()
+  await journey.control('textbox', '文件编辑器').fill('sample\n')
+
+  services.office.releasePolicy.set({ min_supported_version: '9.0.0' })
+  await composer().focus()
+  const dialog = journey.control('alertdialog', '需要更新后继续使用')
+  while (!(await dialog.isVisible())) await page.keyboard.press('a')
+  const draft = await composer().inputValue()
+  await journey.quit(async () => {
+    await journey.askToQuit()
+    await journey.control('button', '全部保存').click()
+  })
+  expect(await readFile(join(folder, 'weights.csv'), 'utf8')).toBe('sample\n')
+
+  services.office.releasePolicy.set({})
+  await journey.start()
+  await openSession(journey, '你好')
+  await expect.poll(() => composer().inputValue()).toBe(draft)
 })
 
 test('an error that the window shows arrives at the services under its id', async () => {

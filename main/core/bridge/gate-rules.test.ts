@@ -6,10 +6,10 @@ import { checkChannelOpen, type GateConditions } from './gate-rules.ts'
 
 const channels = Object.keys(gatedRequests) as GatedChannel[]
 
-function refusal(channel: GatedChannel, conditions: Partial<GateConditions>): string | undefined {
+function refusal(channel: GatedChannel, conditions: Partial<GateConditions>, payload?: unknown): string | undefined {
   const open = { localStoragePreparing: false, restoringAccount: false, releaseBlocked: false }
   try {
-    checkChannelOpen(channel, { edition: 'standard', ...open, ...conditions })
+    checkChannelOpen(channel, { edition: 'standard', ...open, ...conditions }, payload)
   } catch (error) {
     return toDesktopError(error).code
   }
@@ -42,7 +42,7 @@ test.each<[Partial<GateConditions>, string]>([
   [{ restoringAccount: true }, `${waysOut} runtime-check`],
   [
     { releaseBlocked: true },
-    `${waysOut} diagnostic-create login logout register password-recovery avatar-library
+    `${waysOut} diagnostic-create login logout register password-recovery avatar-library business-draft
       registration-code registration-agreements registration-document`,
   ],
 ])('under %j, only the named channels are open', (conditions, open) => {
@@ -58,4 +58,13 @@ test.each<[GatedChannel, Partial<GateConditions>, string | undefined]>([
   ['vrd:business-draft', { edition: 'enterprise' }, undefined],
 ])('%s under %j: %s', (channel, conditions, code) => {
   expect(refusal(channel, conditions)).toBe(code)
+})
+
+test.each<[GatedChannel, string, string | undefined]>([
+  ['vrd:workbench', 'draft', undefined],
+  ['vrd:workbench', 'send', 'UPDATE_REQUIRED'],
+  ['vrd:file-action', 'save', undefined],
+  ['vrd:file-action', 'read', 'UPDATE_REQUIRED'],
+])('under a blocked release, %s with the kind %s: %s', (channel, kind, code) => {
+  expect(refusal(channel, { releaseBlocked: true }, { kind })).toBe(code)
 })

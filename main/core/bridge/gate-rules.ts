@@ -1,6 +1,7 @@
 import type { GatedChannel } from '../../../common/bridge/index.ts'
 import type { Edition } from '../../../common/build.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { fieldsOf } from '../../../lib/pure/records.ts'
 
 export interface GateConditions {
   edition: Edition
@@ -42,7 +43,14 @@ const updateRequiredChannels: readonly GatedChannel[] = [
   'vrd:registration-agreements',
   'vrd:registration-document',
   'vrd:avatar-library',
+  'vrd:business-draft',
 ]
+
+/** What is unsaved keeps the window from being left, also for the update. These kinds of request save it or give it up. */
+const savingKinds: Partial<Record<GatedChannel, readonly unknown[]>> = {
+  'vrd:workbench': ['draft'],
+  'vrd:file-action': ['save', 'recovery'],
+}
 
 const enterpriseExcludedChannels: readonly GatedChannel[] = [
   'vrd:login',
@@ -64,7 +72,7 @@ const enterpriseExcludedChannels: readonly GatedChannel[] = [
 const enterpriseExcludedFamilies = /^vrd:(registration-|collaboration|cloud-|avatar-|sandbox-|library-)/
 
 /** Throws the first reason why the channel may not run now. */
-export function checkChannelOpen(channel: GatedChannel, conditions: GateConditions): void {
+export function checkChannelOpen(channel: GatedChannel, conditions: GateConditions, payload?: unknown): void {
   if (conditions.edition === 'enterprise' && isExcludedFromEnterprise(channel)) {
     throw new DesktopError('FEATURE_UNAVAILABLE', '此功能不在企业版中提供。')
   }
@@ -72,7 +80,8 @@ export function checkChannelOpen(channel: GatedChannel, conditions: GateConditio
   if (conditions.restoringAccount && !accountRestoringChannels.includes(channel)) {
     throw new DesktopError('ACCOUNT_RESTORING', '正在恢复登录，请完成可能出现的系统钥匙串授权后重试。')
   }
-  if (conditions.releaseBlocked && !updateRequiredChannels.includes(channel)) {
+  const savesWork = savingKinds[channel]?.includes(fieldsOf(payload).kind)
+  if (conditions.releaseBlocked && !savesWork && !updateRequiredChannels.includes(channel)) {
     throw new DesktopError('UPDATE_REQUIRED', '当前版本已停止支持，请先完成更新。')
   }
 }

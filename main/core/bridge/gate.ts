@@ -62,12 +62,13 @@ export class Gate {
       // An update may yet fail. Views that were refused meanwhile would go on saying that the application is quitting.
       if (state.updating && channel !== 'vrd:install-update') await this.untilInstallationEnded()
       this.checkBridgeSender(sender)
-      checkChannelOpen(channel, {
+      const conditions = {
         edition,
         localStoragePreparing: state.localStoragePreparing,
         restoringAccount: state.restoringAccount,
         releaseBlocked: state.notices.policy.state === 'blocked',
-      })
+      }
+      checkChannelOpen(channel, conditions, payload)
       return { ok: true, value: await this.run(channel, payload, sender.pageId) }
     } catch (thrown) {
       return this.refuse(channel, thrown)
