@@ -147,10 +147,12 @@ test('a task that is handed over while the view is being read still gets the foc
   expect(page.state.focusSessionId).toBe('s2')
 })
 
-test('a view that the agent asks for takes the place of the computer manager', async () => {
+test('a view that the agent asks for takes the place of the computer manager, and not that of a project', async () => {
   const { page } = await aWorkspace()
   page.showComputers()
   expect([page.show('chat'), page.state.computerManager]).toEqual([true, null])
+  page.showManager(null)
+  expect([page.show('apps'), page.state.tab]).toEqual([false, 'chat'])
 })
 
 test('a file link opens the files tab, unless it leads out of the project', async () => {

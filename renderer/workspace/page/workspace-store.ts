@@ -251,7 +251,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
 
   /** For the agent. Returns false for what the page can't show. */
   show(view: WorkspaceView, path?: string): boolean {
-    if (this.state.cloudTarget) return false
+    if (this.state.cloudTarget || this.state.manager) return false
     if (view === 'files' && path) return this.openFile(path)
     if (view === 'web') return false
     const serial = (this.state.appsRequest?.serial ?? 0) + 1
