@@ -20,8 +20,10 @@ export function isSameConversation(previous: WorkbenchView, next: WorkbenchView)
   const { sessionId: after } = next
   if (before === after) return true
   if (!before || !after || !isDraftSessionId(before) || isDraftSessionId(after)) return false
+  // Of the archived sessions and the others, a view lists only one kind.
+  if (previous.projectId !== next.projectId || previous.archived !== next.archived) return false
   const lists = (view: WorkbenchView, sessionId: string) => view.sessions.some(({ id }) => id === sessionId)
-  return previous.projectId === next.projectId && !lists(next, before) && !lists(previous, after)
+  return !lists(next, before) && !lists(previous, after)
 }
 
 function withKnownQuestions(previous: WorkbenchView, next: WorkbenchView): WorkbenchView {

@@ -1,8 +1,9 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { aConversation, anItem, interactionsWith } from '../../../common/conversation/conversation.fixture.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { aHitlRecord } from '../../../common/questions/questions.fixture.ts'
 import type { WorkbenchKind } from '../../../common/workbench/index.ts'
+import { aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
 import { aPageOn, pass } from '../../base/page.fixture.ts'
 import { conflictText, FakeSessionManager } from './session-manager.fixture.ts'
 import { WorkbenchStore } from './workbench-store.ts'
@@ -241,6 +242,18 @@ const scenarios: Record<string, Scenario> = {
     store.sendOnceOpen()
     await opening
     expect([store.state.text, store.state.view?.sessionId]).toEqual(['写给甲\n写给新会话', 's1'])
+  },
+
+  async 'an archived session that is opened from a new one is not taken for that'(workbench) {
+    const { manager, store, type, open } = workbench
+    const renamed = vi.fn()
+    store.notices.on('renamed', renamed)
+    await store.execute({ kind: 'sessionNew' })
+    await type('写给新会话')
+    // The list of archived sessions leaves out the new one.
+    manager.fields = { archived: true, sessions: [aSessionRow({ id: 'old', archived: true })] }
+    await open('old')
+    expect([store.state.text, renamed.mock.calls]).toEqual(['', []])
   },
 
   async 'text that could not be saved to the session left is there on return'(workbench) {
