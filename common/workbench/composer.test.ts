@@ -10,5 +10,5 @@ test.each([
   const document = draftToDocument({ text, attachments }, 'id')
 
   expect(document.parts.map(({ type }) => type)).toEqual(partTypes)
-  expect(documentToDraft(document)).toEqual({ text, attachments, expanded: {} })
+  expect(documentToDraft(document)).toEqual({ text, attachments })
 })

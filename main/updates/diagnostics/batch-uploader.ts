@@ -8,6 +8,7 @@ import { type BackOff, backOffAfter, uploadErrorOf } from './upload-failures.ts'
 
 const batchesPerRound = 10
 const legacyBackOffMs = 5 * 60_000
+const earlyPauseMs = 60_000
 
 /** Takes the queue's files to the service, and remembers how each owner's uploads have fared. */
 export class BatchUploader {
@@ -16,6 +17,9 @@ export class BatchUploader {
   lastSentAt: string | undefined
   lastError: string | undefined
   private readonly backOffs = new Map<string, BackOff>()
+  /** Files whose events the service didn't know yet. With hundreds of them, each look costs time. */
+  private readonly earlyFiles = new Set<string>()
+  private earlyPause: Cooldown | undefined
 
   constructor(
     private readonly files: QueueFiles,
@@ -33,17 +37,23 @@ export class BatchUploader {
 
   /** The account's files, then nobody's. Returns whether more is due than one round sends. */
   async sendRound(currentOwner: string, fence: Fence): Promise<boolean> {
+    if (!this.earlyPause?.isRunning) {
+      this.earlyFiles.clear()
+      this.earlyPause = new Cooldown(this.clock, earlyPauseMs)
+    }
     let sent = 0
     for (const owner of new Set([currentOwner, ''])) {
       if (this.backOffs.get(owner)?.pause.isRunning) continue
       for (const name of await this.files.namesOf(owner)) {
+        if (this.earlyFiles.has(name)) continue
         const batch = await this.files.open(name, owner).catch(this.noteStorageFailure)
         if (!fence.holds) return false
         if (!batch) continue
         if (sent === batchesPerRound) return true
         const outcome = await this.sendFile(name, batch, fence)
         if (outcome === 'stop') break
-        if (outcome === 'sent') sent++
+        if (outcome === 'early') this.earlyFiles.add(name)
+        else sent++
       }
     }
     return false
