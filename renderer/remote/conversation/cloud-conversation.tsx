@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import {
   cloudReadMarksOf,
   isWindowWatched,
@@ -8,7 +8,7 @@ import {
   useStore,
   useTrackedSessionShortcut,
 } from '../../base/index.ts'
-import { ComposerDock, SubAgentSplitView } from '../../composer/index.ts'
+import { ComposerDock, SubAgentSplitView, usePanelRequests } from '../../composer/index.ts'
 import {
   knownAgentsOf,
   MessageScroll,
@@ -32,14 +32,7 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
   const known = useStore(agents, ({ tree }) => knownAgentsOf(tree))
   const isChosen = useStore(agents, state => state.open && hasSubAgents(state.tree))
   const [resizing, setResizing] = useState(false)
-  const [panelRequests, setPanelRequests] = useState(0)
-  const openAgent = useCallback(
-    async (threadId: string) => {
-      await agents.select(threadId)
-      setPanelRequests(count => count + 1)
-    },
-    [agents],
-  )
+  const { panelRequests, openAgent } = usePanelRequests(agents.select)
   const showsPanel = isChosen && isAlone
   useSeenMark({ view, open }, visible)
 

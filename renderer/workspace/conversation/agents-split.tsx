@@ -1,6 +1,6 @@
-import { type ReactNode, useCallback, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useSettingsSwitch, useStore } from '../../base/index.ts'
-import { SubAgentSplitView } from '../../composer/index.ts'
+import { SubAgentSplitView, usePanelRequests } from '../../composer/index.ts'
 import { knownAgentsOf, SubAgentNameProvider, SubAgentPanel, type TimelineScroll } from '../../timeline/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import { selectSessionId } from '../workbench/selectors.ts'
@@ -20,14 +20,7 @@ export function AgentsSplit({ page, scroll, visible, children }: AgentsSplitProp
   const known = useStore(workbench, ({ view }) => knownAgentsOf(view?.agentTree))
   const isChosen = useStore(page, ({ tab, agentPanelOpen }) => tab === 'chat' && agentPanelOpen[sessionId] === true)
   const [resizing, setResizing] = useState(false)
-  const [panelRequests, setPanelRequests] = useState(0)
-  const openAgent = useCallback(
-    async (threadId: string) => {
-      await page.openAgent(threadId)
-      setPanelRequests(count => count + 1)
-    },
-    [page],
-  )
+  const { panelRequests, openAgent } = usePanelRequests(threadId => page.openAgent(threadId))
   const open = hasAgents && isChosen
 
   return (
