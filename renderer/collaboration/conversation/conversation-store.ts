@@ -1,6 +1,6 @@
 import type { ConversationRef } from '../../../common/account/index.ts'
 import type { CollaborationMessage, MessagePage } from '../../../common/collaboration/index.ts'
-import { endAll, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
+import { endAll, LatestRun, Store } from '../../base/index.ts'
 import type { ConversationViewStore } from '../history/conversation-view-store.ts'
 import { mergeMessages } from '../history/merge-messages.ts'
 import type { MessageWindow } from '../history/message-window.ts'
@@ -62,17 +62,13 @@ export class ConversationStore extends Store<ConversationState> {
   /** Polls until the returned function is called. */
   watch(): () => void {
     const shouldPoll = () => this.wantsLatest || this.history?.covered === undefined || this.isAtLiveEnd()
-    const poller = startCollaborationPoller(signal => this.poll(signal), pollEveryMs, {
+    this.poller = startCollaborationPoller(signal => this.poll(signal), pollEveryMs, {
       scope: this.conversation,
       shouldPoll,
-    })
-    this.poller = poller
-    return endAll(
-      poller,
-      () => this.stopLoadingOlder(),
       // While no poll would run, the failure is that of an older page.
-      onWindowEvent('vrd:collaboration-retry', () => this.state.failure && !shouldPoll() && this.loadOlderMessages()),
-    )
+      onRetry: () => this.state.failure && !shouldPoll() && this.loadOlderMessages(),
+    })
+    return endAll(this.poller, () => this.stopLoadingOlder())
   }
 
   refresh(): void {

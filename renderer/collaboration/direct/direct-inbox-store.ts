@@ -6,7 +6,7 @@ import {
   type DirectConversation,
   type ListPage,
 } from '../../../common/collaboration/index.ts'
-import { endAll, keepUnchanged, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
+import { keepUnchanged, LatestRun, Store } from '../../base/index.ts'
 import {
   friendKey,
   mergeUniqueBy,
@@ -64,11 +64,9 @@ export class DirectInboxStore extends Store<DirectInboxState> {
     this.poller = startCollaborationPoller(signal => this.pollDirectInbox(signal), pollEveryMs, {
       scope: { kind: 'direct' },
       onChanges: event => this.hear(event),
+      onRetry: () => this.retry(),
     })
-    return endAll(
-      this.poller,
-      onWindowEvent('vrd:collaboration-retry', () => this.retry()),
-    )
+    return this.poller
   }
 
   refresh(): void {

@@ -1,6 +1,6 @@
 import type { BusinessChangesEvent } from '../../../common/account/index.ts'
 import type { ResearchGroup } from '../../../common/collaboration/index.ts'
-import { endAll, keepUnchanged, LatestRun, onWindowEvent, Store } from '../../base/index.ts'
+import { keepUnchanged, LatestRun, Store } from '../../base/index.ts'
 import { compareText, mergeByKey, mergeUniqueBy, pinOf, withoutRecalled, withPin } from '../inbox/list-rules.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
 import { isAccessLost } from '../service/failures.ts'
@@ -49,10 +49,9 @@ export class GroupListStore extends Store<GroupListState> {
     this.poller = startCollaborationPoller(signal => this.poll(signal), pollEveryMs, {
       scope: { kind: 'group' },
       onChanges: event => this.hear(event),
+      onRetry: () => this.state.moreFailure && this.loadMoreGroups(),
     })
-    // No poll reads a further page.
-    const onRetry = () => this.state.moreFailure && this.loadMoreGroups()
-    return endAll(this.poller, onWindowEvent('vrd:collaboration-retry', onRetry))
+    return this.poller
   }
 
   refresh(): void {

@@ -19,6 +19,8 @@ interface PollerOptions {
   /** Asked before each run that neither a change nor `refresh` has called for. */
   shouldPoll?: () => boolean
   onChanges?: (event: BusinessChangesEvent) => void
+  /** For a failure that no run makes good, such as that of an older page. The user asks for another try. */
+  onRetry?: () => unknown
   initialDelayMs?: number
 }
 
@@ -52,7 +54,10 @@ class CollaborationPoller {
     return endAll(
       () => this.stop(),
       onPresenceChange(wake),
-      onWindowEvent('vrd:collaboration-retry', wake),
+      onWindowEvent('vrd:collaboration-retry', () => {
+        wake()
+        this.options.onRetry?.()
+      }),
       window.desktop.onConnectionResume(wake),
       onWindowEvent('vrd:business-changes', event => this.hear(event)),
     )
