@@ -122,10 +122,7 @@ export class CloudFilesStore extends Store<FilesState> {
       })
       this.change(path, { text, saveFailed: false, sentTexts: [text] })
       // The text is safe. A version that can't be read now is read before the next save.
-      await this.readVersion(path).then(
-        () => this.change(path, { sentTexts: undefined }),
-        () => {},
-      )
+      await this.readVersion(path).catch(() => {})
     })
   }
 
@@ -163,7 +160,7 @@ export class CloudFilesStore extends Store<FilesState> {
     const dirty = isDirty(document)
     // Somebody else has changed it. With the old version, the computer refuses to write over that.
     if (dirty && ![text, ...sentTexts].includes(file.text)) return
-    this.change(path, { ...file, path, buffer: dirty ? buffer : file.text })
+    this.change(path, { ...file, path, buffer: dirty ? buffer : file.text, sentTexts: undefined })
   }
 
   private mayDiscard({ saveFailed }: CloudDocument): boolean {

@@ -88,15 +88,13 @@ export class WorkspaceMoves {
       if (this.workbench.state.opening) this.workbench.notices.emit('composerWanted')
       return
     }
-    const moving = this.move(async isNewest => {
+    await this.move(async isNewest => {
       const open = () =>
         this.openFrom(tab, projectId, options, isNewest).finally(() => {
           if (isNewest()) this.newSessionIn = undefined
         })
       await (options.newTopic && !options.computerId ? this.workbench.typeAhead(open) : open())
-    })
-    this.newSessionIn = newSessionIn
-    await moving
+    }, newSessionIn)
   }
 
   /** Null opens the list. */
@@ -170,17 +168,17 @@ export class WorkspaceMoves {
     return true
   }
 
-  private begin(): () => boolean {
+  private begin(newSessionIn?: string): () => boolean {
     this.dependencies.navigation.advanceNavigationCounter()
     this.dependencies.page.cloudOperations.cancelNavigation()
     this.dependencies.page.cloudDrafts.placeEarlyDraft()
-    this.newSessionIn = undefined
+    this.newSessionIn = newSessionIn
     const version = ++this.version
     return () => version === this.version && !this.workbench.ended
   }
 
-  private move(steps: (isNewest: () => boolean) => Promise<void>): Promise<void> {
-    const isNewest = this.begin()
+  private move(steps: (isNewest: () => boolean) => Promise<void>, newSessionIn?: string): Promise<void> {
+    const isNewest = this.begin(newSessionIn)
     return this.queue.run(() => (isNewest() ? steps(isNewest) : undefined))
   }
 
