@@ -55,9 +55,13 @@ test('what a child says while it loads is shown once, and is unread only while n
   const { runtime, tree, childTurn } = await aFamily()
   const item = aRuntimeItem('agentMessage', { text: '你好', phase: 'commentary', status: 'inProgress' })
   childTurn.items.push(item)
+  const thought = aRuntimeItem('reasoning', { summary: ['想'], content: [], status: 'inProgress' })
+  childTurn.items.push(thought)
   runtime.notify('item/agentMessage/delta', { ...ofChild, itemId: item.id, delta: '你好' })
+  runtime.notify('item/reasoning/summaryTextDelta', { ...ofChild, itemId: thought.id, summaryIndex: 0, delta: '想' })
   await expect.poll(() => tree.summaries()[0]?.preview).toBeTruthy()
   expect(tree.summaries()).toMatchObject([{ preview: '你好', unread: 0 }])
+  expect(tree.drivers[0]?.state.items.map(({ text }) => text)).toEqual(['你好', '想'])
 
   const complete = (id: string) =>
     runtime.notify('item/completed', { ...ofChild, item: { ...item, id, status: 'completed' } })

@@ -218,7 +218,7 @@ export class AgentTree<Driver extends ChildAgentDriver = ChildAgentDriver> {
     const restored = new Set(items.map(({ id }) => id))
     for (const message of this.queued.get(entry.metadata.threadId) ?? []) {
       const { turnId, itemId } = fieldsOf(message.params)
-      const isRepeat = /\/(delta|outputDelta)$/.test(message.method) && restored.has(`${turnId}:${itemId}`)
+      const isRepeat = isDelta(message) && restored.has(`${turnId}:${itemId}`)
       if (!isRepeat) this.deliver(entry, message)
     }
     this.link.changed()
@@ -228,14 +228,13 @@ export class AgentTree<Driver extends ChildAgentDriver = ChildAgentDriver> {
     const queue = this.queued.get(threadId) ?? []
     const isFull = queue.length >= limits.queueLength || (queue.length === 0 && this.queued.size >= limits.queues)
     // The end of an item makes up for its deltas. Without the end of its turn, the child would seem to run for good.
-    const isNeeded = this.loads.has(threadId) && !/delta$/i.test(message.method)
+    const isNeeded = this.loads.has(threadId) && !isDelta(message)
     if (!isFull || isNeeded) this.queued.set(threadId, [...queue, message])
-    if (!isFull) {
-      await this.ensure(threadId)
-      return
+    if (isFull) {
+      this.loadError = '子任务事件较多，正在重新同步。'
+      return this.sync()
     }
-    this.loadError = '子任务事件较多，正在重新同步。'
-    return this.sync()
+    await this.ensure(threadId)
   }
 
   private deliver(entry: TreeEntry<Driver>, message: RuntimeNotification): void {
@@ -262,6 +261,10 @@ export class AgentTree<Driver extends ChildAgentDriver = ChildAgentDriver> {
     })
     this.link.changed()
   }
+}
+
+function isDelta({ method }: RuntimeNotification): boolean {
+  return /delta$/i.test(method)
 }
 
 function childrenNamedIn({ method, params }: RuntimeNotification): Iterable<string> {
