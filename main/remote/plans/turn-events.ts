@@ -16,17 +16,18 @@ export function recordTurnEvent(data: DesktopState, { state, projectId }: AgentC
   // Times are whole seconds, in which several turns may end.
   const latest = ends.reduce((most, { completedAt }) => Math.max(most, completedAt), 0)
   const unnoted = ends.filter(it => it.completedAt === latest && !data.planEvents?.[`${threadId}:${it.turnId}`])
+  if (unnoted.length === 0) return false
+  const former_session_ids = formerSessionIds(data).get(threadId) ?? []
   for (const { turnId, status } of unnoted) {
     const id = `${threadId}:${turnId}`
-    const former_session_ids = formerSessionIds(data).get(threadId) ?? []
     const place = { project_id: projectId, session_id: threadId, former_session_ids, turn_id: turnId }
     const times = { finished_at: latest / 1000, updated_at: now }
     data.planEvents ??= {}
     data.planEvents[id] = { id, ...place, status, artifacts: artifactsOf(state, turnId), ...times }
   }
   // Also here, since no catalogue is built while the phone's access is off.
-  if (unnoted.length > 0) dropOldTurnEvents(data, now)
-  return unnoted.length > 0
+  dropOldTurnEvents(data, now)
+  return true
 }
 
 /** Returns whether there were any. */
