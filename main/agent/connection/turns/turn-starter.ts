@@ -66,8 +66,8 @@ export class TurnStarter {
       } catch (error) {
         // A stop ends the runtime under the start's requests. That is a cancelled start, not a broken runtime.
         const wasStopped = !turn.scope.holds || context.stoppingTask !== undefined
-        if (wasStopped && error instanceof RuntimeTransportError && wasNotSubmitted(error)) throw cancelled()
-        if (turn.scope.holds) this.showFailedStart(error)
+        if (!wasStopped) this.showFailedStart(error)
+        else if (error instanceof RuntimeTransportError && wasNotSubmitted(error)) throw cancelled()
         throw error
       }
       workspace.forgetSentAttachments()
@@ -153,7 +153,7 @@ export class TurnStarter {
   private showFailedStart(error: unknown): void {
     const { context } = this.dependencies
     const { state, executionRequestId: requestId } = context
-    if (state.status === 'interrupted' || context.stoppingTask) return
+    if (state.status === 'interrupted') return
     state.status = 'failed'
     if (!state.turnId) context.events.emit('execution-status', { kind: 'start-failed', requestId, endedAt: Date.now() })
     const code = classifyErrorCode(error, 'TURN_START_FAILED')
