@@ -32,7 +32,7 @@ export function registerComponentChannels(dependencies: ChannelDependencies): vo
       return component.state
     }
     const remove = async () => {
-      const fence = new Fence(() => [account.state().revision], 'SESSION_CHANGED', '账户已变更。')
+      const fence = new Fence(() => [account.state().revision])
       const pressed = await shell.dialogs.showMessageBox({ type: 'warning', ...removal, buttons: ['取消', '移除'] })
       if (pressed !== 1) return component.state
       fence.check()

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { DeclaredAnswerOf } from '../../common/bridge/index.ts'
-import { DesktopError } from '../../common/errors/index.ts'
+import { standardError } from '../../common/errors/index.ts'
 import type { EditRecoveryDocuments } from '../../common/files/index.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import type { AccountClient } from '../account/index.ts'
@@ -54,5 +54,5 @@ export function startProjectFiles(dependencies: StartDependencies) {
 async function confirmTrash({ dialogs }: DesktopCore['shell'], path: string): Promise<void> {
   const buttons = ['取消', '移到废纸篓']
   const pressed = await dialogs.showMessageBox({ type: 'warning', message: '移到系统废纸篓？', detail: path, buttons })
-  if (pressed !== 1) throw new DesktopError('CANCELLED', '已取消。')
+  if (pressed !== 1) throw standardError('CANCELLED')
 }

@@ -24,7 +24,7 @@ export function isSuccessStatus(status: number): boolean {
 }
 
 /** How a service says that it doesn't have a route at all. */
-export function isUnsupportedStatus(status: number | undefined): boolean {
+export function isUnsupportedStatus(status: unknown): boolean {
   return status === 404 || status === 405 || status === 501
 }
 

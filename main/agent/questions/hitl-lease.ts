@@ -1,4 +1,4 @@
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../../common/errors/index.ts'
 import type {
   HitlAction,
   HitlActionResult,
@@ -13,7 +13,7 @@ import { type Clock, newId } from '../../../lib/pure/clock.ts'
 import { toolResult } from '../tools/tool-result.ts'
 import { answeredReply, endedReply } from './hitl-reply.ts'
 import { beginSubmission, isSent, isSettled, makeManual, moveTo, withdrawSubmission } from './record-changes.ts'
-import { resultWhileSent, staleQuestion, validateTermination } from './screen-action.ts'
+import { resultWhileSent, validateTermination } from './screen-action.ts'
 import { isDraftOf, validateHitlAnswers } from './validate-questions.ts'
 
 const heartbeatLimitMs = 10_000
@@ -164,7 +164,7 @@ export class HitlLease {
     try {
       await dependencies.save()
       await dependencies.call.check()
-      if (this.isDropped) throw staleQuestion()
+      if (this.isDropped) throw standardError('HITL_STALE')
       this.send(endedReply(record.key, submissionId, dependencies.clock.now()))
     } catch (error) {
       if (this.sentAt !== undefined) moveTo(record, 'uncertain', { error: '结束提问的结果正在核对，不会重复发送。' })

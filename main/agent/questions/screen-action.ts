@@ -1,4 +1,4 @@
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../../common/errors/index.ts'
 import {
   type HitlAction,
   type HitlActionResult,
@@ -12,10 +12,6 @@ const submissionIdPattern = /^[a-zA-Z0-9-]{1,100}$/
 
 export function isOperation(operation: unknown): operation is HitlAction['operation'] {
   return operations.includes(operation)
-}
-
-export function staleQuestion(): DesktopError {
-  return new DesktopError('HITL_STALE', '提问已变化，请重新读取后操作。')
 }
 
 /** Refuses a malformed action, and returns the result of one that comes after the question has ended. */
@@ -48,7 +44,8 @@ export function resultWhileSent(record: HitlQuestionRecord, action: HitlAction):
 
 /** Returns the submission id. */
 export function validateTermination(record: HitlQuestionRecord, action: HitlAction): string {
-  if (record.input.purpose !== 'human_action' || record.revision !== action.expectedRevision) throw staleQuestion()
+  if (record.input.purpose !== 'human_action' || record.revision !== action.expectedRevision)
+    throw standardError('HITL_STALE')
   if (!matches(action.submissionId, submissionIdPattern)) throw invalidInput('结束操作标识无效。')
   return action.submissionId
 }

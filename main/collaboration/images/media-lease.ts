@@ -1,6 +1,7 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import { leaseDurationMs } from '../../../common/collaboration/index.ts'
-import { fieldsOf, matches, parseJson } from '../../../lib/pure/records.ts'
+import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { parseJsonBytes } from '../../account/index.ts'
 
 const hex = '[0-9a-f]{32}'
 const protectedMedia = [
@@ -23,7 +24,7 @@ export function isProtectedMediaPath(path: string): boolean {
 
 /** A lease counts from the moment that it was asked for. */
 export function leaseOfReply(path: string, reply: BusinessReply, askedAt: number): MediaLease | undefined {
-  const { items } = fieldsOf(parseJson(new TextDecoder().decode(reply.bytes)))
+  const { items } = fieldsOf(parseJsonBytes(reply.bytes))
   const item = fieldsOf(Array.isArray(items) && items[0])
   const { content_version: version } = item
   const isGranted = reply.status === 200 && item.path === path && item.allowed === true

@@ -5,7 +5,7 @@ import {
   type DirectoryRequest,
   validateResearchDirectory,
 } from '../../../common/components/index.ts'
-import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { invalidInput, standardError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
@@ -16,7 +16,6 @@ import { KeyedSingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 
 const clockToleranceMs = 60_000
-const changedText = '账户已变更。'
 
 type Locale = DirectoryRequest['locale']
 
@@ -54,11 +53,11 @@ export class ResearchDirectoryStore {
       throw invalidInput('无效的目录请求。')
     }
     const { owner, revision } = identity()
-    if (revision !== askedRevision) throw new DesktopError('SESSION_CHANGED', changedText)
+    if (revision !== askedRevision) throw standardError('SESSION_CHANGED')
     const place: Place = {
       path: join(root, sha256Hex(JSON.stringify([environment, owner])), `journal-v2-${locale}.encrypted`),
       locale,
-      fence: new Fence(() => Object.values(identity()), 'SESSION_CHANGED', changedText),
+      fence: new Fence(() => Object.values(identity())),
     }
     const key = JSON.stringify([owner, revision, locale, kind])
     return this.running.run(key, () => (kind === 'read' ? this.read(place) : this.refresh(place, revision)))

@@ -135,7 +135,7 @@ export class SandboxJobClient {
       await account.requireSession()
       const accountKey = account.accountKey()
       if (this.ledger?.place.accountKey !== accountKey) {
-        const fence = new Fence(() => [account.findAccountKey()], 'SESSION_CHANGED', '账户已变更。')
+        const fence = new Fence(() => [account.findAccountKey()])
         this.ledger = await Ledger.open({ folder, accountKey, sealer, fence })
       }
       return operation(this.ledger)

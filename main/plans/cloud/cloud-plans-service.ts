@@ -10,8 +10,8 @@ import {
   planTargetSchema,
   toPlanView,
 } from '../../../common/plans/index.ts'
-import { fieldsOf, matches, parseJson } from '../../../lib/pure/records.ts'
-import type { AccountServices } from '../../account/index.ts'
+import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { type AccountServices, parseJsonBytes } from '../../account/index.ts'
 
 const decided = v.object({ result: v.object({ state: v.string(), plan_id: v.nullish(v.string()) }) })
 
@@ -45,7 +45,7 @@ export class CloudPlansService {
       body,
       revision: account.state().revision,
     })
-    const answer = parseJson(new TextDecoder().decode(bytes))
+    const answer = parseJsonBytes(bytes)
     if (answer !== undefined && status >= 400) throw refusalOf(answer, status)
     return readAnswer(schema, answer)
   }

@@ -1,4 +1,4 @@
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import { type LocalPlan, type LocalPlanWorkspace, normalizePlansWorkspace } from '../../../common/plans/index.ts'
 import type { DraftStore } from '../../sessions/index.ts'
 
@@ -28,7 +28,7 @@ export class PlanWorkspace {
 
   currentOwner(expected?: string): string {
     const owner = this.dependencies.findAccountKey()
-    if (!owner) throw new DesktopError('LOGIN_REQUIRED', '请先登录。')
+    if (!owner) throw standardError('LOGIN_REQUIRED')
     if (expected && owner !== expected) throw accountChanged()
     return owner
   }

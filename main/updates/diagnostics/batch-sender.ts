@@ -2,10 +2,9 @@ import * as v from 'valibot'
 import type { Fence } from '../../../common/fence.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
-import { type AccountServices, DiagnosticsRefusedError } from '../../account/index.ts'
+import { type AccountServices, DiagnosticsRefusedError, isUnsupportedStatus } from '../../account/index.ts'
 import type { ObservationRecord } from './observation-recorder.ts'
 import type { UploadBudget } from './upload-budget.ts'
-import { isEndpointMissing } from './upload-failures.ts'
 
 export interface BatchSenderDependencies extends Pick<AccountServices, 'account' | 'reportRequests'> {
   budget: UploadBudget
@@ -73,7 +72,7 @@ export class BatchSender {
       const status = error instanceof DiagnosticsRefusedError ? error.status : undefined
       if (status === 413 && events.length > 1) return this.uploadInHalves(events, owner)
       if (status === 413 || status === 422) return { taken: [], rejected: idsOf(events) }
-      if (owner && isEndpointMissing(status)) return this.sendAsTelemetry(events, owner)
+      if (owner && isUnsupportedStatus(status)) return this.sendAsTelemetry(events, owner)
       throw error
     }
   }

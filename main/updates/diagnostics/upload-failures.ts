@@ -1,6 +1,7 @@
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
+import { isUnsupportedStatus } from '../../account/index.ts'
 
 /** Nothing was sent, and nothing will be for a while. */
 export class UploadPostponed extends Error {
@@ -35,11 +36,9 @@ export function backOffAfter(failure: unknown, failuresBefore: number, clock: Cl
   }
 }
 
-export const isEndpointMissing = (status: unknown) => status === 404 || status === 405 || status === 501
-
 export function uploadErrorOf(failure: unknown): string {
   const { status } = fieldsOf(failure)
   if (status === 401) return 'SESSION_REQUIRED'
   if (status === 429) return 'UPLOAD_RATE_LIMITED'
-  return isEndpointMissing(status) ? 'DIAGNOSTIC_ENDPOINT_UNAVAILABLE' : 'UPLOAD_UNAVAILABLE'
+  return isUnsupportedStatus(status) ? 'DIAGNOSTIC_ENDPOINT_UNAVAILABLE' : 'UPLOAD_UNAVAILABLE'
 }

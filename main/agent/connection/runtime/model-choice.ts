@@ -1,6 +1,6 @@
 import { isModelId, modelDisplayLabel } from '../../../../common/account/index.ts'
 import type { ConversationState } from '../../../../common/conversation/index.ts'
-import { DesktopError, invalidInput } from '../../../../common/errors/index.ts'
+import { DesktopError, invalidInput, standardError } from '../../../../common/errors/index.ts'
 import type { ModelSettings } from '../../launch/model-settings.ts'
 import type { ConnectionContext } from '../context.ts'
 
@@ -26,7 +26,7 @@ export class ModelChoice {
     const { owner } = context
     const fence = context.scope()
     const settings = await context.dependencies.models.read(owner, selection)
-    if ((await context.authorize()) !== owner || !fence.holds) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+    if ((await context.authorize()) !== owner || !fence.holds) throw standardError('SESSION_CHANGED')
     const servesAny = settings?.transport === 'direct' && !settings.selectionId
     if (selection && !servesAny && (!settings || selectionOf(settings) !== selection)) throw modelUnavailable()
     return settings

@@ -1,5 +1,5 @@
 import { mkdir, realpath } from 'node:fs/promises'
-import { DesktopError } from '../../../../common/errors/index.ts'
+import { DesktopError, standardError } from '../../../../common/errors/index.ts'
 import type { Fence } from '../../../../common/fence.ts'
 import { buildRuntimeLaunchConfig } from '../../launch/launch-config.ts'
 import type { ModelSettings } from '../../launch/model-settings.ts'
@@ -100,7 +100,7 @@ export class RuntimeConnector {
       const launch = await this.prepare(settings, fence)
       const accountKey = await context.authorize()
       fence.check()
-      if (accountKey !== owner) throw new DesktopError('SESSION_CHANGED', '账户已变更。')
+      if (accountKey !== owner) throw standardError('SESSION_CHANGED')
       return await this.launch(launch, settings, fence)
     } catch (error) {
       // A proxy that went on listening would hold the account's token for nobody.

@@ -142,11 +142,7 @@ export class SandboxTool implements SandboxAdapter {
   }
 
   private fence(): Fence {
-    return new Fence(
-      () => [this.generation, this.dependencies.account.findAccountKey()],
-      'SESSION_CHANGED',
-      '账户已变更。',
-    )
+    return new Fence(() => [this.generation, this.dependencies.account.findAccountKey()])
   }
 
   private newTracker(): JobTracker {
