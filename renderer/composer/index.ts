@@ -4,7 +4,6 @@ export { focusFromBackground } from './input/focus-from-background.ts'
 export { ComposerDock } from './layout/composer-dock.tsx'
 export { SplitConversationLayout } from './layout/split-conversation-layout.tsx'
 export { SubAgentSplitView } from './layout/sub-agent-split-view.tsx'
-export { usePanelRequests } from './layout/use-panel-requests.ts'
 export { EffortMenu, PermissionMenu } from './menus/choice-menus.tsx'
 export {
   cloudPermissionModes,

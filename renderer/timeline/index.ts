@@ -16,7 +16,7 @@ export { type TimelineScroll, useTimelineScroll } from './scroll/timeline-scroll
 export { ConnectionRecoveryBanner } from './status/recovery-banner.tsx'
 export { CompactionRow, ModelActivityLine, PendingSteerList, StatusLine } from './status/status-lines.tsx'
 export { composerStatusText, shownModelActivity } from './status/status-texts.ts'
-export { knownAgentsOf, SubAgentNameProvider } from './sub-agents/agent-names.tsx'
+export { type KnownAgents, knownAgentsOf, SubAgentNameProvider } from './sub-agents/agent-names.tsx'
 export { SubAgentPanel } from './sub-agents/sub-agent-panel.tsx'
 export { AgentSymbolGlyph } from './symbols/agent-symbol-glyph.tsx'
 export { type ShownTurn, shownTurns } from './turns/shown-turns.ts'

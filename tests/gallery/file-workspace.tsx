@@ -45,7 +45,8 @@ export function FileWorkspace() {
         <SubAgentSplitView
           visible
           open
-          panelRequests={0}
+          known={{}}
+          onAgent={async () => {}}
           conversation={<p className="vrd-page">主对话的内容</p>}
           panel={<p className="vrd-page">子智能体的内容</p>}
         />

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { clamp } from '../../../lib/pure/clamp.ts'
-import { ResizablePanel, useMeasuredWidth, useStoredNumber } from '../../base/index.ts'
+import { ResizablePanel, useMeasuredWidth, useStableCallback, useStoredNumber } from '../../base/index.ts'
+import { type KnownAgents, SubAgentNameProvider } from '../../timeline/index.ts'
 import type { ResizeListeners } from './reading-position-keeper.ts'
 import './layout.css'
 
@@ -10,8 +11,9 @@ interface SubAgentSplitViewProps extends ResizeListeners {
   open: boolean
   conversation: ReactNode
   panel: ReactNode
-  /** Grows with each wish to see the panel, which then comes to the front of the tabs. */
-  panelRequests: number
+  known: KnownAgents
+  /** The conversation's links to its sub-agents lead here. Rejects with the words to show. */
+  onAgent: (threadId: string) => Promise<void>
   onResizing?: (resizing: boolean) => void
 }
 
@@ -26,12 +28,11 @@ const tabs = [
 
 /** The main conversation beside the sub-agents' panel, or as two tabs where there is no room for both. */
 export function SubAgentSplitView(props: SubAgentSplitViewProps) {
-  const { visible, open, panelRequests } = props
+  const { visible, open } = props
   const view = useRef<HTMLDivElement>(null)
   const viewWidth = useMeasuredWidth(view, 1200)
-  const [chosen, choose] = useState<{ tab: 'main' | 'children'; after: number }>()
+  const [tab, setTab] = useState<'main' | 'children'>('children')
   const [stored, store] = useStoredNumber('vrd.agentConversationWidth', narrowestMainPx, 1600)
-  const tab = chosen?.after === panelRequests ? chosen.tab : 'children'
   const compact = viewWidth < compactBelowPx
   const tabbed = open && compact
   const split = open && !compact
@@ -42,6 +43,11 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves what is read.
   useLayoutEffect(() => onResize(), [width, open, compact])
 
+  const openAgent = useStableCallback(async (threadId: string) => {
+    await props.onAgent(threadId)
+    setTab('children')
+  })
+
   function setResizing(resizing: boolean) {
     if (resizing) props.onResizeStart?.()
     else props.onResizeEnd?.()
@@ -49,45 +55,45 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
   }
 
   return (
-    <div ref={view} className="vrd-agent-split" hidden={!visible}>
-      {tabbed && (
-        <div className="vrd-bar">
-          <div role="tablist" aria-label="选择对话">
-            {tabs.map(([name, label]) => (
-              <button
-                key={name}
-                type="button"
-                role="tab"
-                aria-selected={tab === name}
-                onClick={() => choose({ tab: name, after: panelRequests })}
-              >
-                {label}
-              </button>
-            ))}
+    <SubAgentNameProvider known={props.known} open={openAgent}>
+      <div ref={view} className="vrd-agent-split" hidden={!visible}>
+        {tabbed && (
+          <div className="vrd-bar">
+            <div role="tablist" aria-label="选择对话">
+              {tabs.map(([name, label]) => (
+                <button key={name} type="button" role="tab" aria-selected={tab === name} onClick={() => setTab(name)}>
+                  {label}
+                </button>
+              ))}
+            </div>
+          </div>
+        )}
+        <div className="vrd-split">
+          <div
+            className="vrd-pane"
+            hidden={tabbed && tab !== 'main'}
+            style={split ? { width, flex: 'none' } : undefined}
+          >
+            {props.conversation}
+          </div>
+          {split && (
+            <ResizablePanel
+              label="调整主对话和子智能体宽度"
+              value={width}
+              min={narrowestMainPx}
+              max={max}
+              minContent={narrowestPanelPx}
+              autoFit={false}
+              onChange={store}
+              onResizeStart={() => setResizing(true)}
+              onResizeEnd={() => setResizing(false)}
+            />
+          )}
+          <div className="vrd-pane" hidden={!open || (tabbed && tab !== 'children')}>
+            {props.panel}
           </div>
         </div>
-      )}
-      <div className="vrd-split">
-        <div className="vrd-pane" hidden={tabbed && tab !== 'main'} style={split ? { width, flex: 'none' } : undefined}>
-          {props.conversation}
-        </div>
-        {split && (
-          <ResizablePanel
-            label="调整主对话和子智能体宽度"
-            value={width}
-            min={narrowestMainPx}
-            max={max}
-            minContent={narrowestPanelPx}
-            autoFit={false}
-            onChange={store}
-            onResizeStart={() => setResizing(true)}
-            onResizeEnd={() => setResizing(false)}
-          />
-        )}
-        <div className="vrd-pane" hidden={!open || (tabbed && tab !== 'children')}>
-          {props.panel}
-        </div>
       </div>
-    </div>
+    </SubAgentNameProvider>
   )
 }

@@ -8,14 +8,8 @@ import {
   useStore,
   useTrackedSessionShortcut,
 } from '../../base/index.ts'
-import { ComposerDock, SubAgentSplitView, usePanelRequests } from '../../composer/index.ts'
-import {
-  knownAgentsOf,
-  MessageScroll,
-  SubAgentNameProvider,
-  SubAgentPanel,
-  type TimelineScroll,
-} from '../../timeline/index.ts'
+import { ComposerDock, SubAgentSplitView } from '../../composer/index.ts'
+import { knownAgentsOf, MessageScroll, SubAgentPanel, type TimelineScroll } from '../../timeline/index.ts'
 import { CloudComposer } from '../composer/cloud-composer.tsx'
 import { hasSubAgents, panelTreeOf } from '../session/agent-tree-store.ts'
 import { type OfSession, useImageInspection } from './cloud-item.tsx'
@@ -32,7 +26,6 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
   const known = useStore(agents, ({ tree }) => knownAgentsOf(tree))
   const isChosen = useStore(agents, state => state.open && hasSubAgents(state.tree))
   const [resizing, setResizing] = useState(false)
-  const { panelRequests, openAgent } = usePanelRequests(agents.select)
   const showsPanel = isChosen && isAlone
   useSeenMark({ view, open }, visible)
 
@@ -49,17 +42,16 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
     </div>
   )
   return (
-    <SubAgentNameProvider known={known} open={openAgent}>
-      <SubAgentSplitView
-        {...{ visible, conversation, panelRequests }}
-        open={showsPanel}
-        panel={isChosen && <AgentsPanel key={key} {...{ view, open, resizing }} visible={visible && showsPanel} />}
-        onResizeStart={scroll.beginResize}
-        onResize={scroll.restore}
-        onResizeEnd={scroll.endResize}
-        onResizing={setResizing}
-      />
-    </SubAgentNameProvider>
+    <SubAgentSplitView
+      {...{ visible, conversation, known }}
+      open={showsPanel}
+      panel={isChosen && <AgentsPanel key={key} {...{ view, open, resizing }} visible={visible && showsPanel} />}
+      onAgent={agents.select}
+      onResizeStart={scroll.beginResize}
+      onResize={scroll.restore}
+      onResizeEnd={scroll.endResize}
+      onResizing={setResizing}
+    />
   )
 }
 

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { useSettingsSwitch, useStore } from '../../base/index.ts'
-import { SubAgentSplitView, usePanelRequests } from '../../composer/index.ts'
-import { knownAgentsOf, SubAgentNameProvider, SubAgentPanel, type TimelineScroll } from '../../timeline/index.ts'
+import { SubAgentSplitView } from '../../composer/index.ts'
+import { knownAgentsOf, SubAgentPanel, type TimelineScroll } from '../../timeline/index.ts'
 import type { WorkspaceStore } from '../page/workspace-store.ts'
 import { selectSessionId } from '../workbench/selectors.ts'
 
@@ -20,23 +20,19 @@ export function AgentsSplit({ page, scroll, visible, children }: AgentsSplitProp
   const known = useStore(workbench, ({ view }) => knownAgentsOf(view?.agentTree))
   const isChosen = useStore(page, ({ tab, agentPanelOpen }) => tab === 'chat' && agentPanelOpen[sessionId] === true)
   const [resizing, setResizing] = useState(false)
-  const { panelRequests, openAgent } = usePanelRequests(threadId => page.openAgent(threadId))
   const open = hasAgents && isChosen
 
   return (
-    <SubAgentNameProvider known={known} open={openAgent}>
-      <SubAgentSplitView
-        visible={visible}
-        open={open}
-        panelRequests={panelRequests}
-        conversation={children}
-        panel={hasAgents && <Panel key={sessionId} {...{ page, sessionId, resizing }} visible={visible && open} />}
-        onResizeStart={scroll.beginResize}
-        onResize={scroll.restore}
-        onResizeEnd={scroll.endResize}
-        onResizing={setResizing}
-      />
-    </SubAgentNameProvider>
+    <SubAgentSplitView
+      {...{ visible, open, known }}
+      conversation={children}
+      panel={hasAgents && <Panel key={sessionId} {...{ page, sessionId, resizing }} visible={visible && open} />}
+      onAgent={threadId => page.openAgent(threadId)}
+      onResizeStart={scroll.beginResize}
+      onResize={scroll.restore}
+      onResizeEnd={scroll.endResize}
+      onResizing={setResizing}
+    />
   )
 }
 
