@@ -116,11 +116,13 @@ export class DrivePageStore extends Store<DrivePageState> {
     this.listing.navigate(path, recycled, selectedFile)
   }
 
-  /** For folders that have gone from their place, with the way through them. The user ends up where they were. */
-  leaveFolders(nodeIds: readonly string[]): void {
+  /** For nodes that have gone from their place. Whoever looks into one of them ends up where it was. */
+  followRemoval(nodeIds: readonly string[]): void {
+    this.listing.deselect(nodeIds)
     const path = selectPath(this.listing.state)
     const depth = path.findIndex(({ id }) => nodeIds.includes(id))
     if (depth >= 0) this.navigate(path.slice(0, depth))
+    this.refresh()
   }
 
   /** The way to a folder and the tab of a file show the name that they were opened by. */

@@ -43,9 +43,7 @@ export class NodeCommands {
       })
       page.showDialog(undefined)
       page.listing.untickAll()
-      page.listing.deselect(nodeIds)
-      page.leaveFolders(nodeIds)
-      page.refresh()
+      page.followRemoval(nodeIds)
     }, 'move')
   }
 
@@ -55,9 +53,7 @@ export class NodeCommands {
     await page.operations.runDriveOperation(async () => {
       await api.applyBinAction(node.id, action)
       page.listing.tick(node.id, false)
-      page.listing.deselect([node.id])
-      page.leaveFolders([node.id])
-      page.refresh()
+      page.followRemoval([node.id])
     })
   }
 
