@@ -9,7 +9,6 @@ import {
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { isProjectArchived } from '../../../common/projects/index.ts'
 import type { RuntimeThread } from '../../../common/runtime/index.ts'
-import { emptySessionDraft } from '../../../common/workbench/index.ts'
 import { isInside } from '../../../lib/files/walk-inside.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
@@ -135,7 +134,7 @@ export class FolderSessions {
     const { context } = this
     const queue = composerOf(context.data, sessionId)
     // Its own draft, so that a send that is refused leaves none of the phone's text in the window's.
-    const draft = { ...emptySessionDraft(), text }
+    const draft = { text, attachments: [] }
     const target = { queue, draft, now: context.clock.now(), newId: context.newId }
     applyQueueOperation(target, { type: 'permission', value: 'workspace' })
     queue.revision++

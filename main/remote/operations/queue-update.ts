@@ -1,6 +1,6 @@
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { maxRemoteTextLength, type RemoteWorkspaceOperation } from '../../../common/remote/index.ts'
-import { type ComposerQueue, emptySessionDraft, type QueueItem } from '../../../common/workbench/index.ts'
+import type { ComposerQueue, QueueItem } from '../../../common/workbench/index.ts'
 import { isTextBetween } from '../../../lib/pure/records.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import { applyQueueOperation, composerOf, drain, findItem, takeOut } from '../../sessions/index.ts'
@@ -42,7 +42,7 @@ function changeQueue(
   item: QueueItem | undefined,
 ): unknown {
   const { queue_action: type, queue_item_id: id = '', before_id: beforeId = null } = operation
-  const target = { queue, draft: emptySessionDraft(), now: context.clock.now(), newId: context.newId }
+  const target = { queue, draft: { text: '', attachments: [] }, now: context.clock.now(), newId: context.newId }
   if (type === 'beginEdit') return beginEdit(queue, item)
   if (type === 'cancelEdit') return cancelEdit(queue, item)
   if (type === 'edit') return edit(queue, item, operation)

@@ -1,13 +1,7 @@
 import { isActiveStatus } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import { makeAgentPolicy } from '../../../common/settings/index.ts'
-import {
-  emptySessionDraft,
-  newComposerQueue,
-  pauseQueue,
-  pauseReasons,
-  type SessionRow,
-} from '../../../common/workbench/index.ts'
+import { newComposerQueue, pauseQueue, pauseReasons, type SessionRow } from '../../../common/workbench/index.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import { findThread } from '../catalog/listings.ts'
@@ -88,7 +82,7 @@ async function runInSession(context: SessionContext, run: LocalPlanRun): Promise
   if (isExecuting(context, sessionId)) {
     throw new DesktopError('SESSION_BUSY', '所选会话正在执行或等待处理，请选择空闲会话。')
   }
-  const draft = { ...emptySessionDraft(), text: messageOf(run) }
+  const draft = { text: messageOf(run), attachments: [] }
   await composerAction(context, { sessionId, operation: { type: 'sendNow' }, needNotBeOpen: true, draft })
   return connection
 }

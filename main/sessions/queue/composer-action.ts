@@ -3,10 +3,10 @@ import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import {
   type ComposerOperation,
   type ComposerQueue,
+  type DraftContent,
   documentToDraft,
   pauseReasons,
   type QueueItem,
-  type SessionDraft,
 } from '../../../common/workbench/index.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 import { dispatch } from './dispatch.ts'
@@ -41,14 +41,14 @@ export interface ComposerRequest {
   /** For a caller other than the user, such as a plan. */
   needNotBeOpen?: boolean
   /** That caller's own message, in place of the session's draft. */
-  draft?: SessionDraft
+  draft?: DraftContent
 }
 
 interface Composer {
   host: QueueHost
   sessionId: string
   queue: ComposerQueue
-  draft: SessionDraft
+  draft: DraftContent
 }
 
 export async function composerAction(host: QueueHost, request: ComposerRequest): Promise<void> {
