@@ -3,7 +3,7 @@ import type { DesktopCore } from './desktop-core.ts'
 
 const pushIntervalMs = 100
 
-/** Makes `reportStorageProgress`: it keeps every report for the snapshot, and spares the window the mere counting. */
+/** The reporter keeps every report for the snapshot, and spares the window the mere counting. */
 export function createStorageProgressReporter({ state, push, clock }: Pick<DesktopCore, 'state' | 'push' | 'clock'>) {
   let pushedAt = Number.NEGATIVE_INFINITY
 

@@ -20,6 +20,7 @@ export function toRgba({ pixels }: Bitmap): Uint8Array {
   })
 }
 
+/** Written out, since `mapPixels` takes twice as long, and the icon is read during the start. */
 export function fromRgba(rgba: Uint8Array, { width, height }: Size): Bitmap {
   const pixels = new Uint8ClampedArray(rgba)
   for (let at = 0; at < pixels.length; at += 4) {
