@@ -325,11 +325,7 @@ export class WorkspaceStore extends Store<WorkspaceState> {
     this.showSession(null)
     if (!showsChat) this.setShowConversation(true)
     this.selectTab(showsChat ? 'chat' : 'web')
-    const isOpen = async () => {
-      const result = await this.workbench.refresh()
-      return result?.ok && result.value.sessionId === task.taskId
-    }
-    // A read that was under way may be older than the selection.
-    if (((await isOpen()) || (await isOpen())) && showsChat) this.set({ focusSessionId: task.taskId })
+    const result = await this.workbench.refresh()
+    if (showsChat && result?.ok && result.value.sessionId === task.taskId) this.set({ focusSessionId: task.taskId })
   }
 }

@@ -142,7 +142,11 @@ export class WorkbenchStore extends Store<WorkbenchState> {
       this.refreshAgain = true
       return undefined
     }
-    if (this.refreshing && !quiet) this.refreshAgain = true
+    if (this.refreshing && !quiet) {
+      this.refreshAgain = true
+      // The read that is under way may be older than what the caller wants to see.
+      return this.refreshing.then(() => this.refreshing)
+    }
     this.refreshing ??= this.reload(quiet).finally(() => {
       this.refreshing = undefined
       this.refreshIfOwed()
