@@ -1,20 +1,15 @@
 import { capturePanePosition, isLaidOut, type PanePosition, restorePanePosition } from '../../base/index.ts'
-
-/** They let the conversation's own scroll keeper follow a resize. */
-export interface ResizeListeners {
-  onResizeStart?: () => void
-  onResize?: () => void
-  onResizeEnd?: () => void
-}
+import type { TimelineScroll } from '../../timeline/index.ts'
 
 const scrollPanes = `.vrd-workspace-content :is(
   .vrd-rendered-file, .vrd-table-scroll, .vrd-pdf-scroll, .vrd-local-image-viewport, .vrd-file-editor,
   .vrd-large-text, .vrd-app-panel, .vrd-apps-navigation, .vrd-sandbox-application
 )`
 
-/** Holds what is being read in the content's panes in its place, from the start of a resize to its end. */
+/** Holds what is being read in its place, from the start of a resize to its end. */
 export class ReadingPositionKeeper {
-  listeners: ResizeListeners = {}
+  /** The conversation's, which keeps its own place. The panes beside it are looked for. */
+  scroll?: TimelineScroll
   private capture?: { body: HTMLElement; positions: PanePosition[] }
   private readonly observer = new ResizeObserver(() => this.restore())
   private frame = 0
@@ -27,7 +22,7 @@ export class ReadingPositionKeeper {
     )
     this.capture = { body, positions: panes.map(capturePanePosition) }
     body.dataset.readingResize = 'true'
-    this.listeners.onResizeStart?.()
+    this.scroll?.beginResize()
     for (const pane of panes) {
       this.observer.observe(pane)
       if (pane.firstElementChild) this.observer.observe(pane.firstElementChild)
@@ -37,7 +32,7 @@ export class ReadingPositionKeeper {
   restore(): void {
     if (!this.capture) return
     for (const position of this.capture.positions) restorePanePosition(position)
-    this.listeners.onResize?.()
+    this.scroll?.restore()
   }
 
   /** Viewers lay themselves out a frame after they were measured, so this holds on for two. */
@@ -48,7 +43,7 @@ export class ReadingPositionKeeper {
       this.frame = requestAnimationFrame(() => {
         this.restore()
         this.drop()
-        this.listeners.onResizeEnd?.()
+        this.scroll?.endResize()
       })
     })
   }

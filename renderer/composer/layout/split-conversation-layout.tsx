@@ -1,15 +1,18 @@
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { ResizablePanel, useMeasuredWidth, useStoredNumber } from '../../base/index.ts'
+import type { TimelineScroll } from '../../timeline/index.ts'
 import { IconButton } from '../../ui/index.ts'
 import { asStoredWidth, conversationWidthOf, type SplitMode } from './conversation-width.ts'
-import { ReadingPositionKeeper, type ResizeListeners } from './reading-position-keeper.ts'
+import { ReadingPositionKeeper } from './reading-position-keeper.ts'
 import './layout.css'
 
-interface SplitConversationLayoutProps extends ResizeListeners {
+interface SplitConversationLayoutProps {
   /** Conversation and content stand side by side. */
   split: boolean
   contentVisible: boolean
   conversation: ReactNode
+  /** The conversation's. */
+  scroll?: TimelineScroll
   children: ReactNode
   mode?: 'default' | 'web' | 'files'
   /** In the files mode: a document is open. */
@@ -29,7 +32,7 @@ export function SplitConversationLayout(props: SplitConversationLayoutProps) {
     mode === 'files' && !previewOpen ? 'directory' : mode,
     bodyWidth,
   )
-  const keeper = useKeeper(props, width, folded)
+  const keeper = useKeeper(props.scroll, width, folded)
   const isFolded = split && folded
 
   const reportWidth = useEffectEvent((available: number) => props.onAvailableWidth?.(available))
@@ -95,10 +98,10 @@ function useConversationWidth(mode: SplitMode, bodyWidth: number) {
   return { ...conversationWidthOf(mode, bodyWidth, stored), store }
 }
 
-function useKeeper(listeners: ResizeListeners, width: number, folded: boolean): ReadingPositionKeeper {
+function useKeeper(scroll: TimelineScroll | undefined, width: number, folded: boolean): ReadingPositionKeeper {
   const [keeper] = useState(() => new ReadingPositionKeeper())
   useLayoutEffect(() => {
-    keeper.listeners = listeners
+    keeper.scroll = scroll
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new width moves what is read.
   useLayoutEffect(() => keeper.restore(), [keeper, width, folded])

@@ -1,15 +1,16 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { clamp } from '../../../lib/pure/clamp.ts'
 import { ResizablePanel, useMeasuredWidth, useStableCallback, useStoredNumber } from '../../base/index.ts'
-import { type KnownAgents, SubAgentNameProvider } from '../../timeline/index.ts'
-import type { ResizeListeners } from './reading-position-keeper.ts'
+import { type KnownAgents, SubAgentNameProvider, type TimelineScroll } from '../../timeline/index.ts'
 import './layout.css'
 
-interface SubAgentSplitViewProps extends ResizeListeners {
+interface SubAgentSplitViewProps {
   visible: boolean
   /** The panel of the sub-agents is open. */
   open: boolean
   conversation: ReactNode
+  /** The conversation's. */
+  scroll?: TimelineScroll
   panel: ReactNode
   known: KnownAgents
   /** The conversation's links to its sub-agents lead here. Rejects with the words to show. */
@@ -28,7 +29,7 @@ const tabs = [
 
 /** The main conversation beside the sub-agents' panel, or as two tabs where there is no room for both. */
 export function SubAgentSplitView(props: SubAgentSplitViewProps) {
-  const { visible, open } = props
+  const { visible, open, scroll } = props
   const view = useRef<HTMLDivElement>(null)
   const viewWidth = useMeasuredWidth(view, 1200)
   const [tab, setTab] = useState<'main' | 'children'>('children')
@@ -39,9 +40,9 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
   const max = Math.max(narrowestMainPx, viewWidth - narrowestPanelPx)
   const width = clamp(stored ?? Math.round(viewWidth * 0.4), narrowestMainPx, max)
 
-  const onResize = useEffectEvent(() => props.onResize?.())
+  const restore = useEffectEvent(() => scroll?.restore())
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves what is read.
-  useLayoutEffect(() => onResize(), [width, open, compact])
+  useLayoutEffect(() => restore(), [width, open, compact])
 
   const openAgent = useStableCallback(async (threadId: string) => {
     await props.onAgent(threadId)
@@ -49,8 +50,8 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
   })
 
   function setResizing(resizing: boolean) {
-    if (resizing) props.onResizeStart?.()
-    else props.onResizeEnd?.()
+    if (resizing) scroll?.beginResize()
+    else scroll?.endResize()
     props.onResizing?.(resizing)
   }
 

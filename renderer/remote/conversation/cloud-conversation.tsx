@@ -43,13 +43,10 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
   )
   return (
     <SubAgentSplitView
-      {...{ visible, conversation, known }}
+      {...{ visible, conversation, known, scroll }}
       open={showsPanel}
       panel={isChosen && <AgentsPanel key={key} {...{ view, open, resizing }} visible={visible && showsPanel} />}
       onAgent={agents.select}
-      onResizeStart={scroll.beginResize}
-      onResize={scroll.restore}
-      onResizeEnd={scroll.endResize}
       onResizing={setResizing}
     />
   )

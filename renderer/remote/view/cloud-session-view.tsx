@@ -52,9 +52,7 @@ export function CloudSessionView(props: CloudSessionViewProps) {
         previewOpen={previewOpen || !hasFiles}
         contentVisible={tab === 'files'}
         conversation={<CloudConversation {...{ view, open, scroll }} />}
-        onResizeStart={scroll.beginResize}
-        onResize={scroll.restore}
-        onResizeEnd={scroll.endResize}
+        scroll={scroll}
         onAvailableWidth={availableWidth => view.setLayout({ availableWidth })}
         folded={folded}
         onFold={folded => view.setLayout({ folded })}

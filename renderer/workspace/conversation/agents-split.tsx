@@ -24,13 +24,10 @@ export function AgentsSplit({ page, scroll, visible, children }: AgentsSplitProp
 
   return (
     <SubAgentSplitView
-      {...{ visible, open, known }}
+      {...{ visible, open, known, scroll }}
       conversation={children}
       panel={hasAgents && <Panel key={sessionId} {...{ page, sessionId, resizing }} visible={visible && open} />}
       onAgent={threadId => page.openAgent(threadId)}
-      onResizeStart={scroll.beginResize}
-      onResize={scroll.restore}
-      onResizeEnd={scroll.endResize}
       onResizing={setResizing}
     />
   )

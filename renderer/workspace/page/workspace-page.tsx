@@ -70,9 +70,7 @@ function LocalSession({ page }: { page: WorkspaceStore }) {
         previewOpen={previewOpen}
         contentVisible={tab !== 'chat'}
         conversation={<ConversationView page={page} scroll={scroll} />}
-        onResizeStart={scroll.beginResize}
-        onResize={scroll.restore}
-        onResizeEnd={scroll.endResize}
+        scroll={scroll}
         onAvailableWidth={width => page.setAvailableWidth(width)}
         onFold={folded => page.setConversationFolded(folded)}
       >
