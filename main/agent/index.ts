@@ -34,6 +34,7 @@ export {
 } from './messages/internal-control.ts'
 export { parseUserContent } from './messages/user-content.ts'
 export { patientRequest } from './model-proxy/patient-request.ts'
+export { interruptRecord } from './questions/record-changes.ts'
 export { isAnswerTo } from './questions/validate-questions.ts'
 export { applyCancelResult, recordCancelRequest } from './receipts/cancel-requests.ts'
 export { reduceExecutionReceipt } from './receipts/execution-events.ts'

@@ -82,10 +82,7 @@ export class HitlBroker {
       await call.check()
 
       const takesPlanDefault = !existing && policy.planAutoDefaults === true && allowsPlanDefault(call, input)
-      if (existing) {
-        delete existing.error
-        makeManual(existing)
-      }
+      if (existing) makeManual(existing)
       const lease = this.lease(existing ?? this.createRecord(call, input, policy, takesPlanDefault), call)
       await this.saveOpened(lease)
       this.scheduleTick()

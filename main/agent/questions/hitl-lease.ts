@@ -12,7 +12,7 @@ import type { DynamicToolResult } from '../../../common/runtime/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
 import { toolResult } from '../tools/tool-result.ts'
 import { answeredReply, endedReply } from './hitl-reply.ts'
-import { beginSubmission, isSent, isSettled, makeManual, moveTo, withdrawSubmission } from './record-changes.ts'
+import { isSent, isSettled, makeManual, moveTo, withdrawSubmission } from './record-changes.ts'
 import { resultWhileSent, validateTermination } from './screen-action.ts'
 import { isDraftOf, validateHitlAnswers } from './validate-questions.ts'
 
@@ -104,7 +104,7 @@ export class HitlLease {
       record.input,
       source === 'user' ? record.answers : recommendedHitlLabels(record.input),
     )
-    beginSubmission(record, source, submissionId, { answers })
+    moveTo(record, 'submitting', { answers, resolutionSource: source, submissionId })
     try {
       await dependencies.save()
       if (!(await this.maySubmit(source))) return
@@ -160,7 +160,7 @@ export class HitlLease {
 
   private async terminate(submissionId: string): Promise<HitlActionResult> {
     const { record, dependencies } = this
-    beginSubmission(record, 'user_cancelled', submissionId, { interacted: true })
+    moveTo(record, 'submitting', { interacted: true, resolutionSource: 'user_cancelled', submissionId })
     try {
       await dependencies.save()
       await dependencies.call.check()

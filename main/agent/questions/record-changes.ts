@@ -1,7 +1,6 @@
 import {
   type HitlPolicy,
   type HitlQuestionRecord,
-  type HitlResolutionSource,
   type HitlStatus,
   recommendedHitlLabels,
 } from '../../../common/questions/index.ts'
@@ -41,24 +40,15 @@ export function isSettled({ status }: HitlQuestionRecord): boolean {
   return status === 'answered' || status === 'cancelled'
 }
 
+/** An error belongs to the status in which it arose: nobody can "try again" what has been sent or interrupted since. */
 export function moveTo(record: HitlQuestionRecord, status: HitlStatus, fields: Partial<HitlQuestionRecord> = {}): void {
   delete record.deadline
+  if (status !== record.status) delete record.error
   Object.assign(record, fields, { status, revision: record.revision + 1 })
 }
 
 export function makeManual(record: HitlQuestionRecord, error?: string): void {
   moveTo(record, 'waiting_manual', { interacted: true, ...(error && { error }) })
-}
-
-export function beginSubmission(
-  record: HitlQuestionRecord,
-  resolutionSource: HitlResolutionSource,
-  submissionId: string,
-  fields: Partial<HitlQuestionRecord>,
-): void {
-  // It told why the attempt before this one failed.
-  delete record.error
-  moveTo(record, 'submitting', { ...fields, resolutionSource, submissionId })
 }
 
 /** Only for a reply that has certainly not left. */
@@ -68,8 +58,7 @@ export function withdrawSubmission(record: HitlQuestionRecord, error?: string): 
   makeManual(record, error)
 }
 
+/** The runtime that asked is gone. */
 export function interruptRecord(record: HitlQuestionRecord): void {
-  // Nobody can "try again" any more.
-  if (!isSent(record)) delete record.error
   moveTo(record, isSent(record) ? 'uncertain' : 'interrupted', { interacted: true })
 }

@@ -63,7 +63,6 @@ function loseReply(record: HitlQuestionRecord | undefined): boolean {
   if (!record || !isSent(record)) return false
   delete record.submissionId
   delete record.resolutionSource
-  delete record.error
   moveTo(record, 'interrupted')
   return true
 }
@@ -83,7 +82,6 @@ function applyReply(record: HitlQuestionRecord, reply: Record<string, unknown>):
     const time = typeof answeredAt === 'number' && { answeredAt }
     moveTo(record, 'answered', { answers, submissionId, resolutionSource, ...time })
   }
-  delete record.error
   return true
 }
 

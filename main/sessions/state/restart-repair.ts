@@ -1,6 +1,7 @@
 import { isActiveStatus, type SessionInteractions } from '../../../common/conversation/index.ts'
 import { isHitlOpen } from '../../../common/questions/index.ts'
 import type { ExecutionReceipt } from '../../../common/workbench/index.ts'
+import { interruptRecord } from '../../agent/index.ts'
 import { repairQueueAfterRestart } from '../queue/index.ts'
 import { type DesktopState, setReceipt } from './desktop-state.ts'
 
@@ -24,11 +25,7 @@ function repaired(receipt: ExecutionReceipt): ExecutionReceipt {
 }
 
 function repairInteractions({ hitl = {}, answers = {} }: SessionInteractions): void {
-  for (const question of Object.values(hitl).filter(isHitlOpen)) {
-    question.status = question.submissionId ? 'uncertain' : 'interrupted'
-    question.interacted = true
-    delete question.deadline
-  }
+  for (const question of Object.values(hitl).filter(isHitlOpen)) interruptRecord(question)
   for (const answer of Object.values(answers).filter(({ status }) => status === 'sending')) {
     answer.status = 'uncertain'
     answer.error = '上次发送结果未确认，请核对历史。'

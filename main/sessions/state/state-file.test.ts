@@ -83,6 +83,7 @@ test('what was on its way at the last save comes back in doubt', () => {
     answers: { item: { answers: [], status: 'sending' } },
     hitl: {
       waiting: aHitlRecord({ status: 'waiting_timed', deadline: 1 }),
+      unsaved: aHitlRecord({ status: 'waiting_manual', error: '答复未能保存，请重试。' }),
       sent: aHitlRecord({ status: 'submitting', submissionId: 's' }),
       done: aHitlRecord({ status: 'answered' }),
     },
@@ -98,4 +99,5 @@ test('what was on its way at the last save comes back in doubt', () => {
     hitl: { waiting: { status: 'interrupted' }, sent: { status: 'uncertain' }, done: { status: 'answered' } },
   })
   expect(data.interactions.a.hitl?.waiting).not.toHaveProperty('deadline')
+  expect(data.interactions.a.hitl?.unsaved).not.toHaveProperty('error')
 })
