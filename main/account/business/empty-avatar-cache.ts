@@ -1,6 +1,6 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { Cooldown } from '../../../lib/pure/waiting/cooldown.ts'
 
 const capacity = 500
@@ -13,8 +13,8 @@ export class EmptyAvatarCache {
   constructor(private readonly clock: Clock) {}
 
   put(path: string, reply: BusinessReply): void {
-    this.entries.set(path, { lifetime: new Cooldown(this.clock, lifetimeMs), reply: copyOf(reply) })
-    dropOldest(this.entries, capacity)
+    const entry = { lifetime: new Cooldown(this.clock, lifetimeMs), reply: copyOf(reply) }
+    keepNewest(this.entries, path, entry, capacity)
   }
 
   get(path: string): BusinessReply | undefined {

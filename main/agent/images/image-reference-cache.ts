@@ -1,6 +1,6 @@
 import { imageReferenceLimits } from '../../../common/image-reference-limits.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { KeyedQueue } from '../../../lib/pure/waiting/keyed-queue.ts'
 import {
   type ImageReferenceRequest,
@@ -119,8 +119,7 @@ export class ImageReferenceCache {
   }
 
   private remember(scope: string, reference: ProviderImageReference): void {
-    this.entries.set(scope, reference)
-    dropOldest(this.entries, maxEntries)
+    keepNewest(this.entries, scope, reference, maxEntries)
   }
 
   private dropLeases(isOver: (lease: Lease) => boolean): void {

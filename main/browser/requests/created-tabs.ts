@@ -1,5 +1,5 @@
 import { invalidInput } from '../../../common/errors/index.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 
 const rememberedLimit = 1000
 
@@ -14,7 +14,6 @@ export class CreatedTabs {
   }
 
   remember(key: string, url: unknown, tabId: string): void {
-    this.created.set(key, { url, tabId })
-    dropOldest(this.created, rememberedLimit)
+    keepNewest(this.created, key, { url, tabId }, rememberedLimit)
   }
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { attachmentFileName } from '../../../common/attachment-file-name.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { Fence } from '../../../common/fence.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import type { AccountServices } from '../../account/index.ts'
 import { fileIdentity } from '../../core/index.ts'
@@ -68,8 +68,7 @@ export class AttachmentCopies {
       await area.markUsed(folder)
       return { path, name, source, stamp: await fence.after(fileIdentity(path)) }
     })
-    this.copies.set(key, copy)
-    dropOldest(this.copies, mostRemembered)
+    keepNewest(this.copies, key, copy, mostRemembered)
     return copy
   }
 

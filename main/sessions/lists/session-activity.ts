@@ -1,6 +1,6 @@
 import { isActiveStatus } from '../../../common/conversation/index.ts'
 import type { RuntimeThread, RuntimeTurn } from '../../../common/runtime/index.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { forEachConcurrently } from '../../../lib/pure/waiting/for-each-concurrently.ts'
 import { reconcileExecutionReceipt } from '../../agent/index.ts'
 import type { SessionContext } from '../session-context.ts'
@@ -35,8 +35,7 @@ export class SessionActivity {
     try {
       const turn = await this.readLastTurn(thread)
       const time = Math.max(turn?.startedAt ?? 0, (turn?.status === 'completed' && turn.completedAt) || 0)
-      this.cache.set(key, { stamp, time: time || thread.createdAt })
-      dropOldest(this.cache, maxEntries)
+      keepNewest(this.cache, key, { stamp, time: time || thread.createdAt }, maxEntries)
       return time || thread.createdAt
     } catch {
       // A list in a slightly older order is better than none.

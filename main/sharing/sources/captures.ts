@@ -1,6 +1,6 @@
 import { checkShareDraft, type ShareDraft, type ShareSource, shareLimits } from '../../../common/sharing/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { dropOldest } from '../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../lib/pure/ring.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import type { ShareCall } from '../share-call.ts'
 
@@ -26,8 +26,8 @@ export class Captures<Origin extends object> {
   keep(call: ShareCall, source: ShareSource, origin: Origin): { source: ShareSource } {
     for (const id of this.kept.keys()) if (!this.findAlive(call, id)) this.kept.delete(id)
     const capture = { ...origin, source: structuredClone(source) }
-    this.kept.set(source.id, { signIn: call.signIn, expiresAt: this.clock.now() + lifetimeMs, capture })
-    dropOldest(this.kept, maxCaptures)
+    const entry = { signIn: call.signIn, expiresAt: this.clock.now() + lifetimeMs, capture }
+    keepNewest(this.kept, source.id, entry, maxCaptures)
     return { source }
   }
 

@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { GatewayCancelTarget, ModelActivity } from '../../../../common/conversation/index.ts'
 import type { GatewayFailure } from '../../../../common/turn-failures/index.ts'
 import type { Clock } from '../../../../lib/pure/clock.ts'
-import { dropOldest } from '../../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../../lib/pure/ring.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { Timers } from '../../../../lib/waiting/timers.ts'
 import { readRequestBody, sendError } from '../http-bodies.ts'
@@ -159,7 +159,6 @@ export class ModelGatewayProxy {
   }
 
   private keepFailure(failure: GatewayFailure): void {
-    this.failures.set(failure.requestId, failure)
-    dropOldest(this.failures, keptFailures)
+    keepNewest(this.failures, failure.requestId, failure, keptFailures)
   }
 }

@@ -1,5 +1,5 @@
 import type { Clock } from '../../../../lib/pure/clock.ts'
-import { dropOldest } from '../../../../lib/pure/ring.ts'
+import { keepNewest } from '../../../../lib/pure/ring.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 
 const keptLimit = 100
@@ -24,8 +24,7 @@ export class FrameFailures {
     const last = this.clock.now()
     const { count: before, first } = this.counts.get(association) ?? { count: 0, first: last }
     const count = before + 1
-    this.counts.set(association, { count, first })
-    dropOldest(this.counts, keptLimit)
+    keepNewest(this.counts, association, { count, first }, keptLimit)
     if (count !== 1 && count % 10 !== 0) return
     const record = { association, epoch: subject[3], phase, code, count, first, last, duration: last - first }
     if (this.diagnostics.push(record) > keptLimit) this.diagnostics.shift()
