@@ -38,6 +38,7 @@ interface FileEditorProps {
 export function FileEditor({ file, readOnly, onEdit }: FileEditorProps) {
   return (
     <textarea
+      ref={takeFocusFromToolbar}
       className={fileWorkspaceClasses.editor}
       aria-label="文件编辑器"
       spellCheck={false}
@@ -46,4 +47,11 @@ export function FileEditor({ file, readOnly, onEdit }: FileEditorProps) {
       onChange={event => onEdit(withLineEndsOf(file.text, event.target.value))}
     />
   )
+}
+
+/** Who has just pressed "edit" goes on typing. An editor that comes up in any other way leaves the focus where it is. */
+function takeFocusFromToolbar(editor: HTMLTextAreaElement | null): void {
+  if (!editor || !document.activeElement?.closest('.vrd-document-toolbar')) return
+  editor.setSelectionRange(0, 0)
+  editor.focus({ preventScroll: true })
 }

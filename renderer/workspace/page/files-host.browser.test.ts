@@ -84,7 +84,7 @@ test('a file is made, edited, saved, renamed, moved and trashed', async () => {
   await page.keyboard.type('notes.md')
   await page.keyboard.press('Enter')
   await button(page, '编辑').click()
-  await page.getByRole('textbox', { name: '文件编辑器' }).fill('C1 可用')
+  await page.keyboard.type('C1 可用')
   await page.keyboard.press('Control+s')
   await expect.poll(() => folder.textOf('notes.md')).toBe('C1 可用')
 
