@@ -8,6 +8,7 @@ import {
   toCloudSidebarSession,
 } from './cloud-read-marks.ts'
 import { CloudReadMarksStore } from './cloud-read-marks-store.ts'
+import { cloudReadMarksOf } from './use-cloud-read-marks.ts'
 
 const target = { computerId: 'c1', projectId: 'p1', sessionId: 's1' }
 const aSession = (fields?: Partial<CloudSession>) => ({
@@ -47,6 +48,18 @@ test('an outcome is unread until its own ticket comes back, and so is the next',
     version: 1,
     records: { '["c1","p1","s1"]': { stamp: '10', version: 2, active: false, read: false } },
   })
+})
+
+test('what was read before a restart is read wherever the session is listed first', async () => {
+  const fake = new FakeDesktop()
+  aPageOn(fake)
+  const done = aSession()
+  const unseen = reconcileCloudReadMarks({}, [aComputer(done)])
+  const records = Object.fromEntries(Object.entries(unseen).map(([key, mark]) => [key, { ...mark, read: true }]))
+  fake.answerKinds('vrd:business-draft', { read: () => ({ version: 1, records }) })
+  cloudReadMarksOf(1)
+  await pass()
+  expect(toCloudSidebarSession(aComputer(done), done, cloudReadMarksOf(1).state).statusInfo?.unread).toBe(false)
 })
 
 test.for<[string, CloudWorkspace]>([

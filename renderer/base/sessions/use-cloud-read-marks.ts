@@ -4,7 +4,12 @@ import { onWindowEvent } from '../window-events.ts'
 import type { CloudWorkspace } from './cloud-read-marks.ts'
 import { CloudReadMarksStore } from './cloud-read-marks-store.ts'
 
-export const cloudReadMarksOf = perRevision(revision => new CloudReadMarksStore(window.desktop, revision))
+/** Read at once: without them every finished session counts as unread, whichever view shows it first. */
+export const cloudReadMarksOf = perRevision(revision => {
+  const store = new CloudReadMarksStore(window.desktop, revision)
+  void store.retry()
+  return store
+})
 
 /** For the one view that reads the marks and keeps them up to date with the cloud computers. */
 export function useCloudSessionReadMarks(revision: number, workspaces: CloudWorkspace[]): CloudReadMarksStore {
