@@ -1,10 +1,12 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import type { AccountState } from '../../common/account/index.ts'
+import { plansContract } from '../../common/plans/index.ts'
 import { newComposerQueue } from '../../common/workbench/index.ts'
 import { aHomeView } from '../../common/workbench/workbench.fixture.ts'
 import { accessibilityProblems } from '../../tests/support/window/accessibility.ts'
 import { headlessWindows } from '../../tests/support/window/headless-window.ts'
+import { MemoryDrafts } from '../../tests/support/window/memory-drafts.ts'
 import { aReply } from '../base/page.fixture.ts'
 import { aSettingsResult, restoring, StandingDesktop, signedIn, signedOut } from './desktop.fixture.ts'
 
@@ -150,6 +152,24 @@ describe('the root', () => {
     fake.push('vrd:confirm-close', 7)
 
     await expect.poll(() => fake.sent('vrd:close-response')).toEqual([[7, true]])
+  })
+
+  test('keeps the last row of a plan’s form free of notices', async () => {
+    const { fake, page } = await aWindow()
+    new MemoryDrafts().serveOn(fake)
+    Object.assign(fake.service, {
+      '/capabilities': { contract: plansContract, enabled: true, writable: true },
+      '/plans?limit=100': { contract: plansContract, revision: 1, items: [] },
+      ...Object.fromEntries(['/targets', '/proposals'].map(end => [end, { items: [] }])),
+    })
+    await button(page, '计划').click()
+    await button(page, '＋ 新建计划').click()
+    await page.addStyleTag({ content: '.vrd-toast { animation: none }' })
+    const conversation = { kind: 'group', id: 'g' } as const
+    fake.push('vrd:desktop-notice', { revision: 1, conversation, messageId: 'm', title: '新消息' })
+    const notice = await page.locator('.vrd-toast').boundingBox()
+    const cancel = await button(page, '取消').boundingBox()
+    expect((notice?.y ?? 0) + (notice?.height ?? 0)).toBeLessThan(cancel?.y ?? 0)
   })
 
   test('tells of the local data in place of the account, with a bar only while it moves', async () => {
