@@ -22,7 +22,9 @@ export const userProfileKey = ['app', 'userProfile'] as const
 const freshForMs = 60_000
 
 export function parseUserProfile(answer: unknown): UserProfile {
-  return v.parse(profileSchema, answer, { message: '账户资料暂时无法读取。' })
+  const profile = v.safeParse(profileSchema, answer)
+  if (!profile.success) throw new Error('账户资料暂时无法读取。')
+  return profile.output
 }
 
 export function useUserProfile(enabled = true): UseQueryResult<UserProfile> {

@@ -1,9 +1,9 @@
 import type { DriveAclEntry, DriveAclList, DrivePermission } from '../../../common/drive/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { refusalCode, Store } from '../../base/index.ts'
 import type { DriveApi, GrantChange } from '../nodes/drive-api.ts'
-import { failureText } from '../nodes/failures.ts'
 
 const refusals: Record<string, string> = {
   CLOUD_ACL_REVISION_CONFLICT: '权限已被其他设备更新。输入已保留，请刷新权限列表，核对后再提交。',

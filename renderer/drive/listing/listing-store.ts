@@ -1,8 +1,8 @@
 import type { DriveNode, DriveNodeList, DriveScope, DriveUsage } from '../../../common/drive/index.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { type CancelTimer, isRequestCancelled, keepUnchanged, LatestRun, Store } from '../../base/index.ts'
 import type { DriveApi, NodeQuery } from '../nodes/drive-api.ts'
 import { type DrivePath, foldersFirst } from '../nodes/drive-path.ts'
-import { failureText } from '../nodes/failures.ts'
 import type { OperationRunner } from '../page/operation-runner.ts'
 import type { DriveView } from '../view/drive-view.ts'
 

@@ -1,8 +1,8 @@
 import type { DriveNode, DriveScope } from '../../../common/drive/index.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { isRequestCancelled, LatestRun, Store } from '../../base/index.ts'
 import type { DriveApi } from './drive-api.ts'
 import { type DrivePath, folderIdOf } from './drive-path.ts'
-import { failureText } from './failures.ts'
 
 const pageSize = 100
 

@@ -1,5 +1,5 @@
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
-import { failureText } from '../nodes/failures.ts'
 
 type BusyKind = 'mutation' | 'upload' | 'download' | 'reference' | 'move' | 'load-more'
 

@@ -1,9 +1,9 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { DriveNode } from '../../../common/drive/index.ts'
 import type { PreviewFile } from '../../../common/files/index.ts'
+import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { askDesktop, type CancelTimer, LatestRun, refusalCode, Store } from '../../base/index.ts'
 import type { DriveApi } from '../nodes/drive-api.ts'
-import { failureText } from '../nodes/failures.ts'
 import type { DriveView } from '../view/drive-view.ts'
 
 const watchIntervalMs = 15_000
