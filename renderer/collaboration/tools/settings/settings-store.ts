@@ -28,14 +28,22 @@ interface SettingsState {
 /** The user's preferences for one conversation, which the service keeps. */
 export class SettingsStore extends Store<SettingsState> {
   private readonly reads = new LatestRun(this.signal)
+  /** Why the last read failed: told once, and until one succeeds. */
+  private readFailure = ''
 
   constructor(private readonly dependencies: SettingsDependencies) {
     super({ remark: '', error: '' })
   }
 
-  /** Polls until the returned function is called, since another device may change them. */
-  watch(): () => void {
-    return startCollaborationPoller(signal => this.read(signal), pollEveryMs, { scope: this.dependencies.conversation })
+  /** Polls until the returned function is called, since another device may change them; or only until they are known. */
+  watch({ untilKnown = false } = {}): () => void {
+    const { conversation } = this.dependencies
+    const poll = async (signal: AbortSignal) => {
+      await this.read(signal)
+      if (untilKnown) stop()
+    }
+    const stop = startCollaborationPoller(poll, pollEveryMs, { scope: conversation })
+    return stop
   }
 
   async reload(): Promise<void> {
@@ -73,19 +81,27 @@ export class SettingsStore extends Store<SettingsState> {
         record => this.take(record),
       )
     } catch (failure) {
-      if (!signal.aborted)
-        this.set({ ...(isRefused(failure) && { record: undefined }), error: actionErrorText(failure) })
+      if (!signal.aborted) this.failToRead(failure)
       throw failure
     }
   }
 
+  private failToRead(failure: unknown): void {
+    const text = actionErrorText(failure)
+    const isNew = text !== this.readFailure
+    this.readFailure = text
+    this.set({ ...(isRefused(failure) && { record: undefined }), ...(isNew && { error: text }) })
+  }
+
   private take(record: ConversationPreferences): void {
-    const { record: known, remark } = this.state
+    const { record: known, remark, error } = this.state
     if (record.conversation_id !== this.dependencies.conversation.id) return
     this.set({
+      error: error === this.readFailure ? '' : error,
       record: keepUnchanged(known, record),
       remark: record.remark === known?.remark ? remark : (record.remark ?? ''),
     })
+    this.readFailure = ''
     this.dependencies.onPreferences(record)
   }
 }

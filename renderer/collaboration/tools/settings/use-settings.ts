@@ -7,7 +7,7 @@ import { SettingsStore } from './settings-store.ts'
 interface SettingsOptions {
   /** The conversation is on screen, and the service keeps preferences. */
   enabled: boolean
-  /** The settings are open, so they are polled and not only read once. */
+  /** The settings are open, so they are polled on after the first answer. */
   isOpen: boolean
   onPreferences: (record: ConversationPreferences) => void
   onChanged: () => void
@@ -24,9 +24,7 @@ export function useSettings({ kind, id }: ConversationRef, options: SettingsOpti
   )
   useEffect(() => store.start(), [store])
   useEffect(() => {
-    if (!enabled) return
-    if (isOpen) return store.watch()
-    void store.reload()
+    if (enabled) return store.watch({ untilKnown: !isOpen })
   }, [store, enabled, isOpen])
   return store
 }
