@@ -43,7 +43,7 @@ export function journalRoutes(archiveOrigin: string): Route[] {
       route(`GET /articles/${study.articleId}`, {}, ({ request }) =>
         page(request, study.title, article(study, archiveOrigin, readCookie(request, 'reader') !== undefined)),
       ),
-      route(`GET /articles/${study.articleId}/pdf`, {}, () =>
+      route(`GET /articles/${study.articleId}.pdf`, {}, () =>
         content('application/pdf', onePagePdf([study.englishTitle, `A made-up article. Data: ${study.accession}`])),
       ),
     ]),
@@ -74,7 +74,7 @@ function articleList(found: Study[]): string {
 function article(study: Study, archiveOrigin: string, isReader: boolean): string {
   const sections = Object.entries(study.sections).map(([heading, text]) => `<h2>${heading}</h2><p>${text}</p>`)
   const dataset = `${archiveOrigin}/datasets/${study.accession}`
-  return `<p>${study.authors} · <a href="/articles/${study.articleId}/pdf">PDF</a></p>
+  return `<p>${study.authors} · <a href="/articles/${study.articleId}.pdf">PDF</a></p>
 <h2>摘要</h2><p>${study.summary}</p>
 ${isReader ? sections.join('') : '<p><em>登录后可以阅读全文。</em></p>'}
 <h2>数据</h2>
