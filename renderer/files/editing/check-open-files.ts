@@ -24,7 +24,11 @@ async function checkTab(seen: OpenFileTab, access: FileAccess, documents: Docume
 
   try {
     const { diskStamp } = await access.requestFileAction('stat', { path })
-    if (diskStamp === seen.diskStamp) return mark('refreshError', false)
+    if (diskStamp === seen.diskStamp) {
+      // The file may be back as it was, for instance with its drive.
+      mark('conflict', false)
+      return mark('refreshError', false)
+    }
     // A renamed file has no stamp yet, and the user may be typing already: then its content has to tell.
     const isUnknown = !seen.diskStamp && !seen.conflict
     if (!isUnknown && unchangedTab()?.dirty !== false) return mark('conflict', true)

@@ -78,7 +78,10 @@ export class EditRecovery extends Store<{ recoveryError: string }> {
       ? read
       : { path, name: nameOf(path), kind: 'text' as const, text: '', version, diskStamp: '', editable: true }
     const conflict = file !== read || file.version !== version
-    return { ...cleanTab(file, { path, fixed: true, mode: 'edit' }), buffer: text, dirty: true, version, conflict }
+    // The stamp is that of the content that the edits began from.
+    const diskStamp = conflict ? '' : file.diskStamp
+    const tab = cleanTab(file, { path, fixed: true, mode: 'edit' })
+    return { ...tab, buffer: text, dirty: true, version, diskStamp, conflict }
   }
 
   private async store(tabs: OpenFileTab[]): Promise<void> {

@@ -69,6 +69,16 @@ test.each([
   expect([tab(), files.access.state.operationError]).toMatchObject([expected, ''])
 })
 
+test('a file that is back as it was is no longer in conflict with the edits', async () => {
+  const { fake, folder, tab } = await anOpenFile({ typed: '我的' })
+  fake.answerKinds('vrd:file-action', { stat: refusal('UNAVAILABLE', '无法读取。') })
+  await pass(3000)
+  expect(tab()).toMatchObject({ buffer: '我的', conflict: true })
+  folder.serve()
+  await pass(3000)
+  expect(tab()).toMatchObject({ buffer: '我的', conflict: false })
+})
+
 test('typing right after a rename is no conflict', async () => {
   const { files, editing, documents } = await anOpenFile()
   documents.subscribe(() => documents.findTab('b')?.dirty === false && editing.edit('b', '我的'))
@@ -136,6 +146,7 @@ describe('after a restart', () => {
     folder.write('grown', '', { editable: false, requiresLargeFileConfirmation: true })
 
     const { documents, editing } = await start()
+    await pass(3000)
     const restored = { buffer: '我的', dirty: true, editable: true, mode: 'edit' }
     expect(documents.state.tabs).toMatchObject(paths.map(path => ({ ...restored, path, conflict: path !== 'same' })))
     await expect(editing.saveTab('changed')).rejects.toMatchObject({ code: 'FILE_CONFLICT' })
