@@ -41,7 +41,11 @@ function textPayload(heading: Heading, chosen: ShareCandidate[]): AgentPayload {
     if (part.kind !== 'text') throw new DesktopError('SHARE_UNSUPPORTED', '当前仅支持文字分享。')
     return part.text
   }
-  const messages = chosen.map(candidate => ({ role: roleOf(candidate), text: candidate.parts.map(textOf).join('\n') }))
+  // They are shown as Markdown, where a text one line below a table would become a row of it.
+  const messages = chosen.map(candidate => ({
+    role: roleOf(candidate),
+    text: candidate.parts.map(textOf).join('\n\n'),
+  }))
   const payload = { schema_version: 'vrd.agent-text-snapshot/v1', ...heading, messages } as const
   if (jsonSize(payload) > maxTextBytes) throw tooLarge('所选文字超过 2 MiB，请缩小范围。')
   return payload

@@ -123,7 +123,7 @@ test('a picture that is used twice is sent once, and a choice without pictures i
   expect(twice).toMatchObject({ schema_version: 'vrd.agent-record-snapshot/v1', images: [{ name: 'ab.png' }] })
   expect(await payloadOf([agent('t1:1'), agent('t1:2')])).toMatchObject({
     schema_version: 'vrd.agent-text-snapshot/v1',
-    messages: [{ role: 'agent', text: '答t1:1\n答t1:2' }],
+    messages: [{ role: 'agent', text: '答t1:1\n\n答t1:2' }],
   })
 })
 
