@@ -12,6 +12,9 @@ const officePath = /\.(?:docx?|pptx?|xlsx?|od[pts]|rtf)$/i
 
 /** The workbench's one way to its project's files, and the text of the last command that failed. */
 export class FileAccess extends Store<{ operationError: string }> {
+  /** Told once, and until the work succeeds. */
+  private backgroundError = ''
+
   constructor(
     readonly desktop: DesktopApi,
     readonly projectId: string,
@@ -37,14 +40,25 @@ export class FileAccess extends Store<{ operationError: string }> {
     return valueOrThrow(result) as FileActionResults[Kind]
   }
 
-  /** Never rejects. Work in the `background` neither clears nor replaces a failure that is shown. */
+  /** Never rejects. Work in the `background` neither clears nor replaces the failure of a command. */
   async runFileCommand(task: () => unknown, { background = false } = {}): Promise<void> {
     if (!background) this.clearError()
     try {
       await task()
+      if (background) this.endBackgroundError()
     } catch (error) {
-      if (!background || !this.state.operationError) this.set({ operationError: failureText(error, '文件操作失败。') })
+      const text = failureText(error, '文件操作失败。')
+      if (!background) this.set({ operationError: text })
+      else if (!this.state.operationError && text !== this.backgroundError) {
+        this.backgroundError = text
+        this.set({ operationError: text })
+      }
     }
+  }
+
+  private endBackgroundError(): void {
+    if (this.state.operationError === this.backgroundError) this.clearError()
+    this.backgroundError = ''
   }
 
   clearError(): void {

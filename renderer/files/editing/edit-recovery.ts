@@ -12,6 +12,7 @@ interface EditRecoveryDependencies {
 }
 
 const quietMs = 250
+const retryMs = 15_000
 
 /** Keeps unsaved edits in the main process, so that they outlast a restart. */
 export class EditRecovery extends Store<{ recoveryError: string }> {
@@ -63,12 +64,16 @@ export class EditRecovery extends Store<{ recoveryError: string }> {
     return this.store([])
   }
 
-  storeSoon(): void {
+  storeSoon(delayMs = quietMs): void {
     const { access, documents } = this.dependencies
     this.cancelStore?.()
-    this.cancelStore = this.timers.after(quietMs, () =>
-      access.runFileCommand(() => this.store(documents.dirtyTabs), { background: true }),
-    )
+    const store = () =>
+      this.store(documents.dirtyTabs).catch(failure => {
+        // The account may be out of reach for a moment, and the next edit may never come.
+        if (!this.ended) this.storeSoon(retryMs)
+        throw failure
+      })
+    this.cancelStore = this.timers.after(delayMs, () => access.runFileCommand(store, { background: true }))
   }
 
   private async restoreTab(path: string, { text, version }: EditRecoveryDocuments[string]): Promise<OpenFileTab> {

@@ -40,6 +40,17 @@ test.each([
   expect(folder.recovery).toMatchObject({ a: { text: '一二' } })
 })
 
+test('edits that could not be kept for a restart are kept later, and the notice goes', async () => {
+  const { fake, folder, files, editing } = await anOpenFile()
+  fake.answerKinds('vrd:file-action', { recovery: refusal('NETWORK_UNAVAILABLE', '账户服务连接中断。') })
+  editing.edit('a', '我的')
+  await pass(1000)
+  expect([files.access.state.operationError, folder.recovery]).toEqual(['账户服务连接中断。', {}])
+  folder.serve()
+  await pass(15_000)
+  expect([files.access.state.operationError, folder.recovery]).toMatchObject(['', { a: { text: '我的' } }])
+})
+
 test('the shortcut saves under Caps Lock too', async () => {
   const { folder } = await anOpenFile({ typed: '一' })
   window.dispatchEvent(Object.assign(new Event('keydown'), { key: 'S', ctrlKey: true }))
