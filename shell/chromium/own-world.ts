@@ -18,7 +18,7 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
   /** For a target that still waits, with `Page` and `Runtime` enabled. */
   constructor(
     private readonly session: Session,
-    script: string,
+    private readonly script: string,
   ) {
     session.events.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name === worldName && context.auxData?.frameId === session.targetId) this.contextId = context.id
@@ -28,6 +28,14 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
     })
     session.post('Runtime.addBinding', { name: binding, executionContextName: worldName })
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName })
+  }
+
+  /** On a busy machine a new window's document can be quicker than the script that was to be in it from its start. */
+  async enter(): Promise<void> {
+    if (this.contextId !== undefined) return
+    const frame = { frameId: this.session.targetId, worldName }
+    const { executionContextId } = await this.session.send('Page.createIsolatedWorld', frame)
+    await this.session.evaluate(this.script, { contextId: executionContextId })
   }
 
   async call<Name extends keyof Api & string>(

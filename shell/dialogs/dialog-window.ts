@@ -26,7 +26,7 @@ export class DialogWindow {
   ) {
     const loaded = deferred()
     this.loaded = loaded.promise
-    session.events.on('Page.domContentEventFired', () => loaded.resolve())
+    session.events.on('Page.domContentEventFired', () => this.helper.enter().then(loaded.resolve, loaded.reject))
     session.events.on('Inspector.targetCrashed', () => this.close())
     session.events.on('ended', () => loaded.reject(new Error('The dialog has closed')))
 

@@ -3,10 +3,11 @@
 import { once } from 'node:events'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type BrowserContext, type ConnectOverCDPTransport, chromium } from 'playwright-core'
+import { type BrowserContext, chromium } from 'playwright-core'
 import { WebSocket } from 'ws'
 import { findChromium } from '../../../shell/chromium/find-chromium.ts'
 import { thisSystem } from '../../../shell/systems/this-system.ts'
+import { DriverTransport } from './driver-transport.ts'
 
 export function installedChromium(): string {
   return process.env.VIRELO_CHROMIUM ?? findChromium(thisSystem({}).chromiumPlaces, process.env.PATH)
@@ -31,21 +32,6 @@ export async function writeChromiumWithPort(folder: string): Promise<string> {
 }
 
 /**
- * On a busy machine Chromium may hold back a driven click until the mouse moves again, as a hand's would. So a move that
- * isn't answered in time is made once more.
- */
-const moveLimitMs = 1000
-/** Above all ids that the driver gives. */
-const firstRepeatId = 1e9
-
-type Command = Parameters<ConnectOverCDPTransport['send']>[0]
-
-function isMouseMove(message: Command): message is Command & { id: number } {
-  const { method, params } = message as { method?: string; params?: { type?: string } }
-  return method === 'Input.dispatchMouseEvent' && params?.type === 'mouseMoved'
-}
-
-/**
  * The main window and each dialog are pages of the answer. Fails while that Chromium isn't up. While the network is
  * watched, Chromium repeats every byte of a bridge call to the driver, which a large attachment chokes.
  */
@@ -53,31 +39,8 @@ export async function attachToChromium(userDataFolder: string, { watchNetwork = 
   const [port, path] = (await readFile(join(userDataFolder, 'chromium/DevToolsActivePort'), 'utf8')).split('\n')
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false })
   await once(socket, 'open')
-  const unansweredMoves = new Map<number, NodeJS.Timeout>()
-  const transport: ConnectOverCDPTransport = {
-    send(message) {
-      const isUnwanted = !watchNetwork && 'method' in message && message.method === 'Network.enable'
-      socket.send(JSON.stringify(isUnwanted ? { ...message, method: 'Network.disable' } : message))
-      if (!isMouseMove(message)) return
-      const repeat = () => socket.send(JSON.stringify({ ...message, id: message.id + firstRepeatId }))
-      unansweredMoves.set(message.id, setTimeout(repeat, moveLimitMs).unref())
-    },
-    close: () => socket.close(),
-  }
-  socket.on('error', () => socket.terminate())
-  socket.on('close', () => transport.onclose?.())
-  socket.on('message', data => {
-    const message = JSON.parse(String(data))
-    if (message.id >= firstRepeatId) return
-    clearTimeout(unansweredMoves.get(message.id))
-    unansweredMoves.delete(message.id)
-    // An installed application's window has a type of its own, which Playwright would pass by.
-    if (message.params?.targetInfo?.type === 'app') message.params.targetInfo.type = 'page'
-    // Playwright needs a turn of the event loop between an answer and the events that follow it.
-    setImmediate(() => transport.onmessage?.(message))
-  })
-
   // Its defaults would take over downloads and make every window believe that it has the focus.
+  const transport = new DriverTransport(socket, watchNetwork)
   const [context] = (await chromium.connectOverCDP(transport, { noDefaults: true })).contexts()
   if (!context) throw new Error('Chromium shows no profile')
   // Without a listener, Playwright answers the page's dialogs, which are the shell's to answer.
