@@ -18,7 +18,7 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
   /** For a target that still waits, with `Page` and `Runtime` enabled. */
   constructor(
     private readonly session: Session,
-    private readonly script: string,
+    script: string,
   ) {
     session.events.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name === worldName && context.auxData?.frameId === session.targetId) this.contextId = context.id
@@ -30,12 +30,9 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName })
   }
 
-  /** On a busy machine a new window's document can be quicker than the script that was to be in it from its start. */
-  async enter(): Promise<void> {
-    if (this.contextId !== undefined) return
-    const frame = { frameId: this.session.targetId, worldName }
-    const { executionContextId } = await this.session.send('Page.createIsolatedWorld', frame)
-    await this.session.evaluate(this.script, { contextId: executionContextId })
+  /** On a busy machine a new window's document can be quicker than the scripts that were to be in it. The next has them. */
+  get isMissing(): boolean {
+    return this.contextId === undefined
   }
 
   async call<Name extends keyof Api & string>(

@@ -26,7 +26,6 @@ export class DialogWindow {
   ) {
     const loaded = deferred()
     this.loaded = loaded.promise
-    session.events.on('Page.domContentEventFired', () => this.helper.enter().then(loaded.resolve, loaded.reject))
     session.events.on('Inspector.targetCrashed', () => this.close())
     session.events.on('ended', () => loaded.reject(new Error('The dialog has closed')))
 
@@ -36,6 +35,10 @@ export class DialogWindow {
     // The window shares the application's origin, where the main page could have planted a service worker.
     session.post('Network.setBypassServiceWorker', { bypass: true })
     this.helper = new OwnWorld(session, helperScript)
+    session.events.on('Page.domContentEventFired', () => {
+      if (this.helper.isMissing) session.post('Page.reload')
+      else loaded.resolve()
+    })
     resume(session)
     this.frame = new Frame(browser, session, system)
   }

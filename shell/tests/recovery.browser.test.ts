@@ -4,7 +4,8 @@ import { readdir, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { processesNaming } from '../../tests/support/machine/processes.ts'
-import { sharedShell } from './running-shell.fixture.ts'
+import { Session } from '../chromium/session.ts'
+import { press, sharedShell } from './running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from './waiting.fixture.ts'
 
 const app = sharedShell()
@@ -40,6 +41,32 @@ test.each([
     const [id = ''] = await app.windowsOnScreen('Example')
     expect(await app.xdotool('getwindowgeometry', id)).toMatch(new RegExp(`70,80.*${place.width}x480`, 's'))
   })
+})
+
+test('pages that were quicker than the scripts meant for them still come to work', async () => {
+  const { post } = Session.prototype
+  const spy = vi.spyOn(Session.prototype, 'post').mockImplementation(function (this: Session, ...call) {
+    const send = () => post.apply(this, call)
+    if (call[0] !== 'Page.addScriptToEvaluateOnNewDocument') return send()
+    const stop = this.events.on('Page.domContentEventFired', () => {
+      stop()
+      send()
+    })
+  })
+  onTestFinished(() => spy.mockRestore())
+  const ready = nextEvent(app.window.events, 'ready')
+  await killChromium()
+  await ready
+  expect(await app.inPage(() => typeof link)).toBe('object')
+
+  const answer = app.shell.dialogs.showMessageBox({
+    type: 'info',
+    title: 'Box',
+    message: 'Go on?',
+    buttons: ['No', 'Yes'],
+  })
+  await press(await app.pageTitled('Box'), 'Yes')
+  expect(await answer).toBe(1)
 })
 
 test('when Chromium dies, an open box counts as cancelled and a hidden window stays hidden', async () => {

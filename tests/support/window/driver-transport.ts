@@ -3,9 +3,8 @@ import type { WebSocket } from 'ws'
 
 interface Message {
   id: number
-  sessionId?: string
   method?: string
-  params?: { type?: string; sessionId?: string; targetInfo?: { type: string } }
+  params?: { type?: string; targetInfo?: { type: string } }
   error?: object
 }
 
@@ -13,11 +12,10 @@ const stirEveryMs = 1000
 /** Above all ids that the driver gives. */
 const firstStirId = 1e9
 
-/** Carries the driver's messages to a Chromium whose windows are the shell's, and evens out what the two do to each other. */
+/** Carries the driver's messages to Chromium and back, and helps it over what Chromium holds back or calls otherwise. */
 export class DriverTransport implements ConnectOverCDPTransport {
   onmessage?: (message: object) => void
   onclose?: () => void
-  private readonly windows = new Set<string | undefined>()
   private readonly stirring = new Map<number, NodeJS.Timeout>()
 
   constructor(
@@ -34,16 +32,9 @@ export class DriverTransport implements ConnectOverCDPTransport {
 
   send(command: object): void {
     const message = command as Message
-    const { id, sessionId, method } = message
-    // A new window's page starts for whoever is first to let it, and the shell must give it a script before that.
-    if (method === 'Runtime.runIfWaitingForDebugger' && this.windows.has(sessionId)) {
-      this.pass({ id, sessionId, result: {} })
-    } else if (method === 'Network.enable' && !this.watchesNetwork) {
-      this.write({ ...message, method: 'Network.disable' })
-    } else {
-      this.write(message)
-      if (method === 'Input.dispatchMouseEvent') this.stir(message)
-    }
+    const isUnwanted = message.method === 'Network.enable' && !this.watchesNetwork
+    this.write(isUnwanted ? { ...message, method: 'Network.disable' } : message)
+    if (message.method === 'Input.dispatchMouseEvent') this.stir(message)
   }
 
   close(): void {
@@ -51,19 +42,14 @@ export class DriverTransport implements ConnectOverCDPTransport {
   }
 
   private receive(message: Message): void {
-    const { id, sessionId, method, params, error } = message
+    const { id, params, error } = message
     const isStir = id >= firstStirId
     // The window may go before it has answered, and then it takes no move either.
     if (!isStir || error) this.rest(id % firstStirId)
     if (isStir) return
-    if (method === 'Target.attachedToTarget' && !sessionId) this.windows.add(params?.sessionId)
     // An installed application's window has a type of its own, which Playwright would pass by.
     if (params?.targetInfo?.type === 'app') params.targetInfo.type = 'page'
-    this.pass(message)
-  }
-
-  /** Playwright needs a turn of the event loop between an answer and the events that follow it. */
-  private pass(message: object): void {
+    // Playwright needs a turn of the event loop between an answer and the events that follow it.
     setImmediate(() => this.onmessage?.(message))
   }
 
