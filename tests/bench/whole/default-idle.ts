@@ -7,8 +7,8 @@ import type { Figure } from '../measuring/figure.ts'
 import { cpuPercentDuring } from '../measuring/process-costs.ts'
 import { duringRun, inWindow } from '../measuring/runs.ts'
 
-/** Chromium tidies up after a start for most of a minute. */
-const settleMs = 60_000
+/** After a start Chromium tidies up for most of a minute, and V8 compiles for some five what goes on for hours. */
+const settleMs = 300_000
 const idleMs = 90_000
 
 /** As a user leaves it who has changed nothing: the phone's access is on. */

@@ -39,8 +39,8 @@ export async function attachToChromium(userDataFolder: string, { watchNetwork = 
   const [port, path] = (await readFile(join(userDataFolder, 'chromium/DevToolsActivePort'), 'utf8')).split('\n')
   const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { perMessageDeflate: false })
   await once(socket, 'open')
-  // Its defaults would take over downloads and make every window believe that it has the focus.
   const transport = new DriverTransport(socket, watchNetwork)
+  // Its defaults would take over downloads and make every window believe that it has the focus.
   const [context] = (await chromium.connectOverCDP(transport, { noDefaults: true })).contexts()
   if (!context) throw new Error('Chromium shows no profile')
   // Without a listener, Playwright answers the page's dialogs, which are the shell's to answer.
