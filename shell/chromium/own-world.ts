@@ -12,7 +12,8 @@ type Methods<Api> = { [Name in keyof Api]: (...args: never[]) => unknown }
  * the page's scripts. `Api` is what the script exports.
  */
 export class OwnWorld<Api extends Methods<Api>, Report = never> {
-  readonly events = new Emitter<{ report: [report: Report] }>()
+  /** `ready` comes for each document, once its page is parsed. */
+  readonly events = new Emitter<{ ready: []; report: [report: Report] }>()
   private contextId: number | undefined
 
   /** For a target that still waits, with `Page` and `Runtime` enabled. */
@@ -28,11 +29,11 @@ export class OwnWorld<Api extends Methods<Api>, Report = never> {
     })
     session.post('Runtime.addBinding', { name: binding, executionContextName: worldName })
     session.post('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName })
-  }
-
-  /** On a busy machine a new window's document can be quicker than the scripts that were to be in it. The next has them. */
-  get isMissing(): boolean {
-    return this.contextId === undefined
+    session.events.on('Page.domContentEventFired', () => {
+      // On a busy machine a new window's document can be quicker than the scripts that were to be in it. The next has them.
+      if (this.contextId === undefined) session.post('Page.reload')
+      else this.events.emit('ready')
+    })
   }
 
   async call<Name extends keyof Api & string>(

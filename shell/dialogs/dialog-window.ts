@@ -35,10 +35,7 @@ export class DialogWindow {
     // The window shares the application's origin, where the main page could have planted a service worker.
     session.post('Network.setBypassServiceWorker', { bypass: true })
     this.helper = new OwnWorld(session, helperScript)
-    session.events.on('Page.domContentEventFired', () => {
-      if (this.helper.isMissing) session.post('Page.reload')
-      else loaded.resolve()
-    })
+    this.helper.events.on('ready', () => loaded.resolve())
     resume(session)
     this.frame = new Frame(browser, session, system)
   }

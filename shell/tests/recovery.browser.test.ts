@@ -45,12 +45,13 @@ test.each([
 
 test('pages that were quicker than the scripts meant for them still come to work', async () => {
   const { post } = Session.prototype
+  const late: (() => void)[] = []
   const spy = vi.spyOn(Session.prototype, 'post').mockImplementation(function (this: Session, ...call) {
     const send = () => post.apply(this, call)
     if (call[0] !== 'Page.addScriptToEvaluateOnNewDocument') return send()
-    const stop = this.events.on('Page.domContentEventFired', () => {
-      stop()
-      send()
+    if (late.push(send) > 1) return
+    this.events.on('Page.domContentEventFired', () => {
+      for (const sendNow of late.splice(0)) sendNow()
     })
   })
   onTestFinished(() => spy.mockRestore())

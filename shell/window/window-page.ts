@@ -80,10 +80,8 @@ export class WindowPage {
     })
     session.events.on('Page.frameNavigated', ({ frame }) => this.navigated(frame))
     // Besides proving that the page lives, a look makes it count as touched: only then may it refuse to close.
-    session.events.on('Page.domContentEventFired', () => this.look())
-    session.events.on('Page.domContentEventFired', () => this.hearReady('pipe'))
-    // Then the preload is missing too, without which the page can do nothing.
-    session.events.on('Page.domContentEventFired', () => this.helper.isMissing && this.reload())
+    this.helper.events.on('ready', () => this.look())
+    this.helper.events.on('ready', () => this.hearReady('pipe'))
     session.events.on('Inspector.targetCrashed', () => {
       this.readyOn.clear()
       this.reloadQuestion?.abort()
