@@ -4,6 +4,7 @@ import { DesktopError } from '../../common/errors/index.ts'
 import { fetchWithoutRedirects } from '../../lib/fetch-without-redirects.ts'
 import type { Clock } from '../../lib/pure/clock.ts'
 import { BusinessRequests } from './business/business-requests.ts'
+import { frugalRequest } from './http/frugal-request.ts'
 import { type RequestFunction, ServiceConnection } from './http/service-connection.ts'
 import { CollaborationRequests } from './requests/collaboration-requests.ts'
 import { LibraryRequests } from './requests/library-requests.ts'
@@ -34,10 +35,9 @@ export type AccountServices = ReturnType<typeof createAccountServices>
 /** The account client and everything that speaks to the maker's services through it. Nothing is sent or read yet. */
 export function createAccountServices(dependencies: AccountServicesDependencies) {
   const { store, service, version, clock, network, enterprise = isEnterpriseEdition, qa = qaBuildConfig } = dependencies
-  const connection = new ServiceConnection(
-    service.origin,
-    enterprise ? refuseRequest : (network?.fetch ?? fetchWithoutRedirects),
-  )
+  const connection = enterprise
+    ? new ServiceConnection(service.origin, refuseRequest)
+    : new ServiceConnection(service.origin, network?.fetch ?? fetchWithoutRedirects, network?.fetch ?? frugalRequest)
   const networkDiagnostics = () => network?.diagnostics?.()
   const transport = new AuthTransport({ connection, service, version, clock, networkDiagnostics })
   const account = new AccountClient({ store, connection, transport, service, clock, enterprise })

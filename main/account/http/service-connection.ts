@@ -12,6 +12,8 @@ export interface ServiceCall extends Deadline {
   headers?: Record<string, string | undefined>
   json?: unknown
   body?: FormData | Uint8Array
+  /** Short JSON that is sent all the time. */
+  isFrequent?: boolean
   /** Asked before sending and after every wait. It throws when the call no longer counts. */
   check?: () => void
 }
@@ -25,6 +27,7 @@ export class ServiceConnection {
   constructor(
     readonly origin: string,
     private readonly request: RequestFunction,
+    private readonly frequentRequest = request,
   ) {}
 
   /** The time-out and the signals hold until `read` is done, and what it leaves of the body is dropped. */
@@ -34,10 +37,11 @@ export class ServiceConnection {
         signal.throwIfAborted()
         call.check?.()
       }
+      const request = call.isFrequent ? this.frequentRequest : this.request
       let response: Response | undefined
       try {
         check()
-        response = await this.request(this.origin + path, { ...requestInit(call, token), redirect: 'error', signal })
+        response = await request(this.origin + path, { ...requestInit(call, token), redirect: 'error', signal })
         check()
         const result = await read(new ServiceAnswer(response, check))
         check()

@@ -23,7 +23,8 @@ export async function remoteControlRequest(
   if (!hostPaths.test(path)) throw invalidInput('无效设备请求。')
   const fence = account.fence('账号已变更。')
   await account.requireSession({ allowCached: true })
-  return account.send(fence, `/api/mobile-control/v1${path}`, { json: body, headers, timeoutMs }, async answer => {
+  const call = { json: body, headers, timeoutMs, isFrequent: true }
+  return account.send(fence, `/api/mobile-control/v1${path}`, call, async answer => {
     const value = await answer.findJson(answerLimitBytes)
     if (!answer.ok) {
       const { detail } = fieldsOf(value)

@@ -1,0 +1,26 @@
+import * as http from 'node:http'
+import * as https from 'node:https'
+import { readBounded } from '../../../lib/files/read-bounded.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
+
+const answerLimitBytes = 16 * MiB
+
+/**
+ * For short JSON that is sent twice a second all day, where `fetch` costs the idle application twice as much of the
+ * processor. It asks for no compression, follows no redirect, and is done when the whole answer is here.
+ */
+export async function frugalRequest(url: string, init: RequestInit): Promise<Response> {
+  const answer = await send(url, init)
+  const bytes = await readBounded(answer, answerLimitBytes)
+  const headers = answer.headers as Record<string, string>
+  return new Response(bytes.length > 0 ? bytes : null, { status: answer.statusCode, headers })
+}
+
+function send(url: string, { method, headers, body, signal }: RequestInit): Promise<http.IncomingMessage> {
+  const { request } = url.startsWith('https:') ? https : http
+  return new Promise((resolve, reject) => {
+    const options = { method, headers: Object.fromEntries(new Headers(headers)), signal: signal ?? undefined }
+    // The listener stays: a connection that breaks later is told to the request as well as to the answer's reader.
+    request(url, options, resolve).on('error', reject).end(body)
+  })
+}
