@@ -68,6 +68,15 @@ test('a file that the host asks for is listed as far as its page, hidden or not'
   })
 })
 
+test('a directory that was opened just before the workbench ends is open in the next one', async () => {
+  const { start } = aProject({ 'a/b.txt': '' })
+  const { tree, end } = await start()
+  tree.toggle('a')
+  end()
+  const next = await start()
+  expect(names(next.tree, 'a')).toEqual(['b.txt'])
+})
+
 test('the view comes back after a restart, and one that could not be read is never written over', async () => {
   const { fake, start } = aProject({ 'constructor/a': '' })
   const first = await start()

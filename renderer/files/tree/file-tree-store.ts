@@ -30,6 +30,7 @@ export class FileTreeStore extends Store<FileTreeState> {
   scrollTop = 0
   /** A view that couldn't be read is never written over. */
   private viewLoaded = false
+  /** Set while a change waits to be saved. */
   private cancelSave?: () => void
   private refreshRun = 0
   private revealRun = 0
@@ -51,7 +52,7 @@ export class FileTreeStore extends Store<FileTreeState> {
   }
 
   protected override onStart(): void {
-    this.endWithView(this.listings.start())
+    this.endWithView(this.listings.start(), () => this.saveTreeView())
     void this.restoreView()
   }
 
@@ -200,6 +201,9 @@ export class FileTreeStore extends Store<FileTreeState> {
   }
 
   private saveTreeView(): void {
+    if (!this.cancelSave) return
+    this.cancelSave()
+    this.cancelSave = undefined
     const { desktop, projectId } = this.access
     const { expanded, selected, showHidden, layout } = this.state
     const view = {

@@ -26,6 +26,16 @@ test('quick toggles go out as one patch, and the last one still does when the pa
   expect(patches).toEqual([{ a: true, b: true }, { a: false }])
 })
 
+test('what is toggled during a save is still stored when the page goes before its end', async () => {
+  const { store, patches, end } = aViewState()
+  store.update('s1', { a: true })
+  vi.advanceTimersByTime(120)
+  store.update('s1', { b: true })
+  end()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(patches).toEqual([{ a: true }, { b: true }])
+})
+
 test('a failed save is tried twice more and then waits for the user, while the flags stay as they were set', async () => {
   const { store, patches } = aViewState(3)
   store.update('s1', { a: true })

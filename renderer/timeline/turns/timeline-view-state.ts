@@ -73,7 +73,10 @@ export class TimelineViewState extends Store<ViewState> {
     saving.failures = ok ? 0 : saving.failures + 1
     if (!ok) saving.unsaved = { ...patch, ...saving.unsaved }
     this.setError(sessionId, ok ? undefined : '视图状态暂未保存，当前展开状态已保留。')
-    if (saving.failures <= automaticRetries) this.schedule(sessionId, saving)
+    if (saving.failures > automaticRetries) return
+    // Without a view no timer runs, and what was changed during this save isn't stored yet.
+    if (this.ended) void this.save(sessionId, saving)
+    else this.schedule(sessionId, saving)
   }
 
   private setError(sessionId: string, error: string | undefined): void {
