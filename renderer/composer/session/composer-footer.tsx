@@ -8,6 +8,7 @@ import { ContextUsageRing } from '../menus/context-usage-ring.tsx'
 import { ModelMenu } from '../menus/model-menu.tsx'
 import type { ComposerFacts, ComposerView } from './composer-rules.ts'
 import { confirmPermission, sessionPermissionModes } from './session-permissions.ts'
+import { onSingleClick } from './single-click.ts'
 
 export interface ComposerFooterProps {
   view: ComposerView
@@ -96,8 +97,9 @@ const Choices = memo(function Choices(props: ChoicesProps) {
 
 function PrimaryButton({ facts: { mode, canSend }, stopping, onStop }: ComposerFooterProps) {
   if (mode === 'stop') {
+    const onClick = onSingleClick(onStop)
     return (
-      <IconButton variant="primary" label="停止执行" title="停止当前执行" disabled={stopping} onClick={onStop}>
+      <IconButton variant="primary" label="停止执行" title="停止当前执行" disabled={stopping} onClick={onClick}>
         <Icon name="Square" size={14} data-fill />
       </IconButton>
     )

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { maxRemoteTextLength } from '../../../common/remote/index.ts'
 import { useDefaultEffort, useStore } from '../../base/index.ts'
-import { ComposerInput, PendingQueueTray } from '../../composer/index.ts'
+import { ComposerInput, onSingleClick, PendingQueueTray } from '../../composer/index.ts'
 import { Button, Icon, IconButton } from '../../ui/index.ts'
 import type { OfSession } from '../conversation/cloud-item.tsx'
 import type { CloudSessionStore } from '../session/cloud-session-store.ts'
@@ -99,8 +99,9 @@ function Queue({ view, open, onFollow }: CloudComposerProps) {
 function PrimaryButton({ view }: { view: CloudSessionStore }) {
   const { mode, enabled } = useStore(view, ({ conditions }) => conditions.primary)
   if (mode === 'stop') {
+    const onClick = onSingleClick(() => view.stop())
     return (
-      <IconButton key="stop" variant="primary" label="停止任务" disabled={!enabled} onClick={() => view.stop()}>
+      <IconButton key="stop" variant="primary" label="停止任务" disabled={!enabled} onClick={onClick}>
         <Icon name="Square" size={14} data-fill />
       </IconButton>
     )

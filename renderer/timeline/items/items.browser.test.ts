@@ -56,6 +56,23 @@ test('a formula paints nothing outside its own message', async () => {
   expect(isCovered).toBe(false)
 })
 
+test('a selection is copied with the sources of its formulas, also of one that is selected in part', async () => {
+  const { page, answer, write, finish } = await aConversation()
+  await write('平均 $a_1$ 克\n\n$$\nb^2\n$$\n\n共 $c_3$')
+  await finish()
+  await answer.locator('.katex').nth(2).waitFor()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await answer.evaluate(body => {
+    const last = [...body.querySelectorAll('.katex-html .mord')].at(-1)
+    if (last) getSelection()?.setBaseAndExtent(body, 0, last, 1)
+  })
+  await page.keyboard.press('Control+c')
+  await expect
+    .poll(() => page.evaluate(() => navigator.clipboard.readText()))
+    .toMatch(/^平均 \$a_1\$ 克\n+\$\$b\^2\$\$\n+共 \$c_3\$$/)
+  await expect.poll(() => answer.innerText()).not.toContain('$')
+})
+
 test('links go to the host, and a jump stays within its own message', async () => {
   const { page, section, answer, opened, write, finish } = await aConversation()
   await section('回答').getByRole('link', { name: 'deseq2.csv' }).click()

@@ -1,5 +1,8 @@
 import katex from 'katex'
 import 'katex/dist/katex.css'
+import { copyFormulasAsSource } from './copied-formulas.ts'
+
+document.addEventListener('copy', copyFormulasAsSource)
 
 /** A formula may be another person's. It gets no links or pictures, and can't cover or stall the window. */
 const limits = { trust: false, maxExpand: 1000, maxSize: 20 }

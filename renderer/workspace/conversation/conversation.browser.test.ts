@@ -35,6 +35,19 @@ test('a message is typed and sent, its answer grows, and the next draft outlasts
   expect(await accessibilityProblems(page)).toEqual([])
 })
 
+test('a double click that puts a message into the queue doesn’t stop the task', async () => {
+  const { manager, page } = await aWorkspace({ state: aConversation({ status: 'running', turnId: 't1' }) })
+  await page.locator('#vrd-task-conversation .vrd-agent-composer textarea').fill('再画一张图')
+  const queue = await button(page, '加入队列').boundingBox()
+  const [x, y] = [(queue?.x ?? 0) + 9, (queue?.y ?? 0) + 9]
+  await page.mouse.click(x, y)
+  await button(page, '停止执行').waitFor()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.mouse.click(x, y)
+  await expect.poll(() => manager.requests.filter(({ kind }) => kind === 'stop').length).toBe(1)
+})
+
 /** A task with two sub-agents. */
 async function aFamily() {
   const nodes = ['清点', '查找'].map(name => anAgentNode({ threadId: name, displayName: name }))
