@@ -76,8 +76,8 @@ export function answerOutOfOrder(): Fault {
   }
 }
 
-export function wrongContentType(type = 'text/html'): Fault {
-  return changeReply(reply => ({ ...reply, headers: { ...reply.headers, 'content-type': type } }))
+export function wrongContentType(): Fault {
+  return changeReply(reply => ({ ...reply, headers: { ...reply.headers, 'content-type': 'text/html' } }))
 }
 
 export function withoutHeader(name: string): Fault {

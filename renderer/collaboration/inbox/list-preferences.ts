@@ -33,10 +33,11 @@ export class ConversationListPreferences extends Store<{ value: ListPreferences;
     return this.state.ready && !this.state.value.unread.includes(id)
   }
 
-  async update(list: keyof ListPreferences, id: string, present: boolean): Promise<void> {
+  async markUnread(id: string, isUnread: boolean): Promise<void> {
     const { value: before, ready } = this.state
-    if (!ready || before[list].includes(id) === present) return
-    const value = { ...before, [list]: present ? [...before[list], id] : before[list].filter(other => other !== id) }
+    if (!ready || before.unread.includes(id) === isUnread) return
+    const others = before.unread.filter(other => other !== id)
+    const value = { ...before, unread: isUnread ? [...others, id] : others }
     this.set({ value })
     const answer = await askDesktop(() => window.desktop.businessDraft({ kind: 'write', ...this.address, value }))
     if (!answer.ok && !this.ended) this.dependencies.onError(answer.message)

@@ -154,7 +154,7 @@ function Inbox({ messenger, active, onDialog }: PartProps & { onDialog: (name: I
       onPin={(kind, id) => messenger.toggleConversationPin(kind, id)}
       onAddFriend={() => onDialog('add-friend')}
       onCreateGroup={model?.groups_enabled ? () => onDialog('create-group') : undefined}
-      onUnread={(kind, id) => preferences[kind].update('unread', id, true)}
+      onUnread={(kind, id) => preferences[kind].markUnread(id, true)}
     />
   )
 }

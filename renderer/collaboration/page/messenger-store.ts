@@ -108,7 +108,7 @@ export class MessengerStore extends Store<MessengerState> {
   async selectGroup(groupId: string): Promise<void> {
     const isOpen = this.state.workspace === 'groups' && groupId === this.state.groupId
     if (!(await this.choose({ workspace: 'groups', groupId }))) return
-    void this.preferences.group.update('unread', groupId, false)
+    void this.preferences.group.markUnread(groupId, false)
     if (isOpen) this.clicks.emit('reopened', 'group')
   }
 
@@ -182,7 +182,7 @@ export class MessengerStore extends Store<MessengerState> {
     const isOpen = isSame && this.state.workspace === 'direct'
     const threadId = isSame ? this.state.threadId : this.threadOf(id)
     if (!(await this.choose({ workspace: 'direct', friend, threadId }))) return
-    void this.preferences.direct.update('unread', id, false)
+    void this.preferences.direct.markUnread(id, false)
     if (isOpen) this.clicks.emit('reopened', 'direct')
     // If that fails, the first message opens the conversation.
     if (!threadId) await this.direct.findConversation(friend).catch(() => {})

@@ -9,7 +9,7 @@ const clockTime = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as co
 /** Making a formatter takes far longer than using it, and a list formats hundreds of times. */
 const formatters = new Map<string, Intl.DateTimeFormat>()
 
-function format(time: number, fields: Intl.DateTimeFormatOptions, { locale, timeZone }: TimeOptions): string {
+function format(time: number, fields: Intl.DateTimeFormatOptions, { locale, timeZone }: TimeOptions = {}): string {
   if (Number.isNaN(time)) return '--'
   const language = locale || document.documentElement.lang || navigator.language || 'zh-CN'
   const key = JSON.stringify([language, timeZone, fields])
@@ -30,14 +30,14 @@ export function formatCollaborationTime(value: string, options: TimeOptions = {}
   return format(time, { year, month: 'short', day: 'numeric', ...clockTime }, options)
 }
 
-export function formatFullCollaborationTime(value: string, options: TimeOptions = {}): string {
+export function formatFullCollaborationTime(value: string): string {
   const date = { year: 'numeric', month: 'long', day: 'numeric' } as const
-  return format(Date.parse(value), { ...date, ...clockTime, timeZoneName: 'short' }, options)
+  return format(Date.parse(value), { ...date, ...clockTime, timeZoneName: 'short' })
 }
 
-export function formatExactCollaborationTime(value: string, options: TimeOptions = {}): string {
+export function formatExactCollaborationTime(value: string): string {
   const date = { year: 'numeric', month: '2-digit', day: '2-digit' } as const
-  return format(Date.parse(value), { ...date, ...clockTime, second: '2-digit' }, options)
+  return format(Date.parse(value), { ...date, ...clockTime, second: '2-digit' })
 }
 
 export function firstValidIso(...values: (string | null | undefined)[]): string {

@@ -24,8 +24,8 @@ export function pollDelay(intervalMs: number): number {
   return delayMs + Math.random() * Math.min(500, intervalMs / 10)
 }
 
-export function collaborationRetryDelay(failures: number, error: unknown, random = Math.random()): number {
+export function collaborationRetryDelay(failures: number, error: unknown): number {
   const askedForMs = (error instanceof DesktopRequestError && error.retryAfterMs) || 0
   const [baseMs, leastMs] = isServerOrNetworkFailure(error) ? [serverRetryMs, serverRetryMs] : [otherRetryMs, 0]
-  return Math.max(askedForMs, leastMs, Math.min(slowestMs, baseMs * 2 ** (failures - 1) * (0.9 + 0.2 * random)))
+  return Math.max(askedForMs, leastMs, Math.min(slowestMs, baseMs * 2 ** (failures - 1) * (0.9 + 0.2 * Math.random())))
 }

@@ -19,8 +19,8 @@ export function gelPicture(name = '凝胶.png', seed = 1, [width, height] = [480
   return { name, type: 'image/png', bytes: greyPng(width, height, brightnessAt) }
 }
 
-export function cellPicture(name = '细胞.png', seed = 1, [width, height] = [400, 400]): UploadedFile {
-  return { name, type: 'image/png', bytes: greyPng(width, height, cells(seed)) }
+export function cellPicture(name = '细胞.png', seed = 1): UploadedFile {
+  return { name, type: 'image/png', bytes: greyPng(400, 400, cells(seed)) }
 }
 
 export function microscopeTiff(name = '显微图像.tif', seed = 1): UploadedFile {

@@ -49,7 +49,7 @@ export function GroupList({ messenger }: { messenger: MessengerStore }) {
           disabled={!ready || pinning}
           close={() => setMenu(undefined)}
           onPin={() => feedback.attempt(translate('group.pinFailed'), () => store.toggleGroupPin(menuGroup))}
-          onUnread={() => preferences.group.update('unread', menu.id, true)}
+          onUnread={() => preferences.group.markUnread(menu.id, true)}
         />
       )}
     </nav>

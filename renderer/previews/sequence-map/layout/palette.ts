@@ -18,8 +18,8 @@ const paletteBorderColors: ReadonlyMap<string, string> = new Map([
 const annotationPalette = [...paletteBorderColors.keys()]
 const shadedBorders = new Map<string, string>()
 
-export function colorByIndex(index: number, palette = annotationPalette): string | undefined {
-  return palette[index % palette.length]
+export function colorByIndex(index: number): string | undefined {
+  return annotationPalette[index % annotationPalette.length]
 }
 
 export function borderColorByIndex(index: number): string {
