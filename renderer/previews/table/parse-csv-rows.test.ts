@@ -12,6 +12,20 @@ test.each<[string, string[][]]>([
   ],
   ['a\n\nb', [['a'], [''], ['b']]],
   ['a\rb,', [['a'], ['b', '']]],
+  [
+    'Probe;"Wert, roh"\r\n1;0,013\r\n',
+    [
+      ['Probe', 'Wert, roh'],
+      ['1', '0,013'],
+    ],
+  ],
+  [
+    'a;b,c\n1,2',
+    [
+      ['a;b', 'c'],
+      ['1', '2'],
+    ],
+  ],
   ['a"b,c"d,"open\nto the end', [['ab,cd', 'open\nto the end']]],
 ])('%j', (text, rows) => {
   expect(parseCsvRows(text)).toEqual(rows)

@@ -2,6 +2,7 @@ export const maxCsvRows = 1000
 
 /** Lenient: quotes may open and close anywhere in a field, and one that is never closed takes the rest. */
 export function parseCsvRows(text: string): string[][] {
+  const separator = separatorOf(text)
   const rows: string[][] = []
   let row: string[] = []
   let field = ''
@@ -11,16 +12,22 @@ export function parseCsvRows(text: string): string[][] {
     if (character === '"') {
       if (quoted && text[at + 1] === '"') field += text.charAt(++at)
       else quoted = !quoted
-    } else if (quoted || !',\r\n'.includes(character)) {
+    } else if (quoted || !`${separator}\r\n`.includes(character)) {
       field += character
     } else {
       row.push(field)
       field = ''
-      if (character === ',') continue
+      if (character === separator) continue
       if (text.startsWith('\r\n', at)) at++
       rows.push(row)
       row = []
     }
   }
   return field || row.length > 0 ? [...rows, [...row, field]] : rows
+}
+
+/** Where the comma is the decimal sign, programs write semicolons between the fields. */
+function separatorOf(text: string): string {
+  const names = (/^.*/.exec(text)?.[0] ?? '').replace(/"[^"]*"/g, '')
+  return names.includes(';') && !names.includes(',') ? ';' : ','
 }
