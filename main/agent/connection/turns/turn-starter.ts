@@ -112,6 +112,8 @@ export class TurnStarter {
     const binding = await modelSwitch.bindModel({ settings, scope })
     const client = await connector.connect(binding)
     binding.scope.check()
+    // A stop that found no turn yet would leave one that begins now as "starting" for good.
+    if (context.stoppingTask) throw cancelled()
     return {
       client,
       scope: binding.scope,

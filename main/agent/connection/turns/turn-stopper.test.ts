@@ -32,6 +32,21 @@ test.each([
   expect(runtime.requests('turn/start')).toEqual([])
 })
 
+test('a start whose runtime is ready only during the stop does not stay starting', async () => {
+  const { connection, runtime } = await aRunningTurn()
+  await connection.stop()
+  const readiness = runtime.holdNextAnswer('initialize')
+  const cleaning = runtime.holdNextAnswer('thread/backgroundTerminals/clean')
+  const starting = connection.start(aMessage()).catch(error => error)
+  await readiness.arrived
+  const stopping = connection.stop()
+  await cleaning.arrived
+  readiness.release()
+  expect(await starting).toMatchObject({ code: 'CANCELLED' })
+  cleaning.release()
+  expect(await stopping).toMatchObject({ status: 'interrupted' })
+})
+
 test.each(['start', 'steer'] as const)('a stop while a message to %s is being stored keeps it back', async use => {
   const { connection, runtime, threadId } = await aRunningTurn()
   if (use === 'start') runtime.endTurn(threadId)
