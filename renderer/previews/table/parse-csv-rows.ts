@@ -3,6 +3,7 @@ export const maxCsvRows = 1000
 /** Lenient: quotes may open and close anywhere in a field, and one that is never closed takes the rest. */
 export function parseCsvRows(text: string): string[][] {
   const separator = separatorOf(text)
+  const fieldEnds = `${separator}\r\n`
   const rows: string[][] = []
   let row: string[] = []
   let field = ''
@@ -12,7 +13,7 @@ export function parseCsvRows(text: string): string[][] {
     if (character === '"') {
       if (quoted && text[at + 1] === '"') field += text.charAt(++at)
       else quoted = !quoted
-    } else if (quoted || !`${separator}\r\n`.includes(character)) {
+    } else if (quoted || !fieldEnds.includes(character)) {
       field += character
     } else {
       row.push(field)
