@@ -1,6 +1,6 @@
-import { useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { useStore } from '../base/index.ts'
-import { CloseButton, IconButton, isEnter, SearchInput } from '../ui/index.ts'
+import { CloseButton, IconButton, isComposing, isEnter, SearchInput } from '../ui/index.ts'
 import type { BrowserChromeStore } from './browser-chrome-store.ts'
 
 interface FindBarProps {
@@ -24,6 +24,11 @@ export function FindBar({ store, tabId, onClose }: FindBarProps) {
     onClose()
   }
 
+  function onKeyDown(event: KeyboardEvent) {
+    if (isEnter(event)) void step(!event.shiftKey)
+    else if (event.key === 'Escape' && !isComposing(event.nativeEvent)) close()
+  }
+
   return (
     <div className="vrd-bar vrd-browser-find">
       <SearchInput
@@ -31,7 +36,7 @@ export function FindBar({ store, tabId, onClose }: FindBarProps) {
         aria-label="页内查找"
         value={text}
         onChange={event => search(event.target.value)}
-        onKeyDown={event => isEnter(event) && step(!event.shiftKey)}
+        onKeyDown={onKeyDown}
       />
       <output>
         {found?.activeMatchOrdinal ?? 0}/{found?.matches ?? 0}

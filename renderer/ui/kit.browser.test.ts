@@ -127,7 +127,7 @@ test('a context menu is a popover, and a tooltip is not', async () => {
 })
 
 describe('a floating menu', () => {
-  test('closes on a choice, on its trigger and on scrolling outside, but not on its plain text', async () => {
+  test('closes on a choice, on its trigger and when that scrolls, but not on its plain text nor when others scroll', async () => {
     const { page, button } = await aGallery()
     const trigger = button('搜索会话')
     const expanded = () => trigger.getAttribute('aria-expanded')
@@ -142,6 +142,7 @@ describe('a floating menu', () => {
       await trigger.click()
       await expect.poll(() => focused(page)).toBe('会话名称')
       await page.getByText('最近', { exact: true }).click()
+      await button('悬停提示').dispatchEvent('scroll')
       expect(await expanded()).toBe('true')
       await close()
       await expect.poll(expanded).toBe('false')

@@ -72,6 +72,9 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await page.getByText('2/2', { exact: true }).waitFor()
   await screenPicture(journey, 'article')
   await journey.control('button', '关闭查找').click()
+  await pressKeys(journey, 'ctrl+f')
+  await journey.control('searchbox', '页内查找').press('Escape')
+  await journey.control('searchbox', '页内查找').waitFor({ state: 'detached' })
 
   await chooseMore(journey, '网页数据')
   await journey.control('button', '放大网页').click()

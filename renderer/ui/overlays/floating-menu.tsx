@@ -73,7 +73,8 @@ export function FloatingMenu(props: FloatingMenuProps) {
   }
 
   useFollowing(open, [trigger, panel], place, event => {
-    if (event.target instanceof Node && panel.current?.contains(event.target)) return
+    // What scrolls beside the trigger doesn't move it: an answer that grows would close each menu of the composer.
+    if (event.target instanceof Node && !event.target.contains(trigger.current)) return
     const isInUse = isAbove(placement) && (hover.isHovering() || hasKeyboardFocus())
     if (!dismissOnScroll || isInUse) place()
     else hide()

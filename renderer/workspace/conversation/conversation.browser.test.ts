@@ -19,6 +19,9 @@ test('a message is typed and sent, its answer grows, and the next draft outlasts
   await input.press('Enter')
   await expect.poll(() => input.inputValue()).toBe('')
   expect(manager.sent).toEqual(['分析这份数据'])
+  await input.fill('以及对照组')
+  await button(page, '发送消息').click()
+  await input.and(page.locator(':focus')).waitFor()
 
   await input.fill('再画一张图')
   const answer = anItem({ text: '正在读取', status: 'inProgress' })
