@@ -13,7 +13,7 @@ import {
   Notice,
 } from '../../ui/index.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
-import { collaborationErrorText } from '../service/failures.ts'
+import { failedActionText } from '../service/failures.ts'
 import { OperationKeys } from '../service/operation-keys.ts'
 import '../parts/dialogs.css'
 
@@ -28,7 +28,7 @@ export function AddFriendDialog({ onClose, onSent, onViewRequests }: AddFriendDi
   const [text, setText] = useState('')
   const [isSent, setSent] = useState(false)
   const [keys] = useState(() => new OperationKeys('friend'))
-  const { pending, error, attempt, clearError } = useAttempt('好友申请发送失败，请重试', collaborationErrorText)
+  const { pending, error, attempt, clearError } = useAttempt('好友申请发送失败，请重试', failedActionText)
   const phone = text.trim()
 
   function submit(event: SubmitEvent): void {

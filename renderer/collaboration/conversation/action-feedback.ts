@@ -1,5 +1,5 @@
 import { Store } from '../../base/index.ts'
-import { collaborationErrorText } from '../service/failures.ts'
+import { failedActionText } from '../service/failures.ts'
 
 const statusMs = 3200
 const toastMs = 1320
@@ -24,6 +24,11 @@ export class ActionFeedback extends Store<FeedbackState> {
   /** The empty text clears it. */
   readonly showError = (error: string): void => this.set({ error })
 
+  /** In the service's words, else in those of `fallback`. */
+  showFailure(error: unknown, fallback: string): void {
+    this.showError(failedActionText(error, fallback))
+  }
+
   showStatus(status: string): void {
     this.cancelStatus?.()
     this.set({ status })
@@ -37,10 +42,9 @@ export class ActionFeedback extends Store<FeedbackState> {
     this.cancelToast = this.timers.after(toastMs, () => this.set({ copies: 0 }))
   }
 
-  /** Shows a failure in the service's words, else in those of `fallback`. */
   async attempt(fallback: string, action: () => Promise<unknown>): Promise<void> {
     this.set({ error: '', running: this.state.running + 1 })
-    await action().catch(error => this.showError(collaborationErrorText(error, fallback)))
+    await action().catch(error => this.showFailure(error, fallback))
     this.set({ running: this.state.running - 1 })
   }
 }

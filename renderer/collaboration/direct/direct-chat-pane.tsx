@@ -12,7 +12,7 @@ import type { MessengerStore } from '../page/messenger-store.ts'
 import { PaneNotices, useListErrors } from '../page/pane-parts.tsx'
 import { useChatPane } from '../page/use-chat-pane.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
-import { collaborationErrorText, shownFailure } from '../service/failures.ts'
+import { shownFailure } from '../service/failures.ts'
 import { MessageStream } from '../stream/message-stream.tsx'
 import { ConversationTools } from '../tools/conversation-tools.tsx'
 import { checkDirectConversationIdentity } from './conversation-identity.ts'
@@ -56,7 +56,7 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
       direct.addContact(friend, checkDirectConversationIdentity(conversation, friend))
       return conversation.thread_id
     } catch (error) {
-      feedback.showError(collaborationErrorText(error, translate('direct.threadFailed')))
+      feedback.showFailure(error, translate('direct.threadFailed'))
       throw error
     } finally {
       setOpening(false)

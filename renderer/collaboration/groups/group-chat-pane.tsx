@@ -20,7 +20,7 @@ import { PaneNotices, useListErrors } from '../page/pane-parts.tsx'
 import { useChatPane } from '../page/use-chat-pane.ts'
 import { CollaborationSyncNotice } from '../parts/status-notices.tsx'
 import type { MessageHost } from '../rows/message-host.ts'
-import { collaborationErrorText, isAccessLost, shownFailure } from '../service/failures.ts'
+import { isAccessLost, shownFailure } from '../service/failures.ts'
 import { MessageStream } from '../stream/message-stream.tsx'
 import { ConversationTools } from '../tools/conversation-tools.tsx'
 import { MessageCommentsDialog } from './dialogs/message-comments-dialog.tsx'
@@ -66,7 +66,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
     if (summary || !isAccessLost(error)) return
     // A group that was open at the last visit, or that a notice names, and that the user has left since.
     messenger.forget({ kind: 'group', id })
-    feedback.showError(collaborationErrorText(error, translate('group.messagesFailed')))
+    feedback.showFailure(error, translate('group.messagesFailed'))
   }
 
   const sendGroupUnit: UnitSender = async (unit, key, save) => {
@@ -74,7 +74,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
       chat.acceptSent(await sendUnit({ kind: 'group', id }, unit, { key, save }))
       feedback.showError('')
     } catch (error) {
-      feedback.showError(collaborationErrorText(error, translate('group.sendFailed')))
+      feedback.showFailure(error, translate('group.sendFailed'))
       throw error
     }
   }

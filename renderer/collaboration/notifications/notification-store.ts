@@ -2,7 +2,7 @@ import type { CollaborationNotification, FriendRequest, ListPage } from '../../.
 import { keepUnchanged, Store } from '../../base/index.ts'
 import { mergeByKey } from '../inbox/list-rules.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
-import { collaborationErrorText } from '../service/failures.ts'
+import { collaborationErrorText, failedActionText } from '../service/failures.ts'
 import { nextCursor } from '../service/requests.ts'
 import { startCollaborationPoller } from '../sync/poller.ts'
 import { requestKey } from './notification-events.ts'
@@ -74,7 +74,7 @@ export class NotificationStore extends Store<NotificationState> {
       await onAnswered()
       this.restart()
     } catch (failure) {
-      this.set({ errors: [], answerError: collaborationErrorText(failure, '申请处理失败') })
+      this.set({ errors: [], answerError: failedActionText(failure, '申请处理失败') })
     }
     this.set({ busy: false })
   }

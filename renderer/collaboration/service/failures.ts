@@ -30,6 +30,11 @@ export function collaborationErrorText(error: unknown, fallback: string): string
   return (typeof said === 'string' && said.trim()) || fallback
 }
 
+/** Nobody repeats what the user has asked for once, so an outage reads as its failure. */
+export function failedActionText(error: unknown, fallback: string): string {
+  return isServerOrNetworkFailure(error) ? fallback : collaborationErrorText(error, fallback)
+}
+
 export const actionFailedText = '操作失败，请重试'
 
 /** For the conversation's tools, which show a failure in its own words. */

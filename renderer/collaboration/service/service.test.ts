@@ -4,7 +4,7 @@ import { DesktopRequestError } from '../../base/index.ts'
 import { aReply } from '../../base/page.fixture.ts'
 import { aMessengerPage } from '../messenger-page.fixture.ts'
 import { formatCollaborationTime } from '../parts/times.ts'
-import { collaborationErrorText } from './failures.ts'
+import { collaborationErrorText, failedActionText } from './failures.ts'
 import { PagingCheckpoint } from './paging-checkpoint.ts'
 import { type ComposedMessage, sendComposedMessage } from './send-composed-message.ts'
 
@@ -20,6 +20,11 @@ test.each([
   [new Error('Invalid type'), '加载失败'],
 ])('a failure is worded for the user (%#)', (error, text) => {
   expect(collaborationErrorText(error, '加载失败')).toBe(text)
+})
+
+test('an outage tells that the user’s action has failed, and promises no retry of it', () => {
+  expect(failedActionText(refusal(502, '网关'), '撤回失败')).toBe('撤回失败')
+  expect(failedActionText(refusal(403), '撤回失败')).toBe('无权访问此资源，请确认成员权限。')
 })
 
 test('a refresh with a stale cursor starts its pages again, and the last page moves the watermark', async () => {

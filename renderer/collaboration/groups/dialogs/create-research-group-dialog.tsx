@@ -3,7 +3,7 @@ import { useAttempt } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
 import { Button, DialogFooter, Field, InlineError, Input } from '../../../ui/index.ts'
 import { CollaborationApi } from '../../service/collaboration-api.ts'
-import { collaborationErrorText } from '../../service/failures.ts'
+import { failedActionText } from '../../service/failures.ts'
 import { OperationKeys } from '../../service/operation-keys.ts'
 import { CandidateList } from './candidate-list.tsx'
 import { GroupDialog } from './group-dialog.tsx'
@@ -19,7 +19,7 @@ export function CreateResearchGroupDialog({ onCreated, onClose }: CreateResearch
   const [text, setText] = useState('')
   const [chosen, setChosen] = useState<string[]>([])
   const [keys] = useState(() => new OperationKeys('research-group'))
-  const { pending, error, attempt } = useAttempt(translate('group.createFailed'), collaborationErrorText)
+  const { pending, error, attempt } = useAttempt(translate('group.createFailed'), failedActionText)
   const name = text.trim()
 
   function submit(event: SubmitEvent): void {

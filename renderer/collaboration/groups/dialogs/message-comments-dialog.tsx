@@ -11,7 +11,7 @@ import { useMessages } from '../../../i18n/index.ts'
 import { Button, CloseButton, DialogFooter, Icon, InlineError, isEnter, Textarea } from '../../../ui/index.ts'
 import { stripStickerMarkers } from '../../history/quotes.ts'
 import { ConversationTime } from '../../parts/conversation-time.tsx'
-import { collaborationErrorText } from '../../service/failures.ts'
+import { failedActionText } from '../../service/failures.ts'
 import { CommentStore } from './comment-store.ts'
 import { GroupDialog } from './group-dialog.tsx'
 import { PersonChoice } from './person-choice.tsx'
@@ -43,7 +43,7 @@ export function MessageCommentsDialog({ principal, detail, message, onClose }: M
   const description = stripStickerMarkers(message.body) || translate('group.researchResult')
   return (
     <GroupDialog wide title={translate('group.comments')} description={description} onClose={onClose}>
-      {failure && <InlineError>{collaborationErrorText(failure.cause, translate(failure.fallback))}</InlineError>}
+      {failure && <InlineError>{failedActionText(failure.cause, translate(failure.fallback))}</InlineError>}
       <CommentList {...{ store, authorOf }} />
       <CommentForm {...{ store, authorOf }} others={members.filter(member => member.principal_id !== principal.id)} />
     </GroupDialog>

@@ -11,7 +11,7 @@ import { Button, DialogFooter, InlineError } from '../../../ui/index.ts'
 import { CollaborationAvatar } from '../../parts/collaboration-avatar.tsx'
 import { Confirmation } from '../../parts/confirmation.tsx'
 import { CollaborationApi } from '../../service/collaboration-api.ts'
-import { collaborationErrorText } from '../../service/failures.ts'
+import { failedActionText } from '../../service/failures.ts'
 import { CandidateList } from './candidate-list.tsx'
 import { GroupDialog } from './group-dialog.tsx'
 
@@ -44,7 +44,7 @@ export function ResearchGroupMembersDialog(props: ResearchGroupMembersDialogProp
   const { translate } = useMessages('collaboration')
   const [asked, setAsked] = useState<MemberAction>()
   const [addingId, setAddingId] = useState('')
-  const { pending, error, attempt } = useAttempt(translate('group.memberActionFailed'), collaborationErrorText)
+  const { pending, error, attempt } = useAttempt(translate('group.memberActionFailed'), failedActionText)
 
   const confirm = (action: MemberAction) =>
     attempt(async () => {
