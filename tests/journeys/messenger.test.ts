@@ -91,9 +91,11 @@ test('two colleagues write in a group: mention, picture, file, sticker, quote, r
   expect(await accessibilityProblems(page)).toEqual([])
   await journey.picture('group')
 
+  await chooseFromMenuOf(other, rowOf(other, '周四交稿'), '引用')
   await chooseFromMenuOf(journey, rowOf(journey, '周四交稿'), '撤回')
   await other.page.getByText('林晓撤回了一条消息').waitFor()
   await rowOf(other, '来不及').getByText('原消息已不可用').waitFor()
+  await other.control('group', '正在回复').getByText('原消息已不可用').waitFor()
   expect(await other.page.locator('main').innerHTML()).not.toContain('周四交稿')
   await journey.control('button', '重新编辑').click()
   await typeChinese(page, 'gaizhouwu', '，改周五')

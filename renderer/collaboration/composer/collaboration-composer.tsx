@@ -1,6 +1,6 @@
 import { EditorContent } from '@tiptap/react'
 import { Smile } from 'lucide-react'
-import { useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import { useEffect, useImperativeHandle, useLayoutEffect, useRef } from 'react'
 import { useFileDrag, useOwnedStore, useStore } from '../../base/index.ts'
 import { AddFilesButton } from '../../composer/index.ts'
 import { useMessages } from '../../i18n/index.ts'
@@ -36,6 +36,10 @@ function Composer(props: CollaborationComposerProps) {
     onFolder: () => onError('暂不支持拖入文件夹，请选择文件。'),
   })
   useImperativeHandle(ref, () => store, [store])
+  const isReplyRecalled = reply !== null && props.wasRecalled?.(reply.messageId) === true
+  useEffect(() => {
+    if (isReplyRecalled) store.withdrawReply()
+  }, [store, isReplyRecalled])
 
   function closePicker(): void {
     store.showPicker(false)

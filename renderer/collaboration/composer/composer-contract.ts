@@ -13,6 +13,8 @@ export interface CollaborationComposerProps {
   allowOrdinaryFiles?: boolean
   /** The group whose members can be mentioned. */
   mentionGroupId?: string
+  /** Whether the conversation has seen the recall of this message. */
+  wasRecalled?: (messageId: string) => boolean
   /** A batch keeps the sender that it began with. The message of a failure is shown in the batch bar. */
   onSendUnit: UnitSender
   onBatchComplete?: () => unknown

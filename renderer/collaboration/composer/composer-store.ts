@@ -2,7 +2,7 @@ import { newId } from '../../../lib/pure/clock.ts'
 import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
 import type { Translate } from '../../i18n/index.ts'
-import type { ReplyDraft } from '../history/quotes.ts'
+import { type ReplyDraft, withdrawnReply } from '../history/quotes.ts'
 import { admitFile } from './attachments/admit-file.ts'
 import {
   type DraftAttachment,
@@ -221,6 +221,15 @@ export class ComposerStore extends Store<ComposerState> implements Collaboration
     // The failure is shown already.
     this.saveDraft().catch(() => {})
     this.focus()
+  }
+
+  /** The quoted message was recalled. Its text must not stay in the stored draft either. */
+  withdrawReply(): void {
+    const { reply } = this.state
+    if (!reply) return
+    this.set({ reply: withdrawnReply(reply) })
+    // The failure is shown already.
+    this.saveDraft().catch(() => {})
   }
 
   restoreText(text: string): boolean {

@@ -151,6 +151,11 @@ export class ConversationStore extends Store<ConversationState> {
     this.refresh()
   }
 
+  /** Also knows of messages that aren't loaded, as a quoted one may be. */
+  wasRecalled(messageId: string): boolean {
+    return this.history?.tombstones.has(messageId) ?? false
+  }
+
   /** For a failure that says that the conversation may no longer be read. */
   dropIfRefused(failure: unknown): void {
     if (!isAccessLost(failure)) return

@@ -113,6 +113,7 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
         <CollaborationComposer
           ref={composer}
           allowOrdinaryFiles
+          wasRecalled={messageId => chat.wasRecalled(messageId)}
           draftKey={`direct-friendship-${friendshipId}`}
           legacyDraftKey={id ? `direct-${id}` : undefined}
           disabled={isOpening}

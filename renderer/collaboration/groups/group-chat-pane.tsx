@@ -113,6 +113,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
         <CollaborationComposer
           ref={composer}
           allowOrdinaryFiles
+          wasRecalled={messageId => chat.wasRecalled(messageId)}
           draftKey={`group-${id}`}
           mentionGroupId={id}
           placeholder={translate('group.messagePlaceholder')}

@@ -21,6 +21,10 @@ export interface ReplyDraft {
   createdAt?: string
 }
 
+export function withdrawnReply({ messageId, author }: ReplyDraft): ReplyDraft {
+  return { messageId, author, summary: '原消息已不可用' }
+}
+
 /** Stands for a picture whose path only the quoted message's context can tell. */
 const unknownImage: ImageSummary = { file_name: '引用的图片', media_type: 'image/*', content_path: '' }
 
@@ -29,10 +33,10 @@ export function stripStickerMarkers(text: string | null | undefined): string {
 }
 
 export function replyDraftFromMessage(message: CollaborationMessage, author: string): ReplyDraft {
-  const messageId = message.message_id
-  if (isRecalled(message)) return { messageId, author, summary: '原消息已不可用' }
   const images = imageSummaries(message)
-  return { messageId, author, summary: summaryOf(message, images.length > 0), images, createdAt: message.created_at }
+  const summary = summaryOf(message, images.length > 0)
+  const reply = { messageId: message.message_id, author, summary, images, createdAt: message.created_at }
+  return isRecalled(message) ? withdrawnReply(reply) : reply
 }
 
 function summaryOf(message: CollaborationMessage, hasImages: boolean): string {
