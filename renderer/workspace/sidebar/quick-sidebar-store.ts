@@ -3,6 +3,7 @@ import { newId } from '../../../lib/pure/clock.ts'
 import {
   askDesktop,
   askDesktopOrThrow,
+  type CancelTimer,
   LatestRun,
   type Navigate,
   Store,
@@ -23,6 +24,8 @@ interface QuickSidebarDependencies {
   navigate: Navigate
 }
 
+const retryAfterMs = 15_000
+
 /** The sidebar beside every page but the workspace. Each choice becomes a request to that page. */
 export class QuickSidebarStore extends Store<{ error: string; refreshing: boolean }> implements Sidebar {
   readonly projects: ProjectList
@@ -32,6 +35,7 @@ export class QuickSidebarStore extends Store<{ error: string; refreshing: boolea
   private readonly requestRead = mergedRefresh(this.timers, () => this.readUnlessReading())
   private reading = false
   private readAgain = false
+  private cancelRetry?: CancelTimer
 
   constructor(private readonly dependencies: QuickSidebarDependencies) {
     super({ error: '', refreshing: false })
@@ -84,6 +88,9 @@ export class QuickSidebarStore extends Store<{ error: string; refreshing: boolea
       result => {
         if (result.ok) this.projects.show(result.value.projects)
         this.set({ error: result.ok ? '' : result.message, refreshing: false })
+        // Nothing tells that an outage has ended.
+        this.cancelRetry?.()
+        if (!result.ok) this.cancelRetry = this.timers.after(retryAfterMs, this.requestRead)
         if (this.readAgain) this.requestRead()
         this.reading = false
         this.readAgain = false
