@@ -1,5 +1,5 @@
 import type { BusinessReply, BusinessRequest } from '../../common/account/index.ts'
-import { DesktopError } from '../../common/errors/index.ts'
+import { DesktopError, hasCode } from '../../common/errors/index.ts'
 import { newId } from '../../lib/pure/clock.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import { type AccountServices, isSuccessStatus } from '../account/index.ts'
@@ -20,9 +20,12 @@ const refusalTexts: Record<number, string> = {
 
 export const shareKey = (id: string) => `vrd-share-${id}`
 
-/** A failure without a code is a check's own, and its text is no sentence for the user. */
+/**
+ * For a stored record. A failure without a code is a check's own, and its text is no sentence for the user. A change of
+ * account is none for who reads it later: it's the same account, and mostly the application had only been quit.
+ */
 export const sentenceOf = (failure: unknown, fallback: string) =>
-  failure instanceof DesktopError ? failure.message : fallback
+  failure instanceof DesktopError && !hasCode(failure, 'SESSION_CHANGED') ? failure.message : fallback
 
 /** One request of the window: whose it is, whether it still counts, and its way to the collaboration service. */
 export class ShareCall {
