@@ -13,6 +13,7 @@ test.each<[unknown, string]>([
   [new Error('MCP_CONFIG_INVALID'), 'MCP_CONFIG_INVALID'],
   [errorWith({ code: -32000, runtimeCode: 'RUNTIME_TIMEOUT' }), 'RUNTIME_TIMEOUT'],
   [errorWith({ code: 'ENOSPC' }), 'DISK_FULL'],
+  [errorWith({ code: 'ENAMETOOLONG' }), 'NAME_TOO_LONG'],
   [Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' }), 'DISK_FULL'],
   [new DOMException('late', 'TimeoutError'), 'NETWORK_TIMEOUT'],
   [new TypeError('fetch failed'), 'NETWORK_UNAVAILABLE'],

@@ -11,6 +11,7 @@ export const standardMessages = {
   MCP_CONFIG_INVALID: 'MCP 配置文件 vrd-mcp.json 无效，请修正或移走后重试。',
   MCP_CONFIG_UNAVAILABLE: 'MCP 配置文件 vrd-mcp.json 暂时无法读取，请检查权限后重试。',
   MCP_CONFIG_UNSAFE: 'MCP 配置文件 vrd-mcp.json 不是普通文件或过大，未作更改。',
+  NAME_TOO_LONG: '名称过长，请缩短后重试。',
   OWNER_MISMATCH: '此内容属于其他账号，请重新打开。',
   RUNTIME_DISCONNECTED: '与 Virelo 运行时的连接已断开，请重试。',
   RUNTIME_TIMEOUT: 'Virelo 运行时响应超时，请稍后重试。',

@@ -9,6 +9,7 @@ const foreignCodes = new Map<unknown, StandardCode>([
   ['database or disk is full', 'DISK_FULL'],
   ['EROFS', 'DISK_READ_ONLY'],
   ['EACCES', 'FILE_ACCESS_DENIED'],
+  ['ENAMETOOLONG', 'NAME_TOO_LONG'],
   ['Divur request timed out', 'RUNTIME_TIMEOUT'],
   ['Divur not connected', 'RUNTIME_DISCONNECTED'],
   ['Divur disconnected', 'RUNTIME_DISCONNECTED'],

@@ -7,7 +7,7 @@ import { type GuardedPath, rootUnavailableError, withEntry, withFolder } from '.
 import { copyEntry } from './copy-entry.ts'
 import { diskStampOf } from './disk-stamp.ts'
 import { FolderListings, type FolderListingsDependencies } from './folder-listings.ts'
-import { checkTarget, moveEntry } from './move-entry.ts'
+import { checkTarget, moveEntry, targetExistsError } from './move-entry.ts'
 import { PreviewReader, type PreviewReaderDependencies } from './preview-reader.ts'
 import { saveText } from './save-text.ts'
 
@@ -25,6 +25,7 @@ interface FileActionsDependencies extends ActionDependencies {
 }
 
 const invalidActionError = () => invalidInput('无效操作。')
+const folderMissingError = () => new DesktopError('DIRECTORY_NOT_FOUND', '目录已删除、移动或不再是文件夹。')
 
 /** Does one action. Whose turn it is has been settled by `ActionOrder`. */
 export class FileActions {
@@ -38,7 +39,10 @@ export class FileActions {
 
   async perform(request: ProjectFileRequest, fence: Fence): Promise<unknown> {
     if (request.kind === 'list') return this.list(request)
-    const guarded = await this.dependencies.guard(request.projectId, request.path, request.kind === 'create')
+    const { projectId, path } = request
+    const guarded = await (request.kind === 'create'
+      ? this.guardNew(projectId, path)
+      : this.dependencies.guard(projectId, path))
     switch (request.kind) {
       case 'stat': {
         const status = await withEntry(guarded, path => lstat(path))
@@ -67,8 +71,15 @@ export class FileActions {
       }
       if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR')) throw error
       if (!path || !(await this.hasRoot(projectId))) throw rootUnavailableError()
-      throw new DesktopError('DIRECTORY_NOT_FOUND', '目录已删除、移动或不再是文件夹。')
+      throw folderMissingError()
     }
+  }
+
+  /** The user types the name, perhaps with a slash, or the folder has gone since it was listed. */
+  private guardNew(projectId: string, path: string): Promise<GuardedPath> {
+    return this.dependencies.guard(projectId, path, true).catch(error => {
+      throw hasErrorCode(error, 'ENOENT', 'ENOTDIR') ? folderMissingError() : error
+    })
   }
 
   private hasRoot(projectId: string): Promise<boolean> {
@@ -87,14 +98,17 @@ export class FileActions {
   private async change(source: GuardedPath, request: ProjectFileRequest, fence: Fence): Promise<void> {
     if (source.path === source.root) throw new DesktopError('ROOT_PROTECTED', '不能修改或移除项目根目录。')
     if (request.kind === 'create') {
-      return withEntry(source, path => (request.directory === true ? mkdir(path) : writeFile(path, '', { flag: 'wx' })))
+      const make = (path: string) => (request.directory === true ? mkdir(path) : writeFile(path, '', { flag: 'wx' }))
+      return withEntry(source, make).catch(error => {
+        throw hasErrorCode(error, 'EEXIST') ? targetExistsError() : error
+      })
     }
     if (request.kind === 'trash') {
       // The question may stand for minutes, in which a folder on the way can become a link.
       return this.callback('trash')(source.path, () => withEntry(source, async () => fence.check()))
     }
     if (!('target' in request) || request.target === undefined) throw invalidActionError()
-    const target = await this.dependencies.guard(request.projectId, request.target, true)
+    const target = await this.guardNew(request.projectId, request.target)
     await checkTarget(source, target)
     await (request.kind === 'copy' ? copyEntry(source.path, target.path) : moveEntry(source, target))
   }

@@ -6,7 +6,7 @@ import { hasErrorCode, unlessMissing } from '../../../lib/system-error.ts'
 import { type GuardedPath, withEntry } from '../guarded-path.ts'
 import { renameByLink } from '../rename-by-link.ts'
 
-const targetExistsError = () => new DesktopError('FILE_EXISTS', '目标已经存在，未覆盖。')
+export const targetExistsError = () => new DesktopError('FILE_EXISTS', '目标已经存在，未覆盖。')
 
 /** What a disk without hard links says, or a system that allows none to another user's file. */
 const noHardLinkCodes = ['EPERM', 'ENOTSUP', 'ENOSYS', 'EMLINK', 'EISDIR']
