@@ -161,6 +161,7 @@ test('a file link opens the files tab, unless it leads out of the project', asyn
   expect([page.state.tab, workbench.state.error]).toEqual(['chat', '此文件不在当前项目目录内，请先切换到对应项目。'])
   page.openFile('/projects/rna-seq/results/volcano.svg')
   expect(page.state).toMatchObject({ tab: 'files', fileRequest: { path: 'results/volcano.svg' } })
+  expect(workbench.state.error).toBe('')
 })
 
 test('a link in a file opens in the task’s browser, and in the system’s while no session is open', async () => {

@@ -206,8 +206,9 @@ export class WorkspaceStore extends Store<WorkspaceState> {
   openFile(link: string): boolean {
     const root = selectProjectRoot(this.workbench.state)
     const path = root === undefined ? undefined : projectPathOf(link, root)
-    if (path === undefined) this.workbench.setError('此文件不在当前项目目录内，请先切换到对应项目。')
-    else this.requestFile({ path })
+    // What was wrong with the last link would stand above this one's file.
+    this.workbench.setError(path === undefined ? '此文件不在当前项目目录内，请先切换到对应项目。' : '')
+    if (path !== undefined) this.requestFile({ path })
     return path !== undefined
   }
 
