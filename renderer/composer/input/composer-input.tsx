@@ -50,8 +50,8 @@ export function ComposerInput(props: ComposerInputProps) {
   }
 
   /** A button that has done its work, such as "send", is disabled, and one goes on typing. */
-  function takeFocusOfDisabled({ target }: FocusEvent) {
-    if (target.matches(':disabled')) input.current?.focus({ preventScroll: true })
+  function takeFocusOfDisabled({ target, relatedTarget }: FocusEvent) {
+    if (!relatedTarget && target.matches(':disabled')) input.current?.focus({ preventScroll: true })
   }
 
   function takeDrop(event: DragEvent) {
