@@ -34,7 +34,7 @@ export class FileAccess extends Store<{ operationError: string }> {
       askDesktop(() => this.desktop.fileAction(request)),
     )
     this.signal.throwIfAborted()
-    if (!result.ok && result.code === 'UNAVAILABLE' && (kind === 'list' || kind === 'read')) {
+    if (!result.ok && result.code === 'UNAVAILABLE' && kind !== 'recovery') {
       throw new DesktopError(result.code, '文件或项目目录不可用，可能已删除、移动或没有访问权限。')
     }
     return valueOrThrow(result) as FileActionResults[Kind]

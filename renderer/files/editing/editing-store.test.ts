@@ -80,6 +80,13 @@ test.each([
   expect([tab(), files.access.state.operationError]).toMatchObject([expected, ''])
 })
 
+test('a save tells that its file has gone', async () => {
+  const { folder, editing, tab } = await anOpenFile({ typed: '我的' })
+  folder.remove('a')
+  await expect(editing.saveTab('a')).rejects.toThrow('文件或项目目录不可用')
+  expect(tab()).toMatchObject({ buffer: '我的', dirty: true })
+})
+
 test('a file that is back as it was is no longer in conflict with the edits', async () => {
   const { fake, folder, tab } = await anOpenFile({ typed: '我的' })
   fake.answerKinds('vrd:file-action', { stat: refusal('UNAVAILABLE', '无法读取。') })
