@@ -259,3 +259,17 @@ test('nothing goes on running for an account that the guard finds signed out', a
   await expect(manager.guard()).rejects.toMatchObject({ code: 'LOGIN_REQUIRED' })
   expect(runtime.clients.filter(({ connected }) => connected)).toEqual([])
 })
+
+test('a message that a stop has kept back says so, whatever the stop broke off', async () => {
+  const { act, runtime, startTask, write } = await aManager()
+  const { threadId: sessionId } = await startTask('第一条')
+  await act('stop', { sessionId })
+  const readiness = runtime.holdNextAnswer('initialize')
+  const sending = write(sessionId, '第二条')
+  await readiness.arrived
+  await act('stop', { sessionId })
+  readiness.release()
+  await expect(sending).rejects.toMatchObject({ code: 'TURN_STOPPED' })
+  const error = '本次发送已停止，消息已保留。'
+  expect((await act('snapshot', {})).composer).toMatchObject({ paused: error, items: [{ status: 'failed', error }] })
+})

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import type { UserMessageRecord } from '../../../common/conversation/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, hasCode } from '../../../common/errors/index.ts'
 import {
   type ComposerQueue,
   type DraftContent,
@@ -49,6 +49,9 @@ interface DispatchDependencies extends DispatchOptions {
   item: QueueItem
   stopVersion: number
 }
+
+const stopped = (cause?: unknown) =>
+  new DesktopError('TURN_STOPPED', '本次发送已停止，消息已保留。', undefined, { cause })
 
 class Dispatch {
   private readonly message: DraftContent
@@ -132,7 +135,8 @@ class Dispatch {
       await this.markSending()
       await this.handOver()
       if (fence.holds) await this.recordSuccess(record)
-    } catch (error) {
+    } catch (failure) {
+      const error = this.isEffectOfStop(failure) ? stopped(failure) : failure
       // A closed account's file keeps the item as `sending`, which is repaired when it is loaded again.
       if (fence.holds) await this.recordFailure(record, error)
       throw error
@@ -213,7 +217,7 @@ class Dispatch {
 
   private checkMayLeave(): void {
     this.dependencies.fence.check()
-    if (this.wasStopped) throw new DesktopError('TURN_STOPPED', '本次发送已停止，消息已保留。')
+    if (this.wasStopped) throw stopped()
   }
 
   private async recordSuccess({ pendingSteer }: UserMessageRecord): Promise<void> {
@@ -244,6 +248,13 @@ class Dispatch {
     const queuePause = resumeExecution ? null : pauseReasons.stopped
     const request = { threadId: threadId ?? '', turnId, manual: false, resumeExecution, queuePause }
     await host.recoveries.get(connection)?.coordinator.begin(request)
+  }
+
+  /** The connection only knows that something has changed under it, and would tell the user of another account. */
+  private isEffectOfStop(failure: unknown): boolean {
+    const { fence, item } = this.dependencies
+    const wasKeptBack = fence.holds && this.wasStopped && item.submission?.phase === 'preparing'
+    return wasKeptBack && hasCode(failure, 'CANCELLED', 'SESSION_CHANGED')
   }
 
   private fail(status: 'failed' | 'uncertain', error: string): Promise<void> {
