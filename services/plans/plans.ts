@@ -116,11 +116,17 @@ export class Plans {
   /**
    * Times are chosen by the minute, so the one that has begun still counts. An only time counts even when it is past,
    * as after a slow confirmation: it runs late or stands as expired, where it would else vanish without a trace.
+   * A window has many, so one that is over is refused.
    */
-  private arm({ status, schedule }: PlanConfig): Pick<Plan, 'armedAt' | 'nextDueAt'> {
+  private arm({ type, status, schedule }: PlanConfig): Pick<Plan, 'armedAt' | 'nextDueAt'> {
     const now = this.records.now()
     if (status !== 'active') return { armedAt: now, nextDueAt: undefined }
-    return { armedAt: now, nextDueAt: onlyTimeOf(schedule) ?? firstDueFrom(schedule, now - (now % minuteMs)) }
+    const nextDueAt = onlyTimeOf(schedule) ?? firstDueFrom(schedule, now - (now % minuteMs))
+    const isLeftWithoutTime = nextDueAt === undefined && schedule.mode === 'window' && schedule.trigger !== 'event'
+    if (isLeftWithoutTime && type === 'agent') {
+      throw refusal('PLAN_INVALID', '时间窗口内已没有可执行的时间，请把它改到以后。')
+    }
+    return { armedAt: now, nextDueAt }
   }
 
   /** Until then its old computer may still run it. */

@@ -80,6 +80,7 @@ test('only a complete plan is activated, but any can be a draft', async () => {
     [{ schedule: { local_time: null } }, '422 PLAN_INVALID'],
     [{ schedule: { ...window, end_time: '09:00' } }, '422 PLAN_INVALID'],
     [{ schedule: { ...window, repeat: 'daily' } }, '422 PLAN_INVALID'],
+    [{ schedule: { ...window, local_time: '06:00', end_time: '07:30' } }, '422 PLAN_INVALID'],
     [{ schedule: { trigger: 'event', condition: { ...condition, path: '../a.csv' } } }, '422 PLAN_INVALID'],
     [{ schedule: { trigger: 'event', condition: { ...condition, session_id: null } } }, '409 PLAN_SESSION_UNAVAILABLE'],
   ]
