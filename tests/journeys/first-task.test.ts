@@ -60,6 +60,7 @@ test('an approval is refused, one is granted, and a question is answered with th
   await page.keyboard.press('Enter')
   await page.getByText('收到的答复是“TPM 再取对数”').waitFor()
   await page.getByText('已答复 · 1 个问题').waitFor()
+  await page.locator('.vrd-agent-composer textarea:focus').waitFor()
 })
 
 test('a sub-agent’s conversation is opened from the timeline, and left', async () => {

@@ -1,4 +1,4 @@
-import type { ClipboardEvent, DragEvent, FocusEvent, KeyboardEvent, ReactNode, RefObject } from 'react'
+import type { ClipboardEvent, DragEvent, KeyboardEvent, ReactNode, RefObject } from 'react'
 import { classNames, isEnter } from '../../ui/index.ts'
 import { focusFromBackground } from './focus-from-background.ts'
 import { textBesideFiles } from './pasted-text.ts'
@@ -49,11 +49,6 @@ export function ComposerInput(props: ComposerInputProps) {
     onFiles(files)
   }
 
-  /** A button that has done its work, such as "send", is disabled, and one goes on typing. */
-  function takeFocusOfDisabled({ target, relatedTarget }: FocusEvent) {
-    if (!relatedTarget && target.matches(':disabled')) input.current?.focus({ preventScroll: true })
-  }
-
   function takeDrop(event: DragEvent) {
     event.preventDefault()
     if (disabled) return
@@ -69,7 +64,6 @@ export function ComposerInput(props: ComposerInputProps) {
         onSend()
       }}
       onMouseDown={event => focusFromBackground(event, input.current)}
-      onBlur={takeFocusOfDisabled}
       onDragOver={event => event.preventDefault()}
       onDrop={takeDrop}
     >

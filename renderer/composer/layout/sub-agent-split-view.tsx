@@ -2,6 +2,7 @@ import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } fro
 import { clamp } from '../../../lib/pure/clamp.ts'
 import { ResizablePanel, useMeasuredWidth, useStableCallback, useStoredNumber } from '../../base/index.ts'
 import { type KnownAgents, SubAgentNameProvider, type TimelineScroll } from '../../timeline/index.ts'
+import { useReturnToComposer } from './use-return-to-composer.ts'
 import './layout.css'
 
 interface SubAgentSplitViewProps {
@@ -39,6 +40,8 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
   const split = open && !compact
   const max = Math.max(narrowestMainPx, viewWidth - narrowestPanelPx)
   const width = clamp(stored ?? Math.round(viewWidth * 0.4), narrowestMainPx, max)
+
+  useReturnToComposer(view)
 
   const restore = useEffectEvent(() => scroll?.restore())
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these moves what is read.

@@ -3,9 +3,12 @@ import {
   aConversation,
   anAgentNode,
   anAgentTree,
+  anApproval,
   anItem,
   aUserMessage,
 } from '../../../common/conversation/conversation.fixture.ts'
+import { newComposerQueue, type WorkbenchView } from '../../../common/workbench/index.ts'
+import { aQueueItem } from '../../../common/workbench/workbench.fixture.ts'
 import { accessibilityProblems } from '../../../tests/support/window/accessibility.ts'
 import { button, workspacePages } from '../page/workspace-page.fixture.ts'
 
@@ -68,6 +71,33 @@ async function aFamily() {
   const panel = shown.page.getByRole('region', { name: '子智能体', exact: true })
   return { ...shown, panel, choose: (name: string) => button(shown.page, `启动了 ${name} 子智能体`).click() }
 }
+
+test('whoever answers, removes or closes something by keys goes on typing in the message box', async () => {
+  const { manager, page, choose } = await aFamily()
+  const input = page.locator('#vrd-task-conversation .vrd-agent-composer textarea')
+  const answered = manager.fields.state
+  async function expectTyping(name: string, outcome: Partial<WorkbenchView> = {}) {
+    await button(page, name).press('Enter')
+    Object.assign(manager.fields, outcome)
+    manager.announce()
+    await button(page, name).waitFor({ state: 'hidden' })
+    await input.and(page.locator(':focus')).waitFor()
+  }
+
+  await choose('清点')
+  await expectTyping('关闭子智能体面板')
+
+  const composer = { ...newComposerQueue(), items: [aQueueItem()] }
+  manager.fields.state = aConversation({ status: 'running', turnId: 't1', approvals: [anApproval()] })
+  manager.fields.composer = composer
+  manager.announce()
+  await expectTyping('删除待发送消息', { composer: newComposerQueue() })
+  const questions = [{ id: 'q', question: '几个重复？' }]
+  const asking = [anApproval({ id: 2, questions, decisions: ['answer'] })]
+  await expectTyping('允许本次', { state: aConversation({ status: 'running', turnId: 't1', approvals: asking }) })
+  await page.getByRole('textbox', { name: /自定义答复$/ }).fill('3')
+  await expectTyping('提交答复', { state: answered })
+})
 
 test('a sub-agent can be chosen while the last choice is still on its way, and each is sent once', async () => {
   const { fake, manager, page, panel, choose } = await aFamily()

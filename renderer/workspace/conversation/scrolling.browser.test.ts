@@ -82,6 +82,7 @@ test('the view follows a growing answer, stays while the user reads, and follows
 
   await wheel(-5000)
   await button(page, '回到最新消息').click()
+  await page.locator('.vrd-agent-composer textarea:focus').waitFor()
   await append('最后一段')
   expect(await distanceToEnd()).toBe(0)
 })
