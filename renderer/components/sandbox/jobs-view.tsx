@@ -36,7 +36,7 @@ export function JobsView({ store }: { store: SandboxStore }) {
           ))}
         </tbody>
       </table>
-      {state.jobs.length === 0 && !isBusy(state) && (
+      {state.listed && state.jobs.length === 0 && !isBusy(state) && (
         <p className="vrd-app-hint">当前项目暂无任务。可以从应用目录提交任务。</p>
       )}
       <small>离开页面后任务继续运行。</small>

@@ -8,7 +8,7 @@ import { SandboxStore } from './sandbox-store.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a failed poll is shown until the next one succeeds', async () => {
+test('a failed poll is shown until the next one succeeds, and says nothing of the jobs', async () => {
   let isOnline = false
   const { desktop } = new FakeDesktop().answer('vrd:sandbox-query', () => {
     if (!isOnline) throw new DesktopError('NETWORK_UNAVAILABLE', 'offline')
@@ -17,10 +17,10 @@ test('a failed poll is shown until the next one succeeds', async () => {
   const store = new SandboxStore({ desktop, localProjectId: 'p', confirm: () => true })
   const stop = store.pollJobs()
   await vi.advanceTimersByTimeAsync(0)
-  expect(store.state.error).toBe('offline')
+  expect(store.state).toMatchObject({ error: 'offline', listed: false })
   isOnline = true
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(store.state.error).toBe('')
+  expect(store.state).toMatchObject({ error: '', listed: true })
   stop()
 })
 

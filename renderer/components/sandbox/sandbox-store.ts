@@ -24,6 +24,8 @@ export type SandboxState = SandboxAnswers['catalog'] &
   SandboxAnswers['jobs'] & {
     /** The remote project. */
     projectId: string
+    /** The service has said which jobs the project has. */
+    listed: boolean
     view: SandboxView
     operating: boolean
     loadingCatalog: boolean
@@ -56,6 +58,7 @@ export class SandboxStore extends Store<SandboxState> {
       jobs: [],
       uncertain: 0,
       projectId: '',
+      listed: false,
       view: 'apps',
       operating: false,
       loadingCatalog: false,
@@ -127,7 +130,7 @@ export class SandboxStore extends Store<SandboxState> {
   chooseProject(projectId: string): void {
     if (!this.closeForm()) return
     this.listings.abort()
-    this.set({ projectId, jobs: [], uncertain: 0, detail: null, preview: null, error: '' })
+    this.set({ projectId, jobs: [], listed: false, uncertain: 0, detail: null, preview: null, error: '' })
   }
 
   openApp(app: SandboxApp): void {
@@ -232,7 +235,7 @@ export class SandboxStore extends Store<SandboxState> {
     const { projectId } = this.state
     await this.listings.run(
       () => ask(() => this.dependencies.desktop.sandboxQuery({ kind: 'jobs', projectId })),
-      listing => this.set(listing),
+      listing => this.set({ ...listing, listed: true }),
     )
   }
 
@@ -245,7 +248,7 @@ export class SandboxStore extends Store<SandboxState> {
   }
 
   private showFailure({ message }: Error): void {
-    this.set({ error: message, jobs: [], detail: null, preview: null, picker: null })
+    this.set({ error: message, jobs: [], listed: false, detail: null, preview: null, picker: null })
   }
 }
 
