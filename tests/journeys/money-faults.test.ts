@@ -116,8 +116,8 @@ const errands: Record<string, Errand> = {
 
 const refusal = { detail: { message: '服务繁忙，请稍后再试。' } }
 const mishaps = [
-  { name: 'a lost request', fault: faults.dropRequest(), text: '发送结果尚未确认', gotThrough: false },
-  { name: 'a lost answer', fault: faults.loseAnswer(), text: '发送结果尚未确认', gotThrough: true },
+  { name: 'a lost request', fault: faults.dropRequest(), text: '操作结果尚未确认', gotThrough: false },
+  { name: 'a lost answer', fault: faults.loseAnswer(), text: '操作结果尚未确认', gotThrough: true },
   { name: '429', fault: faults.answerWith(429, refusal), text: refusal.detail.message, gotThrough: false },
   { name: '503', fault: faults.answerWith(503, refusal), text: refusal.detail.message, gotThrough: false },
 ]

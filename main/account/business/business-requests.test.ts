@@ -107,7 +107,7 @@ describe('answers', () => {
     const { businessRequests, service } = await aSignedInAccount()
     service.on('', () => networkFailure())
     expect(await failureOf(businessRequests.businessRequest(usage))).toBe('NETWORK_UNAVAILABLE 连接暂时中断，请重试。')
-    expect(await failureOf(businessRequests.businessRequest(newFolder))).toContain('发送结果尚未确认')
+    expect(await failureOf(businessRequests.businessRequest(newFolder))).toContain('操作结果尚未确认')
   })
 
   test('401 signs the user out and ends every other request', async () => {

@@ -100,7 +100,10 @@ export class BusinessRequests {
 }
 
 /** A write may have reached the service before the connection broke, so the user is asked to check first. */
-function connectionLost({ method }: BusinessRequest, cause: unknown): DesktopError {
-  const message = method === 'GET' ? '连接暂时中断，请重试。' : '发送结果尚未确认，请先核对记录，再重试同一条消息。'
+function connectionLost({ method, path }: BusinessRequest, cause: unknown): DesktopError {
+  const uncertain = path.startsWith('/v1/collaboration/')
+    ? '发送结果尚未确认，请先核对记录，再重试同一条消息。'
+    : '操作结果尚未确认，请先核对，再重试。'
+  const message = method === 'GET' ? '连接暂时中断，请重试。' : uncertain
   return new DesktopError('NETWORK_UNAVAILABLE', message, undefined, { cause })
 }
