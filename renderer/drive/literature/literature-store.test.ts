@@ -70,6 +70,15 @@ test('a write’s failure outlasts the load that an earlier write has asked for'
   expect(store.state).toMatchObject({ loading: false, error: '名称已存在。' })
 })
 
+test('a record that was saved without an answer is listed once its editor closes', async () => {
+  const { store, routes } = await aLibrary()
+  store.showDialog({ kind: 'editor' })
+  routes[list] = () => aReply({ items: [aRecord({ id: 'r2' }), aRecord()], total: 2 })
+  store.leaveEditor()
+  await pass(200)
+  expect(store.state).toMatchObject({ dialog: null, total: 2 })
+})
+
 test('deleting any label leads back to all records', async () => {
   const { store, queries } = await aLibrary()
   store.chooseFilter({ kind: 'collections', id: 'c1' })

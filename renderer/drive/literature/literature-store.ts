@@ -89,6 +89,11 @@ export class LiteratureStore extends Store<LiteratureState> {
     this.set({ dialog })
   }
 
+  /** A save whose answer was lost may have been carried out, and then the list has to show it. */
+  leaveEditor(): void {
+    this.change({ dialog: null })
+  }
+
   recordSaved({ id }: LiteratureRecord): void {
     this.change({ dialog: null, selectedId: id })
   }

@@ -11,13 +11,14 @@ export function LiteratureDialogs({ store }: { store: LiteratureStore }) {
   const { ShareDialog } = useShareViews()
   const dialog = useStore(store, state => state.dialog)
   const onClose = () => store.showDialog(null)
+  const onLeave = () => store.leaveEditor()
   const onSaved = (record: LiteratureRecord) => store.recordSaved(record)
   if (!dialog) return null
   switch (dialog.kind) {
     case 'editor':
-      return <BibliographyEditor api={store.api} record={dialog.record} onClose={onClose} onSaved={onSaved} />
+      return <BibliographyEditor api={store.api} record={dialog.record} onClose={onLeave} onSaved={onSaved} />
     case 'link':
-      return <LinkDriveFileDialog api={store.api} recordId={dialog.recordId} onClose={onClose} onSaved={onSaved} />
+      return <LinkDriveFileDialog api={store.api} recordId={dialog.recordId} onClose={onLeave} onSaved={onSaved} />
     case 'share':
       return <ShareDialog library={[{ kind: 'literature', id: dialog.recordId }]} onClose={onClose} />
     case 'label':
