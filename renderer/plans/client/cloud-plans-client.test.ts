@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { DesktopError } from '../../../common/errors/index.ts'
 import { plansContract } from '../../../common/plans/index.ts'
 import { noAnswer, refusal } from '../../account/scripted-service.fixture.ts'
 import { aReply } from '../../base/page.fixture.ts'
@@ -11,12 +10,6 @@ test.each([
   ['too many requests', refusal(429), { status: 429 }, true],
   ['an outage', refusal(503), { status: 503 }, true],
   ['no answer', noAnswer, { code: 'NETWORK_ERROR' }, true],
-  [
-    'a cut connection',
-    new DesktopError('NETWORK_UNAVAILABLE', '请重试同一条消息。'),
-    { message: '计划操作结果尚未确认。' },
-    true,
-  ],
   ["another operation's receipt", applied()({ operation_id: 'other' }), { message: '计划操作结果尚未确认。' }, true],
   ['a page of text', '<html>', { message: '计划服务返回的内容无法识别，请稍后重试。' }, true],
 ])('after %s, the next change waits only if the outcome is unknown', async (_, answer, failure, waits) => {

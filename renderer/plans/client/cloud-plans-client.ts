@@ -1,5 +1,4 @@
 import * as v from 'valibot'
-import { hasCode } from '../../../common/errors/index.ts'
 import {
   type CloudPlan,
   type PlanCapabilities,
@@ -121,10 +120,9 @@ export class CloudPlansClient {
       .request(operation.path, operation.method, operation.body)
       .catch(async error => {
         if (finalRefusals.includes(statusOf(error) ?? 0)) await this.clearPending(operation)
-        // Its own sentence is about a message that was sent.
-        throw hasCode(error, 'NETWORK_UNAVAILABLE') ? unconfirmed(error.code) : error
+        throw error
       })
-    if (!confirms(receipt, operation)) throw unconfirmed()
+    if (!confirms(receipt, operation)) throw new PlanRequestError('计划操作结果尚未确认。')
     return this.settle(operation, receipt, keep)
   }
 
@@ -155,8 +153,6 @@ function readAnswer<Schema extends v.GenericSchema>(schema: Schema, answer: unkn
   if (!parsed.success) throw unreadableAnswer()
   return parsed.output
 }
-
-const unconfirmed = (code?: string) => new PlanRequestError('计划操作结果尚未确认。', code)
 
 const statusOf = (error: unknown) => (error instanceof PlanRequestError ? error.status : undefined)
 

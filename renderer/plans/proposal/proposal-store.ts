@@ -1,5 +1,4 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
-import { hasCode } from '../../../common/errors/index.ts'
 import { askDesktop, type CancelTimer, LatestRun, Store } from '../../base/index.ts'
 import type { PlanProposal } from './plan-proposal.ts'
 
@@ -58,9 +57,7 @@ export class ProposalStore extends Store<ProposalState> {
     this.set({ phase: kind === 'confirm-proposal' ? 'confirming' : 'cancelling', message: '' })
     const request = { kind, proposalId: proposal.proposalId, revision }
     const result = await askDesktop(() => desktop.localPlan(request), actionFailure)
-    if (result.ok) return this.check()
-    // The check finds out what a cut connection leaves open, and its own sentence is about a message that was sent.
-    await this.check((!hasCode(result, 'NETWORK_UNAVAILABLE') && result.message) || actionFailure)
+    await this.check(result.ok ? '' : result.message || actionFailure)
   }
 
   private check(messageIfPending = ''): Promise<void> {

@@ -51,12 +51,11 @@ test('a proposal can’t make its text read in another order', () => {
 })
 
 async function aCard() {
-  const failure = new DesktopError('NETWORK_ERROR', '请求超时。')
-  const desk = { state: 'pending', expansions: [] as boolean[], failure }
+  const desk = { state: 'pending', expansions: [] as boolean[] }
   const fake = new FakeDesktop().answerKinds('vrd:local-plan', {
     'proposal-status': () => ({ state: desk.state, planId: 'plan' }),
     'confirm-proposal': () => {
-      throw desk.failure
+      throw new DesktopError('NETWORK_ERROR', '请求超时。')
     },
   })
   aPageOn(fake)
@@ -77,9 +76,6 @@ test('a decision that fails is told only while the proposal is still open', asyn
   const { desk, card } = await aCard()
   await card.decide('confirm-proposal')
   expect(card.state).toMatchObject({ phase: 'pending', message: '请求超时。' })
-  desk.failure = new DesktopError('NETWORK_UNAVAILABLE', '请重试同一条消息。')
-  await card.decide('confirm-proposal')
-  expect(card.state.message).toBe('操作未完成，请重试。')
   desk.state = 'confirmed'
   await card.decide('confirm-proposal')
   expect(card.state).toMatchObject({ phase: 'confirmed', message: '', expanded: false })
