@@ -51,7 +51,7 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await page.keyboard.type('Lin')
   await page.keyboard.press('Enter')
   await web.untilText('已登录：Lin')
-  expect(await tabTitles(journey)).toEqual(['最新文章 - 演示生物学报'])
+  await expect.poll(() => tabTitles(journey)).toEqual(['最新文章 - 演示生物学报'])
 
   await web.click('查找附近的馆藏')
   await journey.control('dialog', '网站请求').getByText('网站请求权限：位置信息').waitFor()
@@ -170,7 +170,7 @@ test('tabs come back after a reload of the window, and after a kill of Chromium 
   async function findTabs(): Promise<void> {
     await reopenBrowser(journey)
     await web.untilText('数据文件')
-    expect(await tabTitles(journey)).toEqual(['全部数据集 - 演示数据档案馆', '提交数据 - 演示数据档案馆'])
+    await expect.poll(() => tabTitles(journey)).toEqual(['全部数据集 - 演示数据档案馆', '提交数据 - 演示数据档案馆'])
   }
   await web.go(addressOn(journey, archive))
   await web.click('提交数据', 'right')
