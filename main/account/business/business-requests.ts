@@ -9,7 +9,14 @@ import { isSuccessStatus, parseJsonBytes, type ServiceAnswer } from '../http/ser
 import type { AccountClient } from '../session/account-client.ts'
 import { sessionTexts } from '../session/session-texts.ts'
 import { BusinessRequestManager, type RequestHandle, type RequestOutcome } from './business-request-manager.ts'
-import { isAvatarPath, outcomeOf, replyLimit, serviceCallOf, serviceRequestIdOf } from './business-wire.ts'
+import {
+  isAvatarPath,
+  isCollaborationPath,
+  outcomeOf,
+  replyLimit,
+  serviceCallOf,
+  serviceRequestIdOf,
+} from './business-wire.ts'
 import { EmptyAvatarCache } from './empty-avatar-cache.ts'
 
 const mainProcessOwner = 0
@@ -101,7 +108,7 @@ export class BusinessRequests {
 
 /** A write may have reached the service before the connection broke, so the user is asked to check first. */
 function connectionLost({ method, path }: BusinessRequest, cause: unknown): DesktopError {
-  const uncertain = path.startsWith('/v1/collaboration/')
+  const uncertain = isCollaborationPath(path)
     ? '发送结果尚未确认，请先核对记录，再重试同一条消息。'
     : '操作结果尚未确认，请先核对，再重试。'
   const message = method === 'GET' ? '连接暂时中断，请重试。' : uncertain

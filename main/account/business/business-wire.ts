@@ -19,12 +19,16 @@ export function isAvatarPath(path: string): boolean {
   return withoutQuery(path).endsWith('/avatar')
 }
 
+export function isCollaborationPath(path: string): boolean {
+  return path.startsWith('/v1/collaboration/')
+}
+
 export function serviceCallOf(request: BusinessRequest, allowedPath: string): ServiceCall {
   const { method, path, key, ifNoneMatch, binary, form, body } = request
   const headers = {
     'Idempotency-Key': key,
     'If-None-Match': allowedPath === '/api/v1/collaboration/sticker-packs' ? ifNoneMatch : undefined,
-    ...(path.startsWith('/v1/collaboration/') && collaborationAccept),
+    ...(isCollaborationPath(path) && collaborationAccept),
   }
   if (binary) return { method, headers: { ...headers, 'Content-Type': octetStream }, body: binary }
   return form ? { method, headers, body: formDataOf(form) } : { method, headers, json: body }
