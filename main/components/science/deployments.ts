@@ -27,12 +27,15 @@ export async function findCurrentDeployment(root: string, verify: (envelope: unk
     const { envelope = record, suffix = '' } = record
     if (!matches(suffix, /^(-repair-[0-9a-f-]{36})?$/)) return undefined
     const deployment = planDeployment(root, envelope, verify(envelope), suffix)
-    const { folder, manifest } = deployment
-    await Promise.all(['healthy.json', manifest.python, manifest.rscript].map(path => access(join(folder, path))))
-    return deployment
+    return (await isThere(deployment)) ? deployment : undefined
   } catch {
     return undefined
   }
+}
+
+export async function isThere({ folder, manifest }: Deployment): Promise<boolean> {
+  const needed = ['healthy.json', manifest.python, manifest.rscript].map(path => access(join(folder, path)))
+  return (await Promise.allSettled(needed)).every(({ status }) => status === 'fulfilled')
 }
 
 export async function recordAsCurrent(root: string, { envelope, manifest, suffix, folder }: Deployment): Promise<void> {

@@ -164,6 +164,19 @@ test('a deployment that a session holds is neither repaired, nor installed anew,
   expect((await start()).state.phase).toBe('ready')
 })
 
+test('an environment that was deleted by hand keeps no session from starting, and is installed anew', async () => {
+  const { science, root } = await aComputer()
+  const deleteIt = () => rm(join(root, 'versions'), { recursive: true })
+  await science.install()
+  await deleteIt()
+  expect((await science.acquire()).instructions).toContain('is not installed')
+  expect(science.state.phase).toBe('absent')
+  await science.install()
+  await deleteIt()
+  await science.install()
+  expect((await science.acquire()).instructions).toContain('Python: ')
+})
+
 test('an imported archive must be the one that its manifest names, and a wrong one spares a begun download', async () => {
   const { science, services, root, published } = await aComputer()
   const partial = join(root, 'downloads', `${published.sha256}.tar.partial`)

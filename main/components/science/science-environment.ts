@@ -10,7 +10,7 @@ import { removeStaleLock, takeLock } from '../component-lock.ts'
 import { freeBytes } from '../disk.ts'
 import { StatusBoard } from '../status-board.ts'
 import type { Trust } from '../target.ts'
-import { type Deployment, findCurrentDeployment, planDeployment, recordAsCurrent } from './deployments.ts'
+import { type Deployment, findCurrentDeployment, isThere, planDeployment, recordAsCurrent } from './deployments.ts'
 import { fetchEnvelope, obtainPayload } from './science-downloads.ts'
 import { ScienceLeases } from './science-leases.ts'
 import { verifyScienceManifest } from './science-manifest.ts'
@@ -30,14 +30,11 @@ interface InstallOptions {
 }
 
 const wholly = { recursive: true, force: true }
+const absent = { phase: 'absent', message: '基础计算环境尚未安装。普通对话可继续使用。' } as const
 
 /** The one managed Python and R. A preparation that fails or is cancelled never touches the current deployment. */
 export class ScienceEnvironment {
-  private readonly board = new StatusBoard({
-    phase: 'absent',
-    message: '基础计算环境尚未安装。普通对话可继续使用。',
-    activeSessions: 0,
-  })
+  private readonly board = new StatusBoard({ ...absent, activeSessions: 0 })
   private readonly leases: ScienceLeases
   /** A preparation that is asked for during a cleanup waits for it. */
   private readonly disk = new SerialQueue()
@@ -93,7 +90,8 @@ export class ScienceEnvironment {
     })
   }
 
-  acquire(): Promise<ScienceLease> {
+  async acquire(): Promise<ScienceLease> {
+    await this.forgetDeleted()
     return this.leases.acquire(this.current)
   }
 
@@ -107,12 +105,22 @@ export class ScienceEnvironment {
     return join(this.dependencies.root, 'install.lock')
   }
 
+  /** Without its files no session would start, and an installation would find that there is nothing to do. */
+  private async forgetDeleted(): Promise<void> {
+    const { current } = this
+    if (!current || (await isThere(current)) || this.current !== current) return
+    this.current = undefined
+    if (!this.preparation) this.board.publish(absent)
+  }
+
   private verify(envelope: unknown) {
     return verifyScienceManifest(envelope, this.dependencies.appVersion, this.dependencies.trust)
   }
 
   /** Returns the status that it ends with. */
   private async prepare({ imported, repair }: InstallOptions, signal: AbortSignal): Promise<Partial<ComponentStatus>> {
+    // A repair needs no more of it than its manifest.
+    if (!repair) await this.forgetDeleted()
     const { current } = this
     const known = imported ?? (repair ? current : undefined)
     const envelope = known ? known.envelope : await this.fetch(signal)
