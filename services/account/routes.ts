@@ -2,6 +2,7 @@ import semver from 'semver'
 import * as v from 'valibot'
 import type { Avatars } from '../avatars/avatars.ts'
 import { companionId } from '../avatars/companions.ts'
+import type { Messenger } from '../collaboration/messenger.ts'
 import type { NoteEffect } from '../effects.ts'
 import { HttpRefusal } from '../http/http-refusal.ts'
 import { json } from '../http/reply.ts'
@@ -48,6 +49,7 @@ interface AccountRouteDependencies {
   avatars: Avatars
   memberships: Memberships
   referrals: Referrals
+  messenger: Messenger
   noteEffect: NoteEffect
 }
 
@@ -122,7 +124,8 @@ function recoveryRoutes({ noteEffect, accounts, sessions, phoneCodes }: AccountR
   ]
 }
 
-function profileRoutes({ noteEffect, accounts, sessions, avatars, memberships }: AccountRouteDependencies): Route[] {
+function profileRoutes(dependencies: AccountRouteDependencies): Route[] {
+  const { noteEffect, accounts, sessions, avatars, memberships, messenger } = dependencies
   const signedIn = { caller: sessions.required, traced: true }
   return [
     route('GET /api/auth/me', signedIn, ({ caller, request }) => {
@@ -133,6 +136,7 @@ function profileRoutes({ noteEffect, accounts, sessions, avatars, memberships }:
 
     writingRoute('POST /api/auth/update-profile', { ...signedIn, body: v.strictObject({ nickname }) }, call => {
       accounts.rename(call.caller.accountId, call.body.nickname)
+      messenger.friendships.tellFriends(call.caller.accountId)
       noteEffect({ name: 'nickname.changed', accountId: call.caller.accountId, detail: call.body.nickname })
       return json({ nickname: call.body.nickname })
     }),

@@ -82,9 +82,9 @@ function listEntry(dependencies: MessengerRouteDependencies, member: Member) {
   }
 }
 
-/** Pinned ones first, then the latest first. */
+/** Pinned ones first, then the latest first. A search also finds a conversation by what was said in it. */
 function listPage<Item extends ListEntry>(
-  { conversations, now }: MessengerRouteDependencies,
+  { conversations, history, now }: MessengerRouteDependencies,
   accountId: number,
   kind: 'direct' | 'group',
   query: ListQuery,
@@ -98,8 +98,11 @@ function listPage<Item extends ListEntry>(
   const found = conversations
     .membershipsOf(accountId, kind)
     .filter(member => member.changedAt > since)
-    .map(member => ({ position: member.position, ...describe(member) }))
-    .filter(({ item, name }) => anyContains([name, item.remark], query.query))
+    .map(member => ({ member, position: member.position, ...describe(member) }))
+    .filter(
+      ({ member, item, name }) =>
+        anyContains([name, item.remark], query.query) || history.hasMessageWith(member, query.query),
+    )
   const page = pager.pick(found, ({ item, position }) => [...rankOf(item), position, watermark])
   return { ...mapPage(page, ({ item }) => item), watermark: isoTime(watermark) }
 }

@@ -78,6 +78,20 @@ test('a refresh from the watermark finds new messages, read marks, remarks and r
   expect(fieldOf('display_name', await ann.call('GET /friends?query=鲍'))).toEqual(['Bob'])
 })
 
+test('a search finds a conversation by its name, or by a message that still stands', async () => {
+  const { messenger, ann, bob, eve, direct, group } = await aMessenger()
+  messenger.direct(ann, eve)
+  const id = messenger.send(direct, bob, '抗体 anti-CD45 用完了')
+  messenger.send(group, bob, '周四组会')
+  const find = async (text: string) => [
+    ...fieldOf('thread_id', await ann.call(`GET /direct-conversations?query=${text}`)),
+    ...fieldOf('group_id', await ann.call(`GET /research-groups?query=${text}`)),
+  ]
+  expect([await find('bob'), await find('cd45'), await find('组')]).toEqual([[direct.id], [direct.id], [group.id]])
+  messenger.recall(direct, bob, id)
+  expect(await find('cd45')).toEqual([])
+})
+
 test('a conversation that moves up while the pages are read is found by the next refresh', async () => {
   const { services, messenger, ann, bob, eve, direct } = await aMessenger()
   const withEve = messenger.direct(ann, eve)

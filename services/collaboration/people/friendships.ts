@@ -68,9 +68,14 @@ export class Friendships {
     return this.dependencies.database.all(`${selectFriendship} AND origin = 'direct'`, accountId)
   }
 
+  /** After the account has taken another name, which its friends' lists still lack. */
+  tellFriends(accountId: number): void {
+    for (const friendship of this.of(accountId)) this.publish(friendship, [friendship.friendId])
+  }
+
   // Never `removed`: for anything but a conversation, clients take that to mean all of their conversations.
-  private publish({ id, accountId, friendId }: Friendship): void {
+  private publish({ id, accountId, friendId }: Friendship, readers = [accountId, friendId]): void {
     const change = { entity_type: 'friendship', entity_id: id, change_kind: 'updated' } as const
-    for (const side of [accountId, friendId]) this.dependencies.changes.publish(side, 'collaboration', change)
+    for (const reader of readers) this.dependencies.changes.publish(reader, 'collaboration', change)
   }
 }

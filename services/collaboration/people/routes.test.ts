@@ -29,6 +29,14 @@ test('a request waits once, only its recipient answers it, and then the two can 
   expect(await bob.outcome('POST /direct-conversations', { friendship_id })).toBe('403 FRIENDSHIP_REQUIRED')
 })
 
+test('friends, and nobody else, hear of a new name, and so read their lists anew', async () => {
+  const { services, ann, bob, eve } = await aMessenger()
+  const [friendsChanges, strangersChanges] = [await bob.watch(), await eve.watch()]
+  await services.request('POST /api/auth/update-profile', { token: ann.token, body: { nickname: '安然博士' } })
+  expect([await friendsChanges(), await strangersChanges()]).toEqual([['friendship updated'], []])
+  expect((await bob.call('GET /friends')).items).toMatchObject([{ display_name: '安然博士' }])
+})
+
 test('a number that can’t be asked is refused with its reason', async () => {
   const { ann, bob } = await aMessenger()
   const outcomes = await Promise.all(

@@ -61,6 +61,12 @@ export class History {
     return pager.cut(hits, ({ sequence, partIndex }) => [sequence, partIndex ?? 0])
   }
 
+  hasMessageWith({ conversation }: Member, text: string): boolean {
+    const sql = `
+      SELECT 1 FROM messages WHERE conversation_id = ? AND recalled_at IS NULL AND instr(lower(text), lower(?)) LIMIT 1`
+    return this.dependencies.database.find(sql, conversation.id, text) !== undefined
+  }
+
   /** Everybody who has written here, former members too. */
   authorIds({ conversation }: Member): number[] {
     const sql = 'SELECT DISTINCT sender_id AS id FROM messages WHERE conversation_id = ?'
