@@ -32,6 +32,16 @@ test('a shared FASTA goes through MAFFT, and another job is found after a lost a
   await press('应用目录')
   await lookAt(journey, 'catalog')
 
+  await press('应用目录')
+  await journey.control('group', 'MAFFT').getByRole('button').click()
+  const sequences = journey.control('group', '序列').getByRole('textbox')
+  await sequences.click()
+  await page.keyboard.insertText(`>oxrA\n${'M'.repeat(64_000)}`)
+  await press('预览并提交')
+  await page.locator('textarea:invalid:focus').waitFor()
+  await journey.picture('too-long')
+  await sequences.fill('')
+
   await fillForm('比对')
   await journey.control('spinbutton', '迭代次数').fill('10')
   const closing = press('关闭 沙盒应用')

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { SandboxApp } from '../../../common/components/index.ts'
+import type { SandboxApp, SandboxJob } from '../../../common/components/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { openForm, submissionOf } from './sandbox-form.ts'
@@ -21,6 +21,20 @@ test('a failed poll is shown until the next one succeeds, and says nothing of th
   isOnline = true
   await vi.advanceTimersByTimeAsync(10_000)
   expect(store.state).toMatchObject({ error: '', listed: true })
+  stop()
+})
+
+test('a failed poll leaves an open result', async () => {
+  const { desktop } = new FakeDesktop().answer('vrd:sandbox-query', ({ kind }) => {
+    if (kind === 'jobs') throw new DesktopError('SANDBOX_UNAVAILABLE', 'busy')
+    return { stage: 'succeeded', inputs: [], artifacts: [] }
+  })
+  const store = new SandboxStore({ desktop, localProjectId: 'p', confirm: () => true })
+  store.activate()
+  await store.openDetail({ id: 'j', projectId: 'p' } as SandboxJob)
+  const stop = store.pollJobs()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(store.state).toMatchObject({ error: 'busy', detail: { stage: 'succeeded' } })
   stop()
 })
 

@@ -81,17 +81,17 @@ export class SandboxStore extends Store<SandboxState> {
   }
 
   /**
-   * Lists the jobs now and every ten seconds. Unlike the user's own refresh, this disables no button, and its failure
-   * is shown only until the next listing succeeds.
+   * Lists the jobs now and every ten seconds. Unlike the user's own refresh, this disables no button. Its failure takes
+   * away nothing that the user may be reading, and is shown only until the next listing succeeds.
    */
   pollJobs(): Unsubscribe {
     let shownFailure = ''
     const showListed = () => {
       if (this.state.error === shownFailure) this.dismissError()
     }
-    const showFailed = (failure: Error) => {
-      shownFailure = failure.message
-      this.showFailure(failure)
+    const showFailed = ({ message }: Error) => {
+      shownFailure = message
+      this.set({ error: message })
     }
     const poll = () => void (this.state.operating || this.loadJobs().then(showListed, showFailed))
     poll()
