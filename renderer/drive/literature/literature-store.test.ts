@@ -22,7 +22,7 @@ async function aLibrary(total = 1) {
 test('typing loads the first page once, after the last key, and a hidden page loads nothing', async () => {
   const { store, queries } = await aLibrary()
   store.turnTo(2)
-  for (const keyword of ['o', 'ox']) {
+  for (const keyword of ['o', 'ox ']) {
     store.search(keyword)
     await pass(199)
   }

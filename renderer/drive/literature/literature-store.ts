@@ -167,7 +167,7 @@ export class LiteratureStore extends Store<LiteratureState> {
     const { api } = this
     const { keyword, filter, page } = this.state
     const query = {
-      keyword: keyword || undefined,
+      keyword: keyword.trim() || undefined,
       collection_id: filter.kind === 'collections' ? filter.id : undefined,
       tag_id: filter.kind === 'tags' ? filter.id : undefined,
       favorite_only: filter.kind === 'favorites',
