@@ -1,6 +1,7 @@
 export { AddFilesButton } from './input/add-files-button.tsx'
 export { ComposerInput } from './input/composer-input.tsx'
 export { focusFromBackground } from './input/focus-from-background.ts'
+export { pasteRefusal } from './input/paste-refusal.ts'
 export { ComposerDock } from './layout/composer-dock.tsx'
 export { SplitConversationLayout } from './layout/split-conversation-layout.tsx'
 export { SubAgentSplitView } from './layout/sub-agent-split-view.tsx'

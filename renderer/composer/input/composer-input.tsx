@@ -1,6 +1,7 @@
 import type { ClipboardEvent, DragEvent, KeyboardEvent, ReactNode, RefObject } from 'react'
 import { classNames, isEnter } from '../../ui/index.ts'
 import { focusFromBackground } from './focus-from-background.ts'
+import { pasteRefusal } from './paste-refusal.ts'
 import { textBesideFiles } from './pasted-text.ts'
 import './composer.css'
 
@@ -18,6 +19,8 @@ interface ComposerInputProps {
   placeholder: string
   disabled?: boolean
   maxLength?: number
+  /** Only with a `maxLength`. */
+  onPasteRefused?: (reason: string) => void
   className?: string
 }
 
@@ -38,6 +41,12 @@ export function ComposerInput(props: ComposerInputProps) {
   }
 
   function onPaste(event: ClipboardEvent<HTMLTextAreaElement>) {
+    const refusal = pasteRefusal(event)
+    if (refusal) {
+      event.preventDefault()
+      props.onPasteRefused?.(refusal)
+      return
+    }
     const files = [...event.clipboardData.files]
     if (disabled || files.length === 0) return
     event.preventDefault()

@@ -48,6 +48,7 @@ export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
         placeholder={archived ? '当前在回收站，无法输入内容。' : '描述任务，或引用项目中的文件…'}
         disabled={archived}
         maxLength={maxRemoteTextLength}
+        onPasteRefused={reason => view.drafts.report(reason)}
         onText={text => view.type(text)}
         onSend={() => view.send(settings) && onFollow()}
         onFiles={files => view.addAttachments(files)}

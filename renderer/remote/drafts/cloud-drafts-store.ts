@@ -102,6 +102,11 @@ export class CloudDraftsStore extends Store<DraftsState> {
     this.cancelSave = this.timers.after(saveDelayMs, () => this.save())
   }
 
+  /** Until a draft is saved next. */
+  report(error: string): void {
+    this.set({ error })
+  }
+
   /** In whichever draft it is by now. */
   changeAttachment(entryKey: string, patch: Partial<CloudAttachmentEntry>): void {
     const [key] = [...this.state.drafts].find(([, { files }]) => files.some(file => file.key === entryKey)) ?? []

@@ -156,6 +156,24 @@ test.each(['cloud', 'local'])('from a %s session, a message for a new one can be
   await expect.poll(() => input.inputValue()).toBe(from === 'cloud' ? '写给旧会话' : '')
 })
 
+test('a text that is too long to be pasted is refused aloud, not cut', async () => {
+  const { page } = await aCloudSession({}, {}, () => undefined)
+  const input = page.getByRole('textbox', { name: '会话输入' })
+  const paste = (text: string) =>
+    input.evaluate((field, text) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', text)
+      return field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    }, text)
+  await input.fill('ab')
+  expect(await paste('\r\n'.repeat(11_998))).toBe(true)
+  expect(await paste('x'.repeat(11_999))).toBe(false)
+  await page
+    .getByRole('alert')
+    .getByText(/^最多 12000 个字符/)
+    .waitFor()
+})
+
 test('what failed on this computer is told beside the cloud session, until it has been read', async () => {
   const { fake, page } = await aCloudSession({}, {}, () => undefined)
   fake.answerKinds('vrd:workbench', {

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { maxMessageLength } from '../../../common/conversation/index.ts'
 import { useFileDrag, useObjectUrl, useStore } from '../../base/index.ts'
-import { AddFilesButton, EffortMenu, focusFromBackground, ModelMenu } from '../../composer/index.ts'
+import { AddFilesButton, EffortMenu, focusFromBackground, ModelMenu, pasteRefusal } from '../../composer/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { CloseButton, Icon, IconButton, isEnter } from '../../ui/index.ts'
 import { hasMessage, isLocked, modelChoiceOf } from './home-state.ts'
@@ -51,9 +51,12 @@ export function HomeComposer({ home, signedIn, revision }: { home: HomeStore; si
         onChange={({ target }) => home.setText(target.value)}
         onKeyDown={onKeyDown}
         onPaste={event => {
-          if (event.clipboardData.files.length === 0) return
+          const files = [...event.clipboardData.files]
+          const refusal = pasteRefusal(event)
+          if (files.length === 0 && !refusal) return
           event.preventDefault()
-          home.addFiles([...event.clipboardData.files])
+          if (files.length > 0) home.addFiles(files)
+          else if (refusal) home.setError(refusal)
         }}
       />
       {state.attachments.length > 0 && (
