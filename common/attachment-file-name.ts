@@ -1,5 +1,5 @@
+import { cutFileName } from '../lib/pure/text/cut-file-name.ts'
 import { isDeviceName } from '../lib/pure/text/device-name.ts'
-import { cutToUtf8Size } from '../lib/pure/text/utf8-size.ts'
 
 /** Leaves room below the 255 bytes of most file systems for what a save adds, such as a number or `.partial`. */
 const maxNameBytes = 220
@@ -29,5 +29,5 @@ function withoutTrailingDots(name: string): string {
 }
 
 function cutToLimit(name: string): string {
-  return cutToUtf8Size(name, maxNameBytes)
+  return cutFileName(name, maxNameBytes)
 }

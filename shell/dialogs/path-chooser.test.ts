@@ -65,3 +65,9 @@ test('saving keeps the name from folder to folder, and replaces a file only with
   expect(views[2]?.problem).not.toBe('')
   expect(path).toBe(join(root, 'a.CSV'))
 })
+
+test('a name that is too long for the disk is proposed shorter, with its extension', async () => {
+  const root = await aFolder()
+  const { views } = await choose({ kind: 'save', title: '', defaultPath: join(root, `${'名'.repeat(100)}.pdf`) }, [])
+  expect(views[0]?.path).toBe(join(root, `${'名'.repeat(83)}.pdf`))
+})
