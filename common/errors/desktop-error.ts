@@ -34,8 +34,8 @@ export class DesktopError extends Error {
   }
 }
 
-export function standardError(code: StandardCode): DesktopError {
-  return new DesktopError(code, standardMessages[code])
+export function standardError(code: StandardCode, options?: ErrorOptions): DesktopError {
+  return new DesktopError(code, standardMessages[code], undefined, options)
 }
 
 export function invalidInput(message: string): DesktopError {

@@ -40,8 +40,9 @@ test.each([
   JSON.stringify({ ...off, local: { ...local, python: '/a\nb' } }),
 ])('%s is neither used nor written over', async content => {
   const { home, path } = await aHome(content)
-  await expect(readMcpConfig(home)).rejects.toThrow('MCP_CONFIG_INVALID')
-  await expect(writeMcpConfig(home, off)).rejects.toThrow('MCP_CONFIG_INVALID')
+  // The user reads it on the message that couldn't be sent.
+  await expect(readMcpConfig(home)).rejects.toThrow('请修正或移走后重试')
+  await expect(writeMcpConfig(home, off)).rejects.toMatchObject({ code: 'MCP_CONFIG_INVALID' })
   expect(await readFile(path, 'utf8')).toBe(content)
 })
 
@@ -50,8 +51,8 @@ test('nor is a link, or a file that is too large', async () => {
   const linked = await aHome()
   await symlink((await aHome(JSON.stringify(off))).path, linked.path)
   for (const { home } of [large, linked]) {
-    await expect(readMcpConfig(home)).rejects.toThrow('MCP_CONFIG_INVALID')
-    await expect(writeMcpConfig(home, off)).rejects.toThrow('MCP_CONFIG_UNSAFE')
+    await expect(readMcpConfig(home)).rejects.toMatchObject({ code: 'MCP_CONFIG_INVALID' })
+    await expect(writeMcpConfig(home, off)).rejects.toMatchObject({ code: 'MCP_CONFIG_UNSAFE' })
   }
 })
 

@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs'
 import { lstat, writeFile } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import * as v from 'valibot'
+import { standardError } from '../../../common/errors/index.ts'
 import { readFileBounded } from '../../../lib/files/read-bounded.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
@@ -33,12 +34,12 @@ const writes = new SerialQueue()
 export async function readMcpConfig(home: string): Promise<McpConfig> {
   const path = join(home, fileName)
   const stats = await unlessMissing(lstat(path)).catch(cause => {
-    throw new Error('MCP_CONFIG_UNAVAILABLE', { cause })
+    throw standardError('MCP_CONFIG_UNAVAILABLE', { cause })
   })
   if (!stats) return { schemaVersion: 1, cloud: false }
-  if (!isSmallFile(stats)) throw new Error('MCP_CONFIG_INVALID')
+  if (!isSmallFile(stats)) throw standardError('MCP_CONFIG_INVALID')
   const bytes = await readFileBounded(path, limitBytes).catch(cause => {
-    throw new Error(cause.syscall === 'open' ? 'MCP_CONFIG_UNAVAILABLE' : 'MCP_CONFIG_INVALID', { cause })
+    throw standardError(cause.syscall === 'open' ? 'MCP_CONFIG_UNAVAILABLE' : 'MCP_CONFIG_INVALID', { cause })
   })
   return parseMcpConfig(bytes)
 }
@@ -47,7 +48,7 @@ export async function readMcpConfig(home: string): Promise<McpConfig> {
 export async function writeMcpConfig(home: string, config: McpConfig): Promise<void> {
   const text = `${JSON.stringify(validateMcpConfig(config), null, 2)}\n`
   // A file that can't be read back would keep every runtime from starting.
-  if (Buffer.byteLength(text) > limitBytes) throw new Error('MCP_CONFIG_INVALID')
+  if (Buffer.byteLength(text) > limitBytes) throw standardError('MCP_CONFIG_INVALID')
   const path = join(home, fileName)
   await writes.run(async () => {
     await backUp(path)
@@ -58,7 +59,7 @@ export async function writeMcpConfig(home: string, config: McpConfig): Promise<v
 async function backUp(path: string): Promise<void> {
   const stats = await unlessMissing(lstat(path))
   if (!stats) return
-  if (!isSmallFile(stats)) throw new Error('MCP_CONFIG_UNSAFE')
+  if (!isSmallFile(stats)) throw standardError('MCP_CONFIG_UNSAFE')
   const bytes = await readFileBounded(path, limitBytes)
   parseMcpConfig(bytes)
   await writeFile(`${path}.backup-${randomUUID()}`, bytes, { flag: 'wx', mode: 0o600 })
@@ -73,6 +74,6 @@ function parseMcpConfig(bytes: Buffer): McpConfig {
 }
 
 function validateMcpConfig(value: unknown): McpConfig {
-  if (!v.is(mcpConfigSchema, value)) throw new Error('MCP_CONFIG_INVALID')
+  if (!v.is(mcpConfigSchema, value)) throw standardError('MCP_CONFIG_INVALID')
   return value
 }
