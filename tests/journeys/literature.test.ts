@@ -72,7 +72,12 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
   await press('阅读 PDF')
   await journey.page.getByText('1 / 3').waitFor()
   await press('下一页')
-  await journey.control('figure', '第 2 页').getByText(finding).click({ clickCount: 3 })
+  const pageTwo = journey.control('figure', '第 2 页')
+  const line = pageTwo.getByText(finding)
+  const [selectable, paper] = [await line.boundingBox(), await pageTwo.boundingBox()]
+  // Drawn in Helvetica, the line takes 204 of the page's 595 points.
+  expect((selectable?.width ?? 0) / (paper?.width ?? 1)).toBeCloseTo(204 / 595, 2)
+  await line.click({ clickCount: 3 })
   expect((await field('引用原文').inputValue()).trim()).toBe(finding)
   await field('批注').fill('与我们的结果一致')
   await press('保存批注')

@@ -1,4 +1,11 @@
-import { getDocument, PasswordResponses, type PDFDocumentProxy, TextLayer } from 'pdfjs-dist'
+import {
+  getDocument,
+  type PageViewport,
+  PasswordResponses,
+  type PDFDocumentProxy,
+  type PDFPageProxy,
+  TextLayer,
+} from 'pdfjs-dist'
 import { drawLinks, type GoToPage } from './pdf-links.ts'
 import { returnWorker, takeWorker } from './pdf-workers.ts'
 
@@ -75,17 +82,25 @@ async function drawPage(
   canvas.height = Math.round(viewport.height * density)
   const picture = page.render({ canvas, viewport, transform: [density, 0, 0, density, 0, 0] })
 
-  const container = document.createElement('div')
-  container.className = 'vrd-pdf-text'
-  container.style.setProperty('--total-scale-factor', String(viewport.scale * viewport.userUnit))
-  const text = new TextLayer({ container, viewport, textContentSource: page.streamTextContent() })
-
   signal.addEventListener('abort', () => {
     picture.cancel()
-    text.cancel()
     page.cleanup()
   })
   const links = onGoToPage && drawLinks(pdf, page, viewport, onGoToPage)
-  const [linkLayer] = await Promise.all([links, picture.promise, text.render()])
-  return { aspect: viewport.height / viewport.width, layers: [canvas, container, ...(linkLayer ? [linkLayer] : [])] }
+  const [text, linkLayer] = await Promise.all([layText(page, viewport, signal), links, picture.promise])
+  return { aspect: viewport.height / viewport.width, layers: [canvas, text, ...(linkLayer ? [linkLayer] : [])] }
+}
+
+async function layText(page: PDFPageProxy, viewport: PageViewport, signal: AbortSignal): Promise<HTMLElement> {
+  const content = await page.getTextContent()
+  signal.throwIfAborted()
+  const container = document.createElement('div')
+  container.className = 'vrd-pdf-text'
+  // The engine measures in the document's language, and the window's own would bring up a font of other widths.
+  container.lang = content.lang ?? ''
+  container.style.setProperty('--total-scale-factor', String(viewport.scale * viewport.userUnit))
+  const text = new TextLayer({ container, viewport, textContentSource: content })
+  signal.addEventListener('abort', () => text.cancel())
+  await text.render()
+  return container
 }

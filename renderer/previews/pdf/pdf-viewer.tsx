@@ -1,6 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
-import { useMeasuredWidth, useOwnedStore, useStore } from '../../base/index.ts'
+import { createPortal, flushSync } from 'react-dom'
+import {
+  capturePanePosition,
+  restorePanePosition,
+  useMeasuredWidth,
+  useOwnedStore,
+  useStore,
+} from '../../base/index.ts'
 import { Button, IconButton, Notice } from '../../ui/index.ts'
 import { PdfPage } from './pdf-page.tsx'
 import { PdfPasswordForm } from './pdf-password-form.tsx'
@@ -28,7 +34,14 @@ export function PdfViewer({ dataURL, name, toolbarTarget }: PdfViewerProps) {
   const numbers = Array.from({ length: pdf?.pageCount ?? 0 }, (_, index) => index + 1)
   useEffect(() => void store.open(dataURL), [store, dataURL])
 
-  const controls = <ZoomControls percent={percent} onChange={setPercent} />
+  function zoomTo(chosen: number) {
+    const place = scroller.current && capturePanePosition(scroller.current)
+    flushSync(() => setPercent(chosen))
+    // The pages have their new size by now, but their text is laid out anew only with their pictures.
+    if (place) restorePanePosition({ ...place, text: undefined })
+  }
+
+  const controls = <ZoomControls percent={percent} onChange={zoomTo} />
   return (
     <section className="vrd-continuous-pdf" aria-label={name}>
       {toolbarTarget ? createPortal(controls, toolbarTarget) : <div className="vrd-pdf-toolbar">{controls}</div>}

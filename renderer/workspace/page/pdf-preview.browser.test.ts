@@ -19,7 +19,7 @@ async function anOpenPdf(bytes: Buffer) {
 
 const pagesOf = (word: string) => makePdf(Array.from({ length: 100 }, (_, index) => `${word}${index + 1}`))
 
-test('only pages near the view are drawn, Chinese ones too, and a new version keeps the place', async () => {
+test('only pages near the view are drawn, Chinese ones too, and a new version or size keeps the place', async () => {
   const { page, write, preview } = await anOpenPdf(pagesOf('初稿'))
   await preview.getByText('初稿1', { exact: true }).waitFor()
   await page.getByRole('figure', { name: '第 40 页' }).scrollIntoViewIfNeeded()
@@ -33,6 +33,7 @@ test('only pages near the view are drawn, Chinese ones too, and a new version ke
   const fitted = await widthOfPage()
   for (let step = 0; step < 5; step++) await button(page, '缩小文档').click()
   expect([await widthOfPage(), await button(page, '缩小文档').isDisabled()]).toEqual([Math.round(fitted / 2), true])
+  await preview.getByText('定稿40').waitFor()
 })
 
 test('a protected document asks until the password is right', async () => {
