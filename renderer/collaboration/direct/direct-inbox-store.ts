@@ -248,6 +248,8 @@ export class DirectInboxStore extends Store<DirectInboxState> {
     return () => {
       if (!page) return
       if (friends) this.takeFriends(friends)
+      // What comes in meanwhile is seen only after the last page.
+      if (nextCursor(page)) this.refresh()
       const { items, has_more, unread_available, unread_total } = page
       this.change(({ conversations: known }) => {
         const fresh = items.map(entry => withPin(entry, pinOf(known.find(old => old.thread_id === entry.thread_id))))

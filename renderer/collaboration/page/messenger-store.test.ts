@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { raiseWindowEvent } from '../../base/index.ts'
 import { aReply, pass } from '../../base/page.fixture.ts'
+import { DirectInboxStore } from '../direct/direct-inbox-store.ts'
 import { aMessengerPage } from '../messenger-page.fixture.ts'
 import { MessengerStore } from './messenger-store.ts'
 
@@ -9,7 +10,7 @@ async function aMessenger(friends: object[] = [], laterConversations: object[] =
   const service = { status: 200 }
   const { fake } = await aMessengerPage(({ path }) => {
     const query = new URLSearchParams(path.split('?')[1]).get('query')
-    const page = { has_more: true, next_cursor: `after ${query}` }
+    const page = { has_more: !path.includes('updated_after'), next_cursor: `after ${query}`, watermark: 'now' }
     const bootstrap = { principal: { id: 'anna' }, friends, friend_page: page, conversation_page: page }
     const items = query && path.includes('/direct-conversations') ? laterConversations : []
     return aReply(path.endsWith('/bootstrap') ? bootstrap : { items, ...page }, service)
@@ -68,4 +69,22 @@ test('a search that is refused takes what the reader may no longer see', async (
   messenger.setSearch('肝')
   await pass(20_000)
   expect(messenger.direct.state.model).toBeUndefined()
+})
+
+test('once all may have changed, the conversations are read to the last page without a pause', async () => {
+  const cursors: (string | null)[] = []
+  const { fake } = await aMessengerPage(({ path }) => {
+    const bootstrap = { principal: { id: 'anna' }, friends: [] }
+    if (!path.includes('/direct-conversations')) return aReply({ ...bootstrap, items: [] })
+    const pageNumber = cursors.push(new URLSearchParams(path.split('?')[1]).get('cursor'))
+    return aReply({ items: [], has_more: pageNumber < 3, next_cursor: String(pageNumber), watermark: 'now' })
+  })
+  fake.answer('vrd:business-draft', () => undefined)
+  const direct = new DirectInboxStore(() => {})
+  for (const end of [direct.start(), direct.watch()]) onTestFinished(end)
+  await pass()
+  const baseline = { revision: 1, domain: 'collaboration', generation: 1, online: true, baseline: true } as const
+  raiseWindowEvent('vrd:business-changes', baseline)
+  await pass(1000)
+  expect(cursors).toEqual([null, '1', '2'])
 })
