@@ -81,6 +81,7 @@ test.each<[string, Entries[], object]>([
       session_policy: { mode: 'new_per_occurrence' },
     },
   ],
+  ['a copied time zone loses its blanks', [{ 时区: ' Asia/Tokyo ' }], { schedule: { time_zone: 'Asia/Tokyo' } }],
   [
     'another source forgets its session, but not the path',
     [here, watches, { 项目内文件路径: 'a.md', 来源电脑: '' }],

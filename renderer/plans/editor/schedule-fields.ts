@@ -24,7 +24,8 @@ export function scheduleFields(config: CloudPlanConfig): EditorField[] {
       value: time_zone,
       maxLength: 100,
       required: true,
-      change: time_zone => rescheduled(config, { time_zone }),
+      // A copied name often brings a blank, which nobody sees in the field.
+      change: zone => rescheduled(config, { time_zone: zone.trim() }),
     },
     ...when(trigger !== 'event', ...timeFields(config), ...when(mode === 'window', ...windowFields(config))),
   ]
