@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import type { PreviewFile } from '../../../common/files/index.ts'
 import { Button, IconButton } from '../../ui/index.ts'
 import { fitScale, type Size, viewportPadding, wheelZoomStep, zoomedBy, zoomStep } from './image-zoom.ts'
@@ -19,8 +19,9 @@ export function ImageZoomViewer({ file, toolbarTarget }: ImageZoomViewerProps) {
   const viewport = useViewport(setZoom)
   const scale = fitScale(natural, viewport.size) * zoom
 
-  const zoomIn = () => setZoom(current => zoomedBy(current, zoomStep))
-  const zoomOut = () => setZoom(current => zoomedBy(current, 1 / zoomStep))
+  const zoomBy = (factor: number) => resizeAround(viewport.ref.current, () => setZoom(zoom => zoomedBy(zoom, factor)))
+  const zoomIn = () => zoomBy(zoomStep)
+  const zoomOut = () => zoomBy(1 / zoomStep)
   const fit = () => setZoom(1)
 
   function onKeyDown(event: KeyboardEvent) {
@@ -76,6 +77,22 @@ export function ImageZoomViewer({ file, toolbarTarget }: ImageZoomViewerProps) {
   )
 }
 
+/** Leaves what is shown at the point where it is. Without a point, that is the middle of the view. */
+function resizeAround(view: HTMLElement | null, resize: () => void, point?: { x: number; y: number }): void {
+  const image = view?.querySelector('img')
+  if (!view || !image) {
+    resize()
+    return
+  }
+  const frame = view.getBoundingClientRect()
+  const { x, y } = point ?? { x: frame.x + frame.width / 2, y: frame.y + frame.height / 2 }
+  const before = image.getBoundingClientRect()
+  flushSync(resize)
+  const after = image.getBoundingClientRect()
+  const [across, down] = [after.width / before.width, after.height / before.height]
+  view.scrollBy(after.x - x + (x - before.x) * across, after.y - y + (y - before.y) * down)
+}
+
 function useViewport(setZoom: (update: (zoom: number) => number) => void) {
   const ref = useRef<HTMLDivElement>(null)
   const [size, setSize] = useState<Size>()
@@ -91,7 +108,8 @@ function useViewport(setZoom: (update: (zoom: number) => number) => void) {
     const onWheel = (event: WheelEvent) => {
       if (!event.ctrlKey && !event.metaKey) return
       event.preventDefault()
-      setZoom(zoom => zoomedBy(zoom, event.deltaY < 0 ? wheelZoomStep : 1 / wheelZoomStep))
+      const factor = event.deltaY < 0 ? wheelZoomStep : 1 / wheelZoomStep
+      resizeAround(element, () => setZoom(zoom => zoomedBy(zoom, factor)), { x: event.clientX, y: event.clientY })
     }
     observer.observe(element)
     // React's own wheel listener is passive and couldn't keep the viewport from scrolling.

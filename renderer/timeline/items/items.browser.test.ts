@@ -172,6 +172,14 @@ test('the image viewer fits its picture, and zooms by keys and wheel within its 
   await viewer.getByRole('img').click()
   for (let press = 0; press < 20; press++) await page.keyboard.press('Control+=')
   await shows('435%')
+  const middleOf = (shown: Locator) =>
+    shown.evaluate(element => {
+      const { x, width } = element.getBoundingClientRect()
+      return x + width / 2
+    })
+  const drift =
+    (await middleOf(viewer.getByRole('img'))) - (await middleOf(viewer.locator('.vrd-local-image-viewport')))
+  expect(Math.abs(drift)).toBeLessThan(50)
   await page.keyboard.press('Control+0')
   await shows('27%')
   await page.keyboard.down('Control')
