@@ -119,8 +119,18 @@ export class ChromiumGuest implements PageOwner {
   fetch = (url: string, limitBytes: number) => this.ask(page => page.fetch(url, limitBytes))
 
   async printToPdf(): Promise<Uint8Array> {
+    // Its archive would hold only the empty page that Chromium's viewer stands in.
+    const file = await this.evaluate(`document.contentType === 'application/pdf' && location.href`)
+    if (typeof file === 'string') return this.fetchPdf(file)
     const { data } = await this.ask(page => page.session.send('Page.captureSnapshot', { format: 'mhtml' }))
     return printToPdf(data, this.host.dependencies.chromium.command())
+  }
+
+  private async fetchPdf(url: string): Promise<Uint8Array> {
+    const { body } = await this.fetch(url, Infinity)
+    // A link that works only once answers with something else.
+    if (!Buffer.from(body.subarray(0, 1024)).includes('%PDF-')) throw new Error('The PDF could not be fetched again')
+    return body
   }
 
   clearPartition(origin: string | undefined): Promise<void> {

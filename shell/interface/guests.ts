@@ -124,7 +124,7 @@ export interface Guest {
   find(text: string, options?: { next?: boolean; backwards?: boolean }): Promise<FindResult>
   /** A PNG of what the guest shows or would show. Rejects while the window is minimised. */
   capture(): Promise<Uint8Array>
-  /** The document as it stands, with backgrounds. It takes a few seconds. */
+  /** The document as it stands, with backgrounds, which takes a few seconds. One that is a PDF comes as its file. */
   printToPdf(): Promise<Uint8Array>
   /** Asks as the page would, with its cookies. Rejects when the rules refuse it or the body exceeds the limit. */
   fetch(url: string, limitBytes: number): Promise<FetchedResource>

@@ -201,6 +201,13 @@ test('a guest is printed to a PDF as it stands', async () => {
   expect(pdf).toContain('As changed')
 })
 
+test('a guest that shows a PDF gives the file itself', async () => {
+  const file = '%PDF-1.4\n%%EOF\n'
+  const guest = await guests.open(web.file('application/pdf', file))
+
+  expect(Buffer.from(await guest.printToPdf()).toString('latin1')).toBe(file)
+})
+
 test("a resource is fetched with the page's cookies, within the limit and the rules", async () => {
   const bytes = Uint8Array.from({ length: 300_000 }, (_byte, at) => at)
   const [icon, refused] = [web.file('image/png', bytes), web.file('image/png', '')]
