@@ -43,7 +43,7 @@ test('GenBank features take their names from their qualifiers, and end with thei
     {
       name: 'lacZ',
       location: 'join(1..3,7..9)',
-      attributes: { note: ['a b and d'], gene: ['lacZ', '7'], pseudo: [''] },
+      attributes: { note: ['a b " c and d'], gene: ['lacZ', '7'], pseudo: [''] },
     },
     { name: 'promoter', attributes: { note: ['wrapped at a space'], translation: ['MKLAVT'] } },
     { id: 'feature-2', name: 'Untitled Feature', ranges: [{ start: 2, end: 4 }] },

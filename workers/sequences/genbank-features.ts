@@ -57,7 +57,7 @@ function parseQualifiers(lines: string[]): Map<string, string[]> {
       qualifiers.set(name, values)
       values.push(readValue(value))
     } else {
-      values.push(continued(values.pop() ?? '', line.replaceAll('"', '')))
+      values.push(continued(values.pop() ?? '', unquoted(line)))
     }
   }
   return qualifiers
@@ -70,5 +70,11 @@ function continued(value: string, line: string): string {
 
 function readValue(written: string): string {
   if (/^\d+$/.test(written)) return written.replace(/^0+(?=\d)/, '')
-  return (/^"([^"]*)/.exec(written)?.[1] ?? written).replaceAll('\\', ' ')
+  const [, quoted] = /^"((?:[^"]|"")*)/.exec(written) ?? []
+  return (quoted === undefined ? written : unquoted(quoted)).replaceAll('\\', ' ')
+}
+
+/** Inside a quoted value, a quotation mark is written twice. */
+function unquoted(text: string): string {
+  return text.replace(/"("?)/g, '$1')
 }

@@ -60,7 +60,7 @@ test('the first sound record opens, and a plasmid with both maps where there is 
 
 test('matches and annotations are selected in a window that holds them', async () => {
   const { store } = await aScreen()
-  store.setQuery('ACGT')
+  store.setQuery(' AC GT')
   await store.runSearch()
   expect(store.state).toMatchObject({ record: { offset: 12_345 }, selection: { start: 12_345, end: 12_349 } })
   await store.stepMatch(-1)

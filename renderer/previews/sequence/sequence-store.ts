@@ -116,9 +116,10 @@ export class SequenceStore extends Store<SequenceState> {
     if (sourcePage) this.set({ sourcePage })
   }
 
-  setQuery(query: string): void {
+  setQuery(text: string): void {
     this.select(undefined)
-    this.set({ query, matches: [] })
+    // Other programs, and the file's own source, copy a sequence in groups.
+    this.set({ query: text.replace(/\s/g, ''), matches: [] })
   }
 
   async runSearch(): Promise<void> {
