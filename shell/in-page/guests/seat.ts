@@ -56,15 +56,21 @@ export class Seat {
     window.focus()
   }
 
+  /** Returns what gives the focus back after a question, if the page has it now. */
+  rememberFocus(): (() => void) | undefined {
+    if (!this.hasFocus || !this.takesInput) return undefined
+    return () => this.takesInput && this.frame.focus()
+  }
+
   showDialog(view: PageDialogView): Promise<PageDialogChoice> {
-    const hadFocus = this.hasFocus && this.takesInput
+    const returnFocus = this.rememberFocus()
     const dialog = new PageDialog(view)
     this.dialog = dialog
     dialog.veil.inert = !this.takesInput
     this.box.append(dialog.veil)
-    if (!hadFocus) return dialog.chosen
+    if (!returnFocus) return dialog.chosen
     dialog.focus()
-    return dialog.chosen.finally(() => this.takesInput && this.frame.focus())
+    return dialog.chosen.finally(returnFocus)
   }
 
   closeDialog(): void {

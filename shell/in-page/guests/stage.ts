@@ -54,7 +54,15 @@ function addSeat(id: number, settings: FrameSettings): Seat {
   })
   seat.frame.addEventListener('permissionrequest', event => {
     const { permission, request } = event
-    const questionId = keepOpen(event, { answer: allowed => (allowed ? request.allow() : request.deny()) })
+    const returnFocus = seat.rememberFocus()
+    const questionId = keepOpen(event, {
+      answer(allowed) {
+        if (!allowed) return request.deny()
+        // Chromium hands the clipboard only to a page that has the focus.
+        returnFocus?.()
+        request.allow()
+      },
+    })
     report({ kind: 'permission', id, questionId, permission, url: request.url ?? '' })
   })
   return seat

@@ -88,6 +88,24 @@ describe('keyboard and mouse', () => {
     await eventually(async () => expect(await ownText()).toBe('a'))
   })
 
+  test('a page may read the clipboard as soon as the user has allowed it in a question of the window', async () => {
+    const reading = `onclick = () => navigator.clipboard.readText().then(
+      () => { document.title = 'Read' }, ({ message }) => { document.title = message })`
+    const guest = await guests.open(web.page(`<script>${reading}</script>`), {
+      async allowPermission(_question, asking) {
+        asking.setVisible(false)
+        await clickOwnField()
+        asking.setVisible(true)
+        return true
+      },
+    })
+    await guests.show(guest)
+
+    await guests.click(guest)
+
+    await titleBecomes(guest, 'Read')
+  })
+
   test('the window is focused while a guest is, and no longer once the user turns elsewhere', async () => {
     await shownField()
     await running.pressKeys('a')
