@@ -95,6 +95,11 @@ test.each([
   ['a.FAA', '>a\nACGT', { kind: 'protein' }],
   ['a.frn', '>a\nACGT', { sequence: 'ACGT', kind: 'rna' }],
   ['a.gb', makeGenbank({ residues: 'ACGT', molecule: 'mRNA' }), { sequence: 'ACGT', kind: 'rna', topology: 'unknown' }],
+  [
+    'a.gb',
+    makeGenbank({ name: 'sgRNA-linear', residues: 'AC', molecule: 'DNA circular' }),
+    { kind: 'dna', topology: 'circular' },
+  ],
   ['a.gb', genbank.replace('4 bp', '4 aa'), { kind: 'protein', topology: 'linear', diagnostics: [] }],
   ['a.gb', unended.replace('4 bp', '9 bp'), { diagnostics: [noEndMark.error, '声明长度 9 与读取长度 4 不一致。'] }],
   [

@@ -49,10 +49,12 @@ export function readGenbankRecord(file: OpenFile, entry: IndexEntry, scan: Resid
 }
 
 function parseLocusLine(line: string): Pick<RecordFacts, 'declaredKind' | 'declaredLength' | 'topology'> {
-  const topology = (['circular', 'linear'] as const).find(word => new RegExp(`\\b${word}\\b`, 'i').test(line))
+  // A plasmid's name, such as sgRNA-2, says nothing of its molecule.
+  const [afterName = line, length] = /\s(\d+)\s+(?:bp|aa)\b.*/i.exec(line) ?? []
+  const topology = (['circular', 'linear'] as const).find(word => new RegExp(`\\b${word}\\b`, 'i').test(afterName))
   return {
-    declaredKind: findKind(kindsByLocus, line),
-    declaredLength: Number(/\s(\d+)\s+(?:bp|aa)\b/i.exec(line)?.[1]) || undefined,
+    declaredKind: findKind(kindsByLocus, afterName),
+    declaredLength: Number(length) || undefined,
     topology: topology ?? 'unknown',
   }
 }
