@@ -100,6 +100,8 @@ export class GuestPage {
   }
 
   async hasUnsavedWork(): Promise<boolean> {
+    // It has just said so, and hears nothing until that is decided.
+    if (this.loading.wantsToStay) return true
     const limit = AbortSignal.timeout(unloadLimitMs)
     const answers = this.frames.helpers().map(helper => unlessAborted(helper.call('hasUnsavedWork'), limit))
     return (await Promise.allSettled(answers)).some(answer => answer.status === 'fulfilled' && answer.value)

@@ -22,6 +22,8 @@ export class Loading {
   private next: Navigation | undefined
   /** The old document wants to stay. */
   private isContested = false
+  /** What it would have to leave for, while the rules decide. */
+  private contested: Navigation | undefined
   /** False for an error page and for the empty document that a pop-up begins with. */
   private tellsOfDocument = false
   private hasBlankEntry = false
@@ -35,6 +37,10 @@ export class Loading {
   /** Meanwhile Chromium keeps all commands from the page. */
   get isNavigating(): boolean {
     return this.next !== undefined
+  }
+
+  get wantsToStay(): boolean {
+    return this.contested !== undefined
   }
 
   /** `hasBlankEntry`: the history begins with a page that nobody should go back to. */
@@ -59,7 +65,10 @@ export class Loading {
     this.next = Object.assign(next, { url })
     if (this.isContested) {
       this.isContested = false
-      if (!(await guest.home.rules.allowLeaving({ closing: false }, guest, guest.documentGone))) return false
+      this.contested = next
+      const mayLeave = await guest.home.rules.allowLeaving({ closing: false }, guest, guest.documentGone)
+      if (this.contested === next) this.contested = undefined
+      if (!mayLeave) return false
     }
     if (this.next === next) this.tellOfStart(url)
     return true
