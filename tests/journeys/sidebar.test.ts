@@ -104,7 +104,7 @@ test('a session is pinned to the rail, renamed, found, archived and restored', a
   expect(await journey.page.getByRole('alert').count()).toBe(0)
 })
 
-test('a copy leads back to its source, and is deleted from the recycle bin', async () => {
+test('a copy leads back to its source, which is archived by then, and is deleted from the recycle bin', async () => {
   const journey = await aPerson()
   const { page } = journey
   const menuOfOpenSession = () =>
@@ -119,8 +119,11 @@ test('a copy leads back to its source, and is deleted from the recycle bin', asy
   await journey.control('menuitem', '重命名').click()
   await journey.control('textbox', '会话名称').fill('另一种方法')
   await journey.control('button', '保存').click()
+  await choose(journey, '管理会话 差异表达', '归档会话')
+  await entry(journey, '差异表达').waitFor({ state: 'detached' })
   await journey.control('button', '复制自：差异表达').click()
   await journey.control('heading', '差异表达').waitFor()
+  await page.getByPlaceholder('当前在回收站，无法输入内容。').waitFor()
 
   await choose(journey, '管理会话 另一种方法', '归档会话')
   await entry(journey, '另一种方法').waitFor({ state: 'detached' })
@@ -128,7 +131,7 @@ test('a copy leads back to its source, and is deleted from the recycle bin', asy
   await choose(journey, '管理会话 另一种方法', '彻底删除')
   await journey.picture('delete')
   await journey.control('button', '彻底删除').click()
-  await page.getByText('暂无归档会话').waitFor()
+  await entry(journey, '另一种方法').waitFor({ state: 'detached' })
   expect(await page.getByRole('alert').count()).toBe(0)
 })
 

@@ -25,11 +25,16 @@ function SourceLine({ revision, id, source: { projectId, name } }: ForkSourceLin
     () => new SourceLookup(window.desktop, { kind: 'sessionSource', revision, projectId, id }),
   )
   const { found } = useStore(lookup)
+  async function open() {
+    const current = await lookup.find()
+    if (current && !lookup.ended) operations?.open(projectId, current)
+  }
+
   const text = <span>复制自：{name}</span>
   return (
     <p className="vrd-fork-source" title={copyExplanation}>
       {found && operations ? (
-        <Button variant="ghost" size="sm" onClick={() => operations.open(projectId, found)}>
+        <Button variant="ghost" size="sm" onClick={open}>
           {text}
         </Button>
       ) : (
@@ -48,7 +53,13 @@ class SourceLookup extends Store<{ found?: SessionRow }> {
   }
 
   protected override async onStart(): Promise<void> {
+    await this.find()
+  }
+
+  /** Asked again before it is opened: it may have been archived, restored or deleted meanwhile. */
+  async find(): Promise<SessionRow | undefined> {
     const result = await askDesktop(() => this.desktop.workbench(this.request))
     if (result.ok) this.set({ found: result.value.sourceSession })
+    return this.state.found
   }
 }
