@@ -35,6 +35,7 @@ export function ProjectTree({ sidebar, projects, query, selected, active }: Proj
           onEdit={setEdited}
         />
       ))}
+      {query && shown.length > 0 && <p className="vrd-sidebar-note vrd-nothing-found">没有匹配的项目或会话</p>}
       {edited && (
         <EditProjectDialog
           project={edited}

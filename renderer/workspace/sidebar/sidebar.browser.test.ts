@@ -42,6 +42,17 @@ test('nobody is told that there are no projects before they have been read', asy
   await page.getByText('暂无项目').waitFor()
 })
 
+test('a search that finds nothing says so', async () => {
+  const { page } = await aSidebar(2, 1)
+  const note = page.getByText('没有匹配的项目或会话')
+  await button(page, '搜索项目').click()
+  await page.keyboard.insertText('p1-0')
+  await page.getByRole('region', { name: '项目 课题 0' }).waitFor({ state: 'hidden' })
+  expect(await note.isVisible()).toBe(false)
+  await page.keyboard.insertText('x')
+  await note.waitFor()
+})
+
 test('the stored position is reached once the list has grown to it, and a search leaves it alone', async () => {
   const { page, list } = await aSidebar(20, 5, { scroll: { projects: 2000, recycle: 0 } })
   const top = () => list.evaluate(element => element.scrollTop)
