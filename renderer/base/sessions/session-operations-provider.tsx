@@ -5,13 +5,20 @@ import { windowNavigation } from '../navigation/window-navigation.ts'
 import { useOwnedStore, useStore } from '../store/index.ts'
 import { SessionEditDialog } from './session-edit-dialog.tsx'
 import { SessionOperations } from './session-operations.ts'
+import { sessionShortcutsOf } from './use-session-shortcuts.ts'
 
 const OperationsContext = createContext<SessionOperations | null>(null)
 
 /** It belongs to one account, so that no dialog outlives the account that it is about. */
 export function SessionOperationsProvider({ revision, children }: { revision: number; children: ReactNode }) {
   const operations = useOwnedStore(
-    () => new SessionOperations({ desktop: window.desktop, navigation: windowNavigation, revision }),
+    () =>
+      new SessionOperations({
+        desktop: window.desktop,
+        navigation: windowNavigation,
+        shortcuts: sessionShortcutsOf(revision),
+        revision,
+      }),
   )
   const dialog = useStore(operations, state => state.dialog)
   return (

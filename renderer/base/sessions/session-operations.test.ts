@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { DesktopError } from '../../../common/errors/index.ts'
 import type { ForkStatus } from '../../../common/workbench/index.ts'
 import { aSessionRow, aWorkbenchView } from '../../../common/workbench/workbench.fixture.ts'
 import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
 import { createNavigation } from '../navigation/navigation.ts'
 import { aPageOn, pass } from '../page.fixture.ts'
 import { SessionOperations } from './session-operations.ts'
+import { SessionShortcutsStore } from './session-shortcuts-store.ts'
 
 const target = { projectId: 'p1', session: aSessionRow() }
 
@@ -19,13 +21,34 @@ function someOperations(...outcomes: ForkStatus[]) {
     },
   })
   const navigation = createNavigation('/home')
-  const operations = new SessionOperations({ desktop: fake.desktop, navigation, revision: 1 })
+  const shortcuts = new SessionShortcutsStore(fake.desktop, 1)
+  const operations = new SessionOperations({ desktop: fake.desktop, navigation, shortcuts, revision: 1 })
   const end = operations.start()
   onTestFinished(end)
   const opened = () => navigation.router.state.location.state?.workspaceRequest?.session?.id
   const operationIds = () => fake.askedKind('vrd:workbench', 'sessionFork').map(({ operationId }) => operationId)
-  return { fake, navigation, operations, end, opened, operationIds }
+  return { fake, navigation, operations, shortcuts, end, opened, operationIds }
 }
+
+test('a deleted session leaves the collapsed rail, and one that could not be deleted stays', async () => {
+  const { fake, operations, shortcuts } = someOperations()
+  const ids = { projectId: 'p1', sessionId: target.session.id }
+  const pin = { target: ids, title: '比较两组', projectName: '肝脏', location: '本地' }
+  fake.answerKinds('vrd:business-draft', { read: () => ({ version: 1, pins: [pin], seen: {} }), write: () => null })
+  onTestFinished(shortcuts.observe())
+  await pass()
+  operations.remove(target)
+  fake.answerKinds('vrd:workbench', {
+    sessionDelete() {
+      throw new DesktopError('BUSY', '请先停止会话及其关联任务，再彻底删除。')
+    },
+  })
+  await operations.submitDialog('')
+  expect(shortcuts.state.value.pins).toEqual([pin])
+  fake.answerKinds('vrd:workbench', { sessionDelete: () => aWorkbenchView() })
+  await operations.submitDialog('')
+  expect(shortcuts.state.value.pins).toEqual([])
+})
 
 test('a double click and a retry after an unclear outcome are one copy, which then opens', async () => {
   const { operations, opened, operationIds } = someOperations('uncertain')

@@ -5,6 +5,7 @@ import { newId } from '../../../lib/pure/clock.ts'
 import { askDesktop } from '../ask-desktop.ts'
 import type { Navigation } from '../navigation/navigation.ts'
 import { Store } from '../store/index.ts'
+import type { SessionShortcutsStore } from './session-shortcuts-store.ts'
 
 export interface SessionOperationTarget {
   projectId: string
@@ -29,6 +30,8 @@ interface OperationsState {
 interface SessionOperationsDependencies {
   desktop: DesktopApi
   navigation: Navigation
+  /** A deleted session leaves the collapsed rail. */
+  shortcuts: Pick<SessionShortcutsStore, 'removePin'>
   revision: number
 }
 
@@ -92,16 +95,18 @@ export class SessionOperations extends Store<OperationsState> {
   }
 
   async submitDialog(name: string): Promise<void> {
-    const { desktop, revision } = this.dependencies
+    const { desktop, revision, shortcuts } = this.dependencies
     const { dialog } = this.state
     if (!dialog || dialog.busy) return
     this.set({ dialog: { ...dialog, busy: true, error: '' } })
-    const subject = { revision, projectId: dialog.target.projectId, id: dialog.target.session.id }
+    const { projectId, session } = dialog.target
+    const subject = { revision, projectId, id: session.id }
     const change =
       dialog.kind === 'rename'
         ? ({ kind: 'sessionRename', name: name.trim() } as const)
         : ({ kind: 'sessionDelete' } as const)
     const result = await askDesktop(() => desktop.workbench({ ...subject, ...change }), unanswered)
+    if (result.ok && dialog.kind === 'delete') shortcuts.removePin({ projectId, sessionId: session.id })
     this.set({ dialog: result.ok ? null : { ...dialog, error: result.message } })
   }
 

@@ -4,7 +4,14 @@ import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { askDesktop } from '../ask-desktop.ts'
 import { SaveLoop, Store } from '../store/index.ts'
 import { onWindowEvent } from '../window-events.ts'
-import { type SessionPin, type ShortcutTarget, withPinMoved, withPinToggled, withSeen } from './session-shortcuts.ts'
+import {
+  pinIndexOf,
+  type SessionPin,
+  type ShortcutTarget,
+  withPinMoved,
+  withPinToggled,
+  withSeen,
+} from './session-shortcuts.ts'
 
 interface ShortcutsState {
   value: SessionShortcutsRecord
@@ -60,6 +67,12 @@ export class SessionShortcutsStore extends Store<ShortcutsState> {
   movePin(target: ShortcutTarget, session: { id: string; name?: string }): void {
     const value = this.state.loaded && withPinMoved(this.state.value, target, session)
     if (value) this.change(value)
+  }
+
+  removePin(target: ShortcutTarget): void {
+    const { loaded, value } = this.state
+    const index = pinIndexOf(value, target)
+    if (loaded && index >= 0) this.change({ ...value, pins: value.pins.toSpliced(index, 1) })
   }
 
   seen(shortcutKey: string, signature: string): void {
