@@ -21,6 +21,22 @@ test('stored tabs come back suspended, and only the one on screen gets a page, w
   expect((await state()).tabs[0]).toMatchObject({ title: '题'.repeat(300), loading: false, revision: 1 })
 })
 
+test('a tab shows the address that it was sent to while that loads, and its own again when the load is stopped', async () => {
+  const { act, open, activeTab } = await aBrowser()
+  const { tabId, page } = await open()
+
+  await act({ kind: 'navigate', tabId, url: 'slow.org' })
+  expect(await activeTab()).toMatchObject({ url: 'https://slow.org/', loading: true })
+  await act({ kind: 'stop', tabId })
+  expect((await activeTab())?.url).toBe('https://a.org/')
+
+  await act({ kind: 'navigate', tabId, url: 'b.org' })
+  page.finishLoad()
+  page.navigate('https://b.org/next')
+  page.finishLoad()
+  expect((await activeTab())?.url).toBe('https://b.org/next')
+})
+
 test('a start tab becomes a website, and looking at a task stores nothing', async () => {
   const { act, state, records, shownPages, lastPage } = await aBrowser()
   await untilSaved()

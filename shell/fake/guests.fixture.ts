@@ -130,8 +130,14 @@ export class FakeGuest implements shell.Guest {
       this.change({ loading: true })
       this.events.emit('navigation-started', url)
     }
-    if (!this.hasUnsavedWork) start()
-    else void rules.allowLeaving({ closing: false }, this, this.gone.signal).then(allowed => allowed && start())
+    if (!this.hasUnsavedWork) {
+      start()
+      return
+    }
+    this.change({ loading: true })
+    void rules
+      .allowLeaving({ closing: false }, this, this.gone.signal)
+      .then(allowed => (allowed ? start() : this.change({ loading: false })))
   }
 
   finishLoad({ status = 200, title = '' } = {}): void {

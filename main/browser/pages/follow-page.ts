@@ -38,12 +38,18 @@ function followLoading(browser: AccountBrowser, tab: BrowserTab, guest: Guest): 
 
   function update(): void {
     const { url, title, loading, canGoBack, canGoForward, zoom } = guest.state
+    // It may have been called off.
+    if (tab.state.loading && !loading) tab.awaitedUrl = undefined
     Object.assign(tab.state, { loading, back: canGoBack, forward: canGoForward, zoom })
     if (hasDocument) {
-      if (isBrowsableUrl(url)) tab.state.url = url
+      if (isBrowsableUrl(url)) tab.state.url = tab.awaitedUrl ?? url
       tab.state.title = cutText(title, longestTitle) || untitledTabTitle
     }
     browser.changed(tab.task)
+  }
+  function arrive(): void {
+    tab.awaitedUrl = undefined
+    update()
   }
   function show(error: TabError | undefined): void {
     tab.state.error = error
@@ -51,6 +57,7 @@ function followLoading(browser: AccountBrowser, tab: BrowserTab, guest: Guest): 
   }
 
   events.on('changed', update)
+  for (const name of ['navigated', 'navigated-in-page', 'load-failed'] as const) events.on(name, arrive)
   events.on('navigation-started', () => {
     tab.state.revision++
     show(undefined)

@@ -92,6 +92,7 @@ function popupRule(browser: AccountBrowser, tabOf: (guest: Guest) => BrowserTab 
 
 /** A tab that was opened for a file shows nothing, and would download it again each time it gets a page. */
 function forgetAddress(browser: AccountBrowser, tab: BrowserTab): void {
+  tab.awaitedUrl = undefined
   Object.assign(tab.state, { url: blankAddress, loading: false })
   browser.changed(tab.task)
 }

@@ -54,8 +54,11 @@ function startAfresh({ downloads }: AccountBrowser, tab: BrowserTab): void {
 function navigate(browser: AccountBrowser, tab: BrowserTab, { url }: Fields): void {
   const address = requireAddress(url)
   startAfresh(browser, tab)
-  if (tab.guest) tab.guest.load(address)
-  else browser.tabs.materializeAt(tab, address)
+  if (tab.guest) {
+    tab.state.url = address
+    tab.awaitedUrl = address
+    tab.guest.load(address)
+  } else browser.tabs.materializeAt(tab, address)
 }
 
 function reload(browser: AccountBrowser, tab: BrowserTab): void {

@@ -11,6 +11,8 @@ export class BrowserTab {
   readonly state: BrowserTabState
   /** None while the tab is suspended. */
   guest: Guest | undefined
+  /** Where the user has sent its page, which hasn't got there yet. */
+  awaitedUrl: string | undefined
   /** Its page has been asked to go, and may still want to stay. */
   closing = false
   /** Login questions since the last page that loaded. */
