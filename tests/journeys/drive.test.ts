@@ -13,7 +13,7 @@ import {
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journeys/journey.ts'
 import { untilTurnsEnded } from '../support/journeys/task-journey.ts'
 import { resizeWindow } from '../support/journeys/web-pages.ts'
-import { signIn } from '../support/person.ts'
+import { pressByKeyboard, signIn } from '../support/person.ts'
 import { publishedFile } from '../support/samples/published-files.ts'
 import { faults } from '../support/services.ts'
 
@@ -94,12 +94,21 @@ test('files are previewed, downloaded, moved, recycled and restored', async () =
 test('the keyboard walks the tree and the menu, and the view outlasts another page and a reload', async () => {
   const journey = await aDriveUser(services => {
     const drive = driveOf(services)
+    drive.addFile('旧表.csv', 'a,b')
     const wells = drive.addFolder('孔板', drive.addFolder('筛选'))
     for (let well = 100; well < 170; well++) drive.addFile(`well-${well}.txt`, `OD ${well}`, wells)
   })
   const { page } = journey
   const focusAfter = async (key: string) => page.keyboard.press(key).then(() => focusedName(journey))
   const scrollTop = () => page.locator('.vrd-drive-rows').evaluate(rows => rows.scrollTop)
+
+  await pressByKeyboard(journey.control('button', '更多操作 旧表.csv'))
+  await pressByKeyboard(journey.control('menuitem', '重命名'))
+  await page.keyboard.press('Escape')
+  await journey.control('button', '更多操作 旧表.csv').and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Enter')
+  await pressByKeyboard(journey.control('menuitem', '移入回收站'))
+  await page.locator('tr', { hasText: '筛选' }).locator(':focus').waitFor()
 
   await journey.control('treeitem', '筛选').press('ArrowRight')
   await journey.control('treeitem', '孔板').waitFor()

@@ -245,8 +245,8 @@ test('a failed message outlasts a reload, and its retry has the same key and upl
 
 test('a search leaves its list alone while a Chinese word is being composed', async () => {
   const { page, button, devTools } = await aComposer()
-  await button('表情').click()
-  await page.getByRole('searchbox', { name: '搜索表情' }).click()
+  await button('表情').press('Enter')
+  await page.getByRole('searchbox', { name: '搜索表情' }).and(page.locator(':focus')).waitFor()
   await devTools.send('Input.imeSetComposition', { text: 'kai', selectionStart: 3, selectionEnd: 3 })
   expect([await page.getByRole('searchbox').inputValue(), await button('赞 👍').count()]).toEqual(['kai', 1])
   await devTools.send('Input.insertText', { text: '开心' })

@@ -98,6 +98,7 @@ function StandingMessage(props: MessageRowProps) {
       )}
       <CollaborationAvatar compact self={isOwn} name={sender.name} avatarPath={sender.avatarPath} />
       <div className="collaboration-message-main">
+        {!showsAuthor && <span className="vrd-visually-hidden">{sender.name}</span>}
         {(showsAuthor || source || metadata?.pin?.pinned) && (
           <header>
             {metadata?.pin?.pinned && (

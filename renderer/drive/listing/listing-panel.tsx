@@ -9,6 +9,7 @@ import { selectListingKey } from '../view/use-scroll-memory.ts'
 import { DriveToolbar } from './drive-toolbar.tsx'
 import { type ListingState, selectPath } from './listing-store.ts'
 import { ListingTable } from './listing-table.tsx'
+import { useFocusAfterRemoval } from './use-focus-after-removal.ts'
 import { useSelectedRowInView } from './use-selected-row-in-view.ts'
 
 /** From here on a row has room for all its actions. */
@@ -31,6 +32,7 @@ export function ListingPanel({ page, hidden }: { page: DrivePageStore; hidden: b
   const isWide = useMeasuredWidth(panel, 0) >= wideFromPx
   const scroller = useRef<HTMLDivElement>(null)
   useSelectedRowInView(listing, scroller)
+  useFocusAfterRemoval(panel)
 
   function openFolderMenu(event: MouseEvent) {
     const isOnRow = event.target instanceof Element && event.target.closest('tr')

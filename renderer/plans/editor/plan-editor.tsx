@@ -1,4 +1,4 @@
-import { type RefObject, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
+import { type FocusEvent, type RefObject, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { type CloudPlan, isConfigEdited, type PlanEditState } from '../../../common/plans/index.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, CloseButton, isComposing, Notice, NoticeFooter } from '../../ui/index.ts'
@@ -10,10 +10,18 @@ import './editor.css'
 
 export function PlanEditor({ page }: { page: PlansStore }) {
   const { edit } = useStore(page.editor)
-  return edit && <EditorPanel page={page} edit={edit} />
+  const { saving } = useStore(page)
+  const keepOpener = useReturnToOpener(edit !== null || saving)
+  return edit && <EditorPanel page={page} edit={edit} onFocus={keepOpener} />
 }
 
-function EditorPanel({ page, edit }: { page: PlansStore; edit: PlanEditState }) {
+interface PanelProps {
+  page: PlansStore
+  edit: PlanEditState
+  onFocus: (event: FocusEvent) => void
+}
+
+function EditorPanel({ page, edit, onFocus }: PanelProps) {
   const state = useStore(page)
   const { saving, snapshot } = state
   const panel = useRef<HTMLFormElement>(null)
@@ -32,7 +40,7 @@ function EditorPanel({ page, edit }: { page: PlansStore; edit: PlanEditState }) 
 
   return (
     <div className="vrd-side vrd-plan-editor" role="dialog" aria-label={title}>
-      <form ref={panel} noValidate={!validatePlan} onSubmit={save}>
+      <form ref={panel} noValidate={!validatePlan} onFocus={onFocus} onSubmit={save}>
         <div className="vrd-bar">
           <h2>{title}</h2>
           <span className="vrd-spacer" />
@@ -78,6 +86,20 @@ function ConflictNotice({ page, latest: { config, revision } }: { page: PlansSto
       </NoticeFooter>
     </Notice>
   )
+}
+
+/** For `onFocus`: once the editor is closed and all is saved, what had the focus before gets it back. */
+function useReturnToOpener(isInUse: boolean): (event: FocusEvent) => void {
+  const opener = useRef<EventTarget>(null)
+  useEffect(() => {
+    if (isInUse) return
+    const isAdrift = document.activeElement === document.body
+    if (isAdrift && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true })
+    opener.current = null
+  }, [isInUse])
+  return event => {
+    opener.current ??= event.relatedTarget
+  }
 }
 
 /** The page beside the editor stays in use and keeps its own Escape. A disabled button drops the focus to the body. */

@@ -21,9 +21,8 @@ export const DropdownMenuRadioGroup = Menu.RadioGroup
 type Placement = Pick<Menu.Positioner.Props, 'anchor' | 'side' | 'align' | 'sideOffset' | 'collisionPadding'>
 
 export function DropdownMenuContent(props: ComponentProps<typeof Menu.Popup> & Placement) {
-  const { anchor, side, align = 'start', sideOffset = 6, collisionPadding = 8, ...popup } = props
-  // The trigger names the menu unless the caller does.
-  const ownName = popup['aria-label'] ? { 'aria-labelledby': undefined } : {}
+  const { anchor, side, align = 'start', sideOffset = 6, collisionPadding = 8, ...others } = props
+  const { 'aria-label': label, ...popup } = others
   return (
     <Menu.Portal container={usePortalContainer()}>
       <Menu.Positioner
@@ -34,10 +33,19 @@ export function DropdownMenuContent(props: ComponentProps<typeof Menu.Popup> & P
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
       >
-        <Menu.Popup data-slot="dropdown-menu-content" {...ownName} {...popup} />
+        <Menu.Popup
+          data-slot="dropdown-menu-content"
+          render={label ? attributes => renderNamedMenu(label, attributes) : undefined}
+          {...popup}
+        />
       </Menu.Positioner>
     </Menu.Portal>
   )
+}
+
+/** The trigger names a menu unless the caller does. A dialog that is opened from there still has to find it. */
+function renderNamedMenu(label: string, { 'aria-labelledby': triggerId, ...popup }: ComponentProps<'div'>) {
+  return <div role="menu" data-trigger={triggerId} aria-label={label} {...popup} />
 }
 
 interface ItemProps extends ComponentProps<typeof Menu.Item> {

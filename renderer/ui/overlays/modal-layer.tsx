@@ -88,7 +88,8 @@ function showEnclosingDialog(marker: HTMLElement) {
 
 /** A menu entry that opens a dialog is gone when that closes, so the menu's button stands in for it. */
 function findTriggerOfFocusedMenu(): HTMLElement | null {
-  const triggerId = document.activeElement?.closest('[role="menu"]')?.getAttribute('aria-labelledby')
+  const menu = document.activeElement?.closest<HTMLElement>('[role="menu"]')
+  const triggerId = menu?.dataset.trigger ?? menu?.getAttribute('aria-labelledby')
   return triggerId ? document.getElementById(triggerId) : null
 }
 

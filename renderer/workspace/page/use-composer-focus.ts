@@ -27,6 +27,13 @@ export function useComposerFocus(page: WorkspaceStore): void {
 
   useEffect(() => {
     if (!sessionId) return
+    // What opened the session from another page is gone, together with that page's sidebar.
+    const frame = requestAnimationFrame(() => document.activeElement === document.body && focusComposer())
+    return () => cancelAnimationFrame(frame)
+  }, [sessionId])
+
+  useEffect(() => {
+    if (!sessionId) return
     // The desktop has written the cloud file's line already. The record only says that it is there.
     async function takeCloudReference() {
       const record = readFileDraftNavigation(accountRevision, sessionId)

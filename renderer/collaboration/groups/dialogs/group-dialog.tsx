@@ -21,7 +21,7 @@ export function GroupDialog({ title, description, wide, onClose, children }: Gro
           {description && <DialogDescription className="collaboration-discussed">{description}</DialogDescription>}
         </DialogHeader>
         {children}
-        <CloseButton label={translate('direct.closePreview')} data-slot="dialog-close" onClick={onClose} />
+        <CloseButton label={translate('common:close')} data-slot="dialog-close" onClick={onClose} />
       </DialogContent>
     </Dialog>
   )

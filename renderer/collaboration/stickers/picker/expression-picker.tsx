@@ -37,6 +37,8 @@ function Picker({ revision, busy = false, onEmoji, onSticker, onClose }: Express
         <CloseButton label="收起表情" onClick={onClose} />
       </header>
       <SearchInput
+        // Tab wouldn't lead here from the button, which only a key gives the focus.
+        autoFocus={document.activeElement?.matches('[data-expression-toggle]')}
         aria-label="搜索表情"
         placeholder={searchHint}
         value={search}
