@@ -20,7 +20,7 @@ export function usePresentedSurface(
     const following = new AbortController()
     const measure = () => ({
       visible: isLaidOut(surface),
-      obscured: blocked || isViewObscured(surface.getBoundingClientRect()),
+      obscured: blocked || isViewObscured(surface),
       bounds: boundsInWindow(surface),
     })
     followSurface(surface, { measure, report: shown => store.send({ kind: 'present', ...shown }) }, following.signal)
@@ -30,12 +30,16 @@ export function usePresentedSurface(
   return ref
 }
 
-/** It doesn't look into shadow roots: the desktop's own menus are dialogs in one, and stand over the page. */
-function isViewObscured(view: DOMRect): boolean {
+/**
+ * A site's question in the surface doesn't count: the desktop hides the page for it, and shows it again before the site
+ * gets the answer. Nor do shadow roots: the desktop's own menus are dialogs in one, and stand over the page.
+ */
+function isViewObscured(surface: HTMLElement): boolean {
+  const view = surface.getBoundingClientRect()
   const overlaps = ({ left, right, top, bottom, width, height }: DOMRect) =>
     width > 0 && height > 0 && left < view.right && right > view.left && top < view.bottom && bottom > view.top
   return (
-    [...document.querySelectorAll(modals)].some(isLaidOut) ||
+    [...document.querySelectorAll(modals)].some(modal => !surface.contains(modal) && isLaidOut(modal)) ||
     [...document.querySelectorAll(floating)].some(panel => overlaps(panel.getBoundingClientRect()))
   )
 }
