@@ -55,11 +55,8 @@ export class TurnRunner {
       store.threads.configure(thread.id, thread.cwd, threadSettings)
       return { before, stored, item }
     })
-    this.launch(
-      { ...thread, settings: threadSettings },
-      stored,
-      before?.record.status === 'interrupted' ? interruptedNote : undefined,
-    )
+    const note = before?.record.status === 'interrupted' ? this.noteOnCutOff(before, interruptedNote) : undefined
+    this.launch({ ...thread, settings: threadSettings }, stored, note)
     announceFinished(this.core, key, item)
     return stored.record
   }
@@ -71,7 +68,7 @@ export class TurnRunner {
       this.refuseIfBusy(thread.id)
       return store.turns.reopen(key)
     })
-    this.launch(thread, stored, recoveredNote)
+    this.launch(thread, stored, this.noteOnCutOff(key, recoveredNote))
   }
 
   /** The message is shown at once, and heard by the model with its next request. */
@@ -115,6 +112,16 @@ export class TurnRunner {
     store.conversations.post(key, input, item.id)
     store.threads.noteActivity(key.threadId)
     return item
+  }
+
+  /** An answer that the model couldn't finish isn't in its conversation, but the user has read it and may refer to it. */
+  private noteOnCutOff({ threadId, turnId }: TurnKey, note: string): string {
+    for (const item of this.core.store.items.walk(threadId, turnId, 'desc')) {
+      if (item.type !== 'agentMessage') continue
+      if (item.status !== 'interrupted') break
+      return `${note} The user has seen this much of your answer:\n\n${item.text}`
+    }
+    return note
   }
 
   private launch(thread: StoredThread, stored: StoredTurn, note: string | undefined): void {

@@ -166,6 +166,9 @@ test('an interrupt hangs up on the model, keeps what it had said, and can be rep
   expect(await thread.end()).toEqual(ended)
   expect(await thread.items('agentMessage')).toMatchObject([{ status: 'interrupted', text: 'Half an ans' }])
   expect(client.all('error')).toEqual([])
+
+  await thread.run('Go on from there')
+  expect(textsOf(model.lastRequest, 'user')).toContainEqual(expect.stringContaining('Half an ans'))
 })
 
 test('a tool that never answers ends with the interrupt, and the next turn has a result for every call', async () => {
