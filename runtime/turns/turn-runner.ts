@@ -117,8 +117,9 @@ export class TurnRunner {
   /** An answer that the model couldn't finish isn't in its conversation, but the user has read it and may refer to it. */
   private noteOnCutOff({ threadId, turnId }: TurnKey, note: string): string {
     for (const item of this.core.store.items.walk(threadId, turnId, 'desc')) {
-      if (item.type !== 'agentMessage') continue
-      if (item.status !== 'interrupted') break
+      if (item.type === 'reasoning' || item.type === 'userMessage') continue
+      // Once its calls run or its turn ends, an answer is in the conversation.
+      if (item.type !== 'agentMessage' || item.phase === 'final_answer') break
       return `${note} The user has seen this much of your answer:\n\n${item.text}`
     }
     return note

@@ -171,6 +171,19 @@ test('an interrupt hangs up on the model, keeps what it had said, and can be rep
   expect(textsOf(model.lastRequest, 'user')).toContainEqual(expect.stringContaining('Half an ans'))
 })
 
+test('the model hears what it had said before a call that an interrupt kept it from writing', async () => {
+  const { client, thread, model } = await aSession()
+  const callBegins = event({ type: 'response.output_item.added', item: { type: 'custom_tool_call', name: 'patch' } })
+  model.script([say('I will write it in English.'), callBegins, hang])
+  const turnId = await thread.send('Write the report')
+  await client.next('item/completed', ({ item }) => item.type === 'agentMessage')
+  await client.request('turn/interrupt', { threadId: thread.id, turnId })
+  await thread.end()
+
+  await thread.run('No, in Chinese')
+  expect(textsOf(model.lastRequest, 'user')).toContainEqual(expect.stringContaining('in English'))
+})
+
 test('a tool that never answers ends with the interrupt, and the next turn has a result for every call', async () => {
   const { client, thread, model } = await aSession({ thread: { dynamicTools: [aTool] } })
   model.script([call('look_up', { gene: 'A' }), call('look_up', { gene: 'B' })])

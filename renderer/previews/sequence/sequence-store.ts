@@ -116,15 +116,16 @@ export class SequenceStore extends Store<SequenceState> {
     if (sourcePage) this.set({ sourcePage })
   }
 
-  setQuery(text: string): void {
+  setQuery(query: string): void {
     this.select(undefined)
-    // Other programs, and the file's own source, copy a sequence in groups.
-    this.set({ query: text.replace(/\s/g, ''), matches: [] })
+    this.set({ query, matches: [] })
   }
 
   async runSearch(): Promise<void> {
-    const { record, recordId, query } = this.state
+    const { record, recordId } = this.state
     if (!record) return
+    // Other programs, and the file's own source, copy a sequence in groups. While it is typed, the field keeps its text.
+    const query = this.state.query.replace(/\s/g, '')
     this.setQuery(query)
     const search = await this.requests.send({ kind: 'search', recordId, query })
     // Matches of an older text would be selected with the length of the new one.
