@@ -8,6 +8,7 @@ import type { Arrival, ArrivalKind } from './arrivals.ts'
 import { ChromiumDebugger } from './chromium-debugger.ts'
 import { captureClip } from './clipped-screenshot.ts'
 import { blankState, checkLoadable, firstPlacement } from './new-guest.ts'
+import { forgetSharedCookies } from './page/forget-shared-cookies.ts'
 import { GuestPage } from './page/guest-page.ts'
 import type { PageOwner } from './page/page-owner.ts'
 import { printToPdf } from './print-to-pdf.ts'
@@ -136,6 +137,7 @@ export class ChromiumGuest implements PageOwner {
   clearPartition(origin: string | undefined): Promise<void> {
     return this.ask(async ({ session }) => {
       await session.send('Storage.clearDataForOrigin', { origin: origin ?? '*', storageTypes: 'all' })
+      if (origin) await forgetSharedCookies(session, origin)
       await this.host.stage.call('clearCache', this.id)
     })
   }

@@ -50,6 +50,22 @@ describe('storage', () => {
     expect([await stored(await guests.openIn(partition, second)), await stored(other)]).toEqual([nothing, everything])
   })
 
+  test('clearing an origin forgets a login that it shares with its neighbours, and no other', async () => {
+    const [journal, shop] = ['www.journal', 'www.shop'].map(site => web.page('', site)) as [string, string]
+    const partition = await guests.partition()
+    const logIn = async (url: string, domain: string) => {
+      const guest = await guests.openIn(partition, url)
+      await guest.evaluate(`document.cookie = 'who=me; path=/; domain=${domain}'`)
+      return () => guest.evaluate('document.cookie')
+    }
+    const [atJournal, atShop] = [await logIn(journal, 'journal.localhost'), await logIn(shop, 'shop.localhost')]
+    expect(await atJournal()).toBe('who=me')
+
+    await partition.clear(web.origin('www.journal'))
+
+    expect([await atJournal(), await atShop()]).toEqual(['', 'who=me'])
+  })
+
   test('clearing empties the cache, and a passing partition has none', async () => {
     let served = 0
     const url = web.route((_request, response) =>
