@@ -76,6 +76,14 @@ test('a refusal stands until the user succeeds with something, or its tab is no 
   expect(shownError()).toBe('')
 })
 
+test('a tab that is refused its page says so in the tab where the user stays', async () => {
+  const { store, answer, refuse, shownError } = aChrome()
+  await answer()
+  void store.send({ kind: 'activate', tabId: 'suspended' })
+  await refuse('已达到网页保活上限')
+  expect(shownError()).toBe('已达到网页保活上限')
+})
+
 test('a link is tried again under its own id, and of those that come during an attempt the newest is next', async () => {
   const { store, sent, openedLinks, answer, refuse } = aChrome()
   const open = (serial: string) => store.openLink({ taskId: 'task', url: `https://${serial}.org/`, serial })

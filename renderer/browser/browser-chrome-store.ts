@@ -79,7 +79,9 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
     const { desktop, taskId } = this.dependencies
     const { task } = this.state
     if (this.ended || (!task && action.kind !== 'state')) return false
-    const scope = this.scopeOf('tabId' in action ? action.tabId : task?.activeId)
+    // A tab that can't be opened leaves the user in the one before, and has to say so there.
+    const isAboutOwnTab = 'tabId' in action && action.kind !== 'activate'
+    const scope = this.scopeOf(isAboutOwnTab ? action.tabId : task?.activeId)
     const { appliedCount } = this
     const request = { ...action, taskId, ownerEpoch: task?.ownerEpoch, requestId }
     const result = await askDesktop(() => desktop.researchBrowser(request), '网页操作未完成，请重试。')
