@@ -14,6 +14,7 @@ test.each([
   ['attachment; filename="console.txt"', 'console.txt'],
   [`attachment; filename="a${'🧬'.repeat(60)}"`, `a${'🧬'.repeat(54)}`],
   [`attachment; filename="${'名'.repeat(80)}.pdf"`, `${'名'.repeat(72)}.pdf`],
+  [`attachment; filename="附1. ${'名'.repeat(80)}"`, `附1. ${'名'.repeat(71)}`],
   [`attachment; filename="nul${' '.repeat(300)}x"`, '_nul'],
 ])('%s is saved as %s', (disposition, name) => {
   expect(attachmentFileName(disposition, 'fall/back')).toBe(name)
