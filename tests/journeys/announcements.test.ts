@@ -35,6 +35,8 @@ test('banner, inbox and modal appear, and stay dismissed although the services h
   })
   await journey.control('dialog', '服务条款已更新').waitFor()
   await lookAt(journey, 'modal')
+  // Typed for the page beneath.
+  await journey.page.keyboard.press('Space')
   announcements.publish({ presentation: 'modal_once', title: '新年快乐' })
   await journey.control('button', '知道了').click()
   await journey.control('dialog', '新年快乐').waitFor()

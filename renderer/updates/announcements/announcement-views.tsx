@@ -1,3 +1,4 @@
+import { useRef } from 'react'
 import { type Announcement, announcementKey } from '../../../common/updates/index.ts'
 import {
   Button,
@@ -65,10 +66,20 @@ export function AnnouncementInbox({ items, actions }: { items: Announcement[]; a
 }
 
 export function AnnouncementDialog({ item, actions }: ItemProps) {
+  const panel = useRef<HTMLDivElement>(null)
   const dismiss = () => actions.dismiss(item)
   return (
     <Dialog open onOpenChange={dismiss}>
-      <DialogContent showCloseButton={false} closesOnBackdrop={false} className="vrd-announcement-dialog" lang="zh-CN">
+      <DialogContent
+        ref={panel}
+        tabIndex={-1}
+        showCloseButton={false}
+        closesOnBackdrop={false}
+        className="vrd-announcement-dialog"
+        lang="zh-CN"
+        // It comes while the user types, and the next space would press a button that has the focus.
+        onOpenAutoFocus={() => panel.current?.focus()}
+      >
         <DialogHeader>
           <small>Virelo 公告</small>
           <DialogTitle>{item.title}</DialogTitle>
