@@ -73,10 +73,11 @@ test('unsaved edits outlast a kill and the loss of their file, which is renamed 
   await journey.control('menuitem', '重命名').press('Enter')
   await journey.control('textbox', '重命名').pressSequentially('plan')
   await journey.page.keyboard.press('Enter')
-  await row(journey, 'plan.md').click({ button: 'right' })
+  await row(journey, 'plan.md').and(journey.page.locator(':focus')).press('ContextMenu')
   await journey.control('menuitem', '移到系统废纸篓').click()
   await (await journey.messageBox()).press('移到废纸篓')
   await row(journey, 'plan.md').waitFor({ state: 'detached' })
+  await row(journey, 'weights.csv').and(journey.page.locator(':focus')).waitFor()
   expect(await readdir(folder)).toEqual(['weights.csv'])
 
   await row(journey, 'weights.csv').click()

@@ -15,6 +15,7 @@ import { menuPoint } from '../commands/menu-point.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
 import type { FileTreeStore } from './file-tree-store.ts'
 import { onSecondClick } from './on-second-click.ts'
+import { useFocusAfterRemoval } from './use-focus-after-removal.ts'
 
 interface FileTreeProps {
   files: FileWorkbenchStore
@@ -29,6 +30,7 @@ interface LevelProps extends FileTreeProps {
 export function FileTree({ files, shown }: FileTreeProps) {
   const viewport = useRef<HTMLDivElement>(null)
   useScrollRequests(files.tree, viewport, shown)
+  useFocusAfterRemoval(viewport)
 
   function openMenu(event: MouseEvent<HTMLElement>) {
     if (!(event.target instanceof Element) || event.target.closest('input')) return
