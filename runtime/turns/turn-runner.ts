@@ -55,7 +55,7 @@ export class TurnRunner {
       store.threads.configure(thread.id, thread.cwd, threadSettings)
       return { before, stored, item }
     })
-    const note = before?.record.status === 'interrupted' ? this.noteOnCutOff(before, interruptedNote) : undefined
+    const note = before && before.record.status !== 'completed' ? this.noteOnCutOff(before, interruptedNote) : undefined
     this.launch({ ...thread, settings: threadSettings }, stored, note)
     announceFinished(this.core, key, item)
     return stored.record

@@ -7,6 +7,7 @@ import {
   event,
   hang,
   resultsOf,
+  type Step,
   say,
   textDelta,
   textInput,
@@ -182,6 +183,19 @@ test('the model hears what it had said before a call that an interrupt kept it f
 
   await thread.run('No, in Chinese')
   expect(textsOf(model.lastRequest, 'user')).toContainEqual(expect.stringContaining('in English'))
+})
+
+test('the model also hears how far it had come when its stream broke', async () => {
+  const { client, thread, model } = await aSession()
+  const breakOff: Step = async ({ response }) => {
+    await client.next('item/agentMessage/delta')
+    response.destroy()
+  }
+  model.script([textDelta('Half an ans'), breakOff])
+  expect((await thread.run('Explain')).status).toBe('failed')
+
+  await thread.run('Go on from there')
+  expect(textsOf(model.lastRequest, 'user')).toContainEqual(expect.stringContaining('Half an ans'))
 })
 
 test('a tool that never answers ends with the interrupt, and the next turn has a result for every call', async () => {
