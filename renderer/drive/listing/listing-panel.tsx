@@ -1,5 +1,5 @@
 import { type MouseEvent, useRef } from 'react'
-import { useMeasuredWidth, useStore } from '../../base/index.ts'
+import { useFocusAfterRemoval, useMeasuredWidth, useStore } from '../../base/index.ts'
 import { Button, EmptyState, RetryNotice, SearchInput, Segmented } from '../../ui/index.ts'
 import { openContextMenu } from '../page/context-menu.tsx'
 import type { DrivePageStore } from '../page/drive-page-store.ts'
@@ -9,7 +9,6 @@ import { selectListingKey } from '../view/use-scroll-memory.ts'
 import { DriveToolbar } from './drive-toolbar.tsx'
 import { type ListingState, selectPath } from './listing-store.ts'
 import { ListingTable } from './listing-table.tsx'
-import { useFocusAfterRemoval } from './use-focus-after-removal.ts'
 import { useSelectedRowInView } from './use-selected-row-in-view.ts'
 
 /** From here on a row has room for all its actions. */
@@ -32,7 +31,7 @@ export function ListingPanel({ page, hidden }: { page: DrivePageStore; hidden: b
   const isWide = useMeasuredWidth(panel, 0) >= wideFromPx
   const scroller = useRef<HTMLDivElement>(null)
   useSelectedRowInView(listing, scroller)
-  useFocusAfterRemoval(panel)
+  useFocusAfterRemoval(panel, rowInPlaceOf)
 
   function openFolderMenu(event: MouseEvent) {
     const isOnRow = event.target instanceof Element && event.target.closest('tr')
@@ -67,6 +66,14 @@ export function ListingPanel({ page, hidden }: { page: DrivePageStore; hidden: b
       </footer>
     </div>
   )
+}
+
+/** For a row that goes into the recycle bin, for example. */
+function rowInPlaceOf(leaving: HTMLElement) {
+  const row = leaving.closest('tr')
+  const rows = row?.closest('tbody')?.rows
+  const index = row?.sectionRowIndex ?? 0
+  return () => (rows?.[index] ?? rows?.[rows.length - 1])?.querySelector<HTMLElement>('button:enabled')
 }
 
 function selectProgress({ items, loading, cursor }: ListingState) {

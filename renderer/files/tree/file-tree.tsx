@@ -7,6 +7,7 @@ import {
   fileWorkspaceClasses,
   PagedListSentinel,
   TreeDepthGuide,
+  useFocusAfterRemoval,
   useStore,
 } from '../../base/index.ts'
 import { classNames } from '../../ui/index.ts'
@@ -15,7 +16,6 @@ import { menuPoint } from '../commands/menu-point.ts'
 import type { FileWorkbenchStore } from '../file-workbench-store.ts'
 import type { FileTreeStore } from './file-tree-store.ts'
 import { onSecondClick } from './on-second-click.ts'
-import { useFocusAfterRemoval } from './use-focus-after-removal.ts'
 
 interface FileTreeProps {
   files: FileWorkbenchStore
@@ -30,7 +30,7 @@ interface LevelProps extends FileTreeProps {
 export function FileTree({ files, shown }: FileTreeProps) {
   const viewport = useRef<HTMLDivElement>(null)
   useScrollRequests(files.tree, viewport, shown)
-  useFocusAfterRemoval(viewport)
+  useFocusAfterRemoval(viewport, selectedRowOrNext)
 
   function openMenu(event: MouseEvent<HTMLElement>) {
     if (!(event.target instanceof Element) || event.target.closest('input')) return
@@ -51,6 +51,14 @@ export function FileTree({ files, shown }: FileTreeProps) {
       <Directory files={files} shown={shown} viewport={viewport} depth={0} path="" />
     </div>
   )
+}
+
+/** The selected row is the renamed one, whose name field has gone. After a move to the trash there may be none. */
+function selectedRowOrNext(leaving: HTMLElement, tree: HTMLElement) {
+  const rows = () => [...tree.querySelectorAll<HTMLElement>('[data-file-path]')]
+  const place = rows().indexOf(leaving)
+  return () =>
+    rows().find(row => row.ariaCurrent === 'true') ?? (place < 0 ? undefined : (rows()[place] ?? rows().at(-1)))
 }
 
 function Directory({ path, ...level }: LevelProps & { path: string }) {
