@@ -65,7 +65,7 @@ export class DriveApi {
     return this.read(usageSchema, `${root}/usage`, signal)
   }
 
-  node(nodeId: string, signal: AbortSignal): Promise<DriveNode> {
+  node(nodeId: string, signal?: AbortSignal): Promise<DriveNode> {
     return this.read(nodeSchema, nodePath(nodeId), signal)
   }
 
@@ -84,8 +84,10 @@ export class DriveApi {
     await DesktopRequestClient.post(`${root}/folders`, body, { revision: this.revision })
   }
 
-  async rename({ id, parent_id }: DriveNode, name: string): Promise<void> {
-    await DesktopRequestClient.patch(nodePath(id), { name, parent_id }, { revision: this.revision })
+  /** The request places the node too, which another device may have moved since it was listed. */
+  async rename(nodeId: string, name: string): Promise<void> {
+    const { parent_id } = await this.node(nodeId)
+    await DesktopRequestClient.patch(nodePath(nodeId), { name, parent_id }, { revision: this.revision })
   }
 
   async move(nodeIds: string[], parentId: string | null): Promise<void> {
@@ -118,7 +120,7 @@ export class DriveApi {
   private async read<Answer>(
     schema: v.GenericSchema,
     path: string,
-    signal: AbortSignal,
+    signal?: AbortSignal,
     params?: Record<string, string | number | undefined>,
   ): Promise<Answer> {
     const answer = await DesktopRequestClient.get(path, { params, signal, revision: this.revision })

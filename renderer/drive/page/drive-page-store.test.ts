@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { DriveNodeList } from '../../../common/drive/index.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
-import { raiseWindowEvent } from '../../base/index.ts'
+import { DesktopRequestClient, raiseWindowEvent } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'
 import { aDrivePage, aNode, aPreview } from './drive-page.fixture.ts'
 import { menuEntries } from './node-actions.ts'
@@ -58,6 +58,13 @@ test('a new name is also that of the way into the folder, and of the tab of the 
   await page.commands.saveName(aNode('a'), 'b')
   expect(page.listing.state.paths.owned).toEqual([{ id: 'F', name: '数据' }])
   expect(page.previews.state.tabs).toMatchObject([{ node: { id: 'a', name: 'b' }, file: { text: 'a' } }])
+})
+
+test('a file that another device has moved stays there when it is renamed', async () => {
+  const { page } = await aDrivePage({ nodes: [aNode('a', { parent_id: 'F' })] })
+  const patch = vi.spyOn(DesktopRequestClient, 'patch').mockResolvedValue(null)
+  await page.commands.saveName(aNode('a'), 'b')
+  expect(patch.mock.calls[0]?.[1]).toEqual({ name: 'b', parent_id: 'F' })
 })
 
 test('a file that is renamed while it loads keeps its new name', async () => {

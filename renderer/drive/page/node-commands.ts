@@ -26,7 +26,7 @@ export class NodeCommands {
   saveName(node: DriveNode | undefined, name: string, sharing?: FolderSharing): Promise<void> {
     const { api, page } = this.dependencies
     return page.operations.runDriveOperation(async () => {
-      await (node ? api.rename(node, name) : api.createFolder(name, this.currentFolderId, sharing))
+      await (node ? api.rename(node.id, name) : api.createFolder(name, this.currentFolderId, sharing))
       if (node) page.followRename(node.id, name)
       page.showDialog(undefined)
       page.refresh()
