@@ -3,6 +3,7 @@ import { type BrowserRecent, parseAddressOrSearch } from '../../common/browser/i
 import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { useOwnedStore, useStore } from '../base/index.ts'
 import { Icon, IconButton, InlineError, Input, keepComposingEnter } from '../ui/index.ts'
+import { focusUnlessWriting } from './focus-unless-writing.ts'
 import { RecentSitesStore } from './recent-sites-store.ts'
 
 export function BrowserStartPage({ onOpen }: { onOpen: (url: string) => void }) {
@@ -30,7 +31,7 @@ export function BrowserStartPage({ onOpen }: { onOpen: (url: string) => void }) 
       <form data-slot="search-input" onSubmit={submit}>
         <Icon name="Search" />
         <Input
-          ref={takeFocus}
+          ref={focusUnlessWriting}
           variant="embedded"
           aria-label="搜索或输入网址"
           placeholder="使用 Bing 搜索，或输入网址"
@@ -55,11 +56,6 @@ export function BrowserStartPage({ onOpen }: { onOpen: (url: string) => void }) 
       )}
     </div>
   )
-}
-
-/** This page also appears by itself, as when the agent closes the last tab, and mustn't take a message's keys then. */
-function takeFocus(field: HTMLInputElement | null): void {
-  if (!document.activeElement?.matches('textarea, [contenteditable]')) field?.focus({ preventScroll: true })
 }
 
 function labelOf({ url, title }: BrowserRecent): string {

@@ -1,6 +1,7 @@
 import type { FormEvent } from 'react'
 import type { SiteAnswer, SiteChallenge } from '../../common/browser/index.ts'
 import { Button, DialogFooter, DialogHeader, Field, Input, keepComposingEnter, NativeSelect } from '../ui/index.ts'
+import { focusUnlessWriting } from './focus-unless-writing.ts'
 
 interface SiteChallengeFormProps {
   challenge: SiteChallenge
@@ -46,7 +47,9 @@ function ChallengeFields({ challenge: { kind, defaultValue, options = [] } }: { 
   if (kind === 'login') {
     return (
       <>
-        <Field label="用户名">{control => <Input {...control} name="username" autoComplete="off" autoFocus />}</Field>
+        <Field label="用户名">
+          {control => <Input {...control} ref={focusUnlessWriting} name="username" autoComplete="off" />}
+        </Field>
         <Field label="密码">
           {control => <Input {...control} name="password" type="password" autoComplete="off" />}
         </Field>
@@ -55,7 +58,9 @@ function ChallengeFields({ challenge: { kind, defaultValue, options = [] } }: { 
   }
   if (kind === 'prompt') {
     return (
-      <Field label="输入">{control => <Input {...control} name="value" defaultValue={defaultValue} autoFocus />}</Field>
+      <Field label="输入">
+        {control => <Input {...control} ref={focusUnlessWriting} name="value" defaultValue={defaultValue} />}
+      </Field>
     )
   }
   if (kind !== 'certificate') return null

@@ -14,6 +14,7 @@ import {
   screenPicture,
 } from '../support/journeys/web-pages.ts'
 import { signIn, signOut } from '../support/person.ts'
+import { faults } from '../support/services.ts'
 import { accessibilityProblems } from '../support/window/accessibility.ts'
 
 async function aBrowsingScientist() {
@@ -163,6 +164,21 @@ test('pages that flood, crash and hang are told of, and the window goes on', asy
   await web.untilText('检索：2')
   await web.go(addressOn(journey, journal))
   await web.untilText('最新文章')
+})
+
+test('a website that asks for a login gets nothing of the message that is being written', async () => {
+  const { journey, web } = await aBrowsingScientist()
+  const composer = journey.control('textbox', '会话输入')
+  await web.go(addressOn(journey, journal))
+  await web.untilText('最新文章')
+  await composer.focus()
+  const challenge = { 'www-authenticate': 'Basic realm="members"' }
+  journey.services.faults.next('GET /members', faults.answerWith(401, {}, challenge))
+  await web.evaluate(`void setTimeout(() => location.assign('/members'))`)
+  await journey.control('textbox', '用户名').waitFor()
+  await journey.page.keyboard.type('draft')
+  expect(await composer.inputValue()).toBe('draft')
+  await journey.control('button', '取消').click()
 })
 
 test('tabs come back after a reload of the window, and after a kill of Chromium or the application', async () => {
