@@ -19,7 +19,7 @@ interface ChromiumDebuggerDependencies {
   /** Throws while no picture can be had. */
   checkIsDrawn(): void
   captureClip(clip: Protocol.Page.Viewport, request: Protocol.Page.CaptureScreenshotRequest): Promise<unknown>
-  lendFocus<T>(send: (hasFocus: boolean) => Promise<T>): Promise<T>
+  lendFocus<T>(send: (hasFocus: boolean) => Promise<T>, pressedKey?: string): Promise<T>
   inTurn<T>(send: () => Promise<T>): Promise<T>
   release(): void
 }
@@ -102,11 +102,12 @@ export class ChromiumDebugger implements GuestDebugger {
   }
 
   /** Also what needs no focus waits its turn, so that the pointer doesn't move on before its click has landed. */
-  private sendInput(method: string, { type }: Params, send: () => Promise<unknown>): Promise<unknown> {
+  private sendInput(method: string, { type, key }: Params, send: () => Promise<unknown>): Promise<unknown> {
     if (pointerInputWithoutFocus.includes(String(type))) return this.dependencies.inTurn(send)
+    const pressedKey = type === 'keyDown' || type === 'rawKeyDown' ? String(key ?? '') : undefined
     return this.dependencies.lendFocus(async hasFocus => {
       if (!hasFocus && keyInput.includes(method)) throw new Error(`${method}: the guest can't get the focus now`)
       return send()
-    })
+    }, pressedKey)
   }
 }

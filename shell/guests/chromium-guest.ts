@@ -156,7 +156,7 @@ export class ChromiumGuest implements PageOwner {
       addressForChromium: url => this.addressForChromium(url),
       checkIsDrawn: () => this.host.checkIsDrawn(),
       captureClip: (clip, request) => captureClip(this, clip, request),
-      lendFocus: send => focus.lend(this.id, send),
+      lendFocus: (send, pressedKey) => focus.lend(this.id, send, pressedKey),
       inTurn: send => focus.inTurn(send),
       release: () => {
         this.hasDebugger = false

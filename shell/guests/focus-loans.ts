@@ -14,6 +14,8 @@ const longestLoanMs = 500
  */
 export class FocusLoans {
   private readonly loans = new SerialQueue()
+  /** Not yet heard of from its guest. */
+  private sentKey: { guestId: number; key: string } | undefined
   private lastKey: { at: number; guestId: number | undefined } | undefined
 
   constructor(private readonly stage: Stage) {}
@@ -23,11 +25,20 @@ export class FocusLoans {
     this.lastKey = { at: performance.now(), guestId }
   }
 
+  /** A key that has reached a hidden guest was meant for the window, and came during a loan. */
+  guestHeard(key: string, { id, takesUserInput }: { id: number; takesUserInput: boolean }): void {
+    const { sentKey } = this
+    if (sentKey?.guestId === id && sentKey.key === key) this.sentKey = undefined
+    else this.userTyped(takesUserInput ? id : undefined)
+  }
+
   /** `send` hears whether the guest has the focus: it can't while the window shows a modal dialog. */
-  async lend<T>(guestId: number, send: (hasFocus: boolean) => Promise<T>): Promise<T> {
+  async lend<T>(guestId: number, send: (hasFocus: boolean) => Promise<T>, pressedKey?: string): Promise<T> {
     const { answer } = await this.loans.run(async () => {
       await this.untilUserPauses(guestId)
-      const answer = send(await this.stage.call('lendFocus', guestId))
+      const hasFocus = await this.stage.call('lendFocus', guestId)
+      if (pressedKey !== undefined) this.sentKey = { guestId, key: pressedKey }
+      const answer = send(hasFocus)
       await within(longestLoanMs, Promise.allSettled([answer]))
       this.stage.post('returnFocus')
       return { answer }

@@ -47,7 +47,7 @@ export interface StageHelper {
   clearCache(id: number): Promise<void>
   blur(id: number): void
   /** Returns whether the guest has the focus now. */
-  lendFocus(id: number): boolean
+  lendFocus(id: number): Promise<boolean>
   returnFocus(): void
   showDialog(id: number, view: PageDialogView): Promise<PageDialogChoice>
   closeDialog(id: number): void

@@ -137,7 +137,7 @@ export class GuestPage {
 
   private tellOfInput(input: GuestInput): void {
     const { guest } = this
-    if (input.type === 'keyDown' && guest.takesUserInput) guest.host.focus.userTyped(guest.id)
+    if (input.type === 'keyDown') guest.host.focus.guestHeard(input.key, guest)
     guest.tell('input', input)
   }
 

@@ -1,5 +1,7 @@
 import type { Seat } from './seat.ts'
 
+const longestMoveMs = 100
+
 function focusedElement(): HTMLElement | undefined {
   let focused = document.activeElement
   // A guest's own shadow tree is closed, so the search ends at its element.
@@ -7,24 +9,39 @@ function focusedElement(): HTMLElement | undefined {
   return focused instanceof HTMLElement ? focused : undefined
 }
 
+/** Chromium moves the keys from page to page a moment after the focus, and one that comes earlier would go astray. */
+function keysMove(event: 'focus' | 'blur'): Promise<void> {
+  return new Promise(resolve => {
+    addEventListener(event, () => resolve(), { once: true })
+    setTimeout(resolve, longestMoveMs)
+  })
+}
+
 /** Lends the focus to a guest for a debugger's input, and puts it back where the user had it. */
 export class FocusKeeper {
   private borrower: Seat | undefined
   private owner: HTMLElement | undefined
+  private isLentByWindow = false
+  private returned: Promise<void> | undefined
 
-  constructor(seats: () => Iterable<Seat>) {
+  constructor(private readonly seats: () => Iterable<Seat>) {
+    // During a loan the user may turn elsewhere, and is to find the focus there.
+    addEventListener('focusin', () => this.noteOwner())
     // The focus that a click takes may arrive after the loan has ended.
     addEventListener('blur', () => {
       setTimeout(() => {
-        for (const seat of seats()) if (seat.hasStolenFocus && seat !== this.borrower) this.takeFrom(seat)
+        for (const seat of this.seats()) if (seat.hasStolenFocus && seat !== this.borrower) this.takeFrom(seat)
       })
     })
   }
 
-  lend(seat: Seat): boolean {
-    this.owner = focusedElement()
+  async lend(seat: Seat): Promise<boolean> {
+    await this.returned
+    this.noteOwner()
     this.borrower = seat
+    this.isLentByWindow = document.hasFocus()
     seat.frame.focus()
+    if (this.isLentByWindow && seat.hasFocus) await keysMove('blur')
     return seat.hasFocus
   }
 
@@ -32,11 +49,20 @@ export class FocusKeeper {
     const seat = this.borrower
     this.borrower = undefined
     // The user may have clicked elsewhere meanwhile.
-    if (seat?.hasFocus && this.owner !== seat.frame) this.takeFrom(seat)
+    if (!seat?.hasFocus || this.owner === seat.frame) return
+    this.takeFrom(seat)
+    this.returned = this.isLentByWindow ? keysMove('focus') : undefined
+  }
+
+  /** Neither a borrower nor a thief is one. */
+  private noteOwner(): void {
+    for (const seat of this.seats()) if (seat.hasStolenFocus || (seat.hasFocus && seat === this.borrower)) return
+    this.owner = focusedElement()
   }
 
   private takeFrom(seat: Seat): void {
+    const { owner } = this
     seat.blur()
-    this.owner?.focus({ preventScroll: true })
+    owner?.focus({ preventScroll: true })
   }
 }

@@ -110,7 +110,7 @@ export default {
   clearCache: async id => seats.get(id)?.frame.clearData({ since: 0 }, { cache: true }),
   blur: id => seats.get(id)?.blur(),
 
-  lendFocus(id) {
+  async lendFocus(id) {
     const seat = seats.get(id)
     return seat ? focus.lend(seat) : false
   },

@@ -277,6 +277,29 @@ describe("a debugger's input", () => {
     await eventually(async () => expect(await ownText()).toBe('minex'))
   })
 
+  test('makes way for a user who begins to type while two programs do', async () => {
+    await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
+    const driven = await Promise.all(['a', 'b'].map(site => guests.open(web.page(field, site))))
+    let isDriving = true
+    const driving = driven.map(async guest => {
+      const driver = await guest.attachDebugger()
+      await guest.capture()
+      await guest.evaluate(`document.querySelector('textarea').focus()`)
+      while (isDriving) {
+        await driver.send('Input.dispatchKeyEvent', { type: 'keyDown', key: '0', text: '0' })
+        await driver.send('Input.dispatchKeyEvent', { type: 'keyUp', key: '0' })
+      }
+    })
+    for (const guest of driven) await eventually(() => expect(guest.state.title).toMatch(/^000/))
+
+    await running.xdotool('type', '--delay', 50, 'abcdefghijklmnopqrstuvwxyz')
+    isDriving = false
+    await Promise.all(driving)
+
+    // The first keys may come during a loan.
+    await eventually(async () => expect(await ownText()).toMatch(/^[a-m]*nopqrstuvwxyz$/))
+  })
+
   test('leaves the focus in the guest where the user has it', async () => {
     const users = await shownField()
     const driven = await guests.open(web.page(field, 'b'))
