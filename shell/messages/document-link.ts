@@ -8,6 +8,7 @@ import type { Addresses } from '../pages/addresses.ts'
 import type { PageServer } from '../pages/page-server.ts'
 import type { PageMessageKind } from '../wire/link.ts'
 import { ResumableLine } from '../wire/resumable-line.ts'
+import { BytesAhead } from './bytes-ahead.ts'
 import type { Channels } from './channels.ts'
 import { Outbox } from './outbox.ts'
 
@@ -37,7 +38,7 @@ export class DocumentLink {
   /** By path. */
   private readonly offers = new Map<unknown, Unsubscribe>()
   private socket: WebSocket | undefined
-  private bytesAhead: Uint8Array[] = []
+  private readonly bytesAhead = new BytesAhead()
   private isReplaced = false
 
   constructor(private readonly dependencies: DocumentLinkDependencies) {
@@ -53,7 +54,7 @@ export class DocumentLink {
       const frame = isBinary ? new Uint8Array(data.buffer, data.byteOffset, data.length) : data.toString()
       if (!this.line.hear(frame)) return
       if (typeof frame === 'string') this.receive(frame)
-      else this.bytesAhead.push(frame)
+      else this.bytesAhead.add(frame)
     })
     socket.on('error', () => socket.terminate())
     this.line.connect(frame => socket.send(frame))
@@ -67,8 +68,12 @@ export class DocumentLink {
 
   private receive(frame: string): void {
     const [header = '', kind, id, url = '', channel = ''] = headerSchema.exec(frame) ?? []
-    const value = { text: frame.slice(header.length), parts: this.bytesAhead }
-    this.bytesAhead = []
+    const text = frame.slice(header.length)
+    if (kind === ('pieces' satisfies PageMessageKind)) {
+      this.bytesAhead.expectPieces(Number(text))
+      return
+    }
+    const value = { text, parts: this.bytesAhead.take() }
     // Only the main frame is given a link.
     const sender = {
       pageId: this.contents.id,

@@ -14,8 +14,11 @@ export interface LinkSettings {
   platform: string
 }
 
-/** The page's text frames are `kind, id, address, channel, value`, parted by tabs. */
-export type PageMessageKind = 'invoke' | 'send' | 'paths' | 'dom-ready' | 'fetched'
+/**
+ * The page's text frames are `kind, id, address, channel, value`, parted by tabs. The value of `pieces` is the size of
+ * one array, whose bytes follow in several frames.
+ */
+export type PageMessageKind = 'invoke' | 'send' | 'paths' | 'dom-ready' | 'fetched' | 'pieces'
 
 /** The main process's text frames hold one or more of these, one a line. */
 export type MainMessage =

@@ -57,3 +57,21 @@ test('what the other end has confirmed is let go', () => {
 
   expect(stranger.heard).toEqual(['three'])
 })
+
+test('a few pieces are under way at a time, and what was sent after them stays behind', () => {
+  const [a, b] = [anEnd(), anEnd()]
+  const pieces = [1, 2, 3, 4, 5].map(number => Uint8Array.of(number))
+  connect(a, b)
+  for (const piece of pieces) a.line.send(piece, true)
+  a.line.send('text')
+  carry(a, b)
+  expect(b.heard).toEqual(pieces.slice(0, 3))
+
+  // Cut before the counts arrive.
+  connect(a, b)
+  for (let turn = 0; turn < 3; turn++) {
+    carry(b, a)
+    carry(a, b)
+  }
+  expect(b.heard).toEqual([...pieces, 'text'])
+})

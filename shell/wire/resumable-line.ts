@@ -1,11 +1,14 @@
 /** How long a frame waits to be confirmed, and so how long its sender holds on to it. */
 const confirmAfterMs = 250
+/** More pieces on their way would only fill new memory at both ends, which takes longer than sending them. */
+const piecesUnderWay = 3
 
 export type LineFrame = string | Uint8Array
 
 interface Unconfirmed {
   frame: LineFrame
   number: number
+  isPiece: boolean
   next: Unconfirmed | undefined
 }
 
@@ -21,6 +24,9 @@ export class ResumableLine {
   private stage: 'new' | 'flowing' | 'interrupted' = 'new'
   private oldest: Unconfirmed | undefined
   private newest: Unconfirmed | undefined
+  /** The oldest that this socket hasn't been given. */
+  private unwritten: Unconfirmed | undefined
+  private pieces = 0
   private sent = 0
   private received = 0
   private owesCount = false
@@ -39,12 +45,14 @@ export class ResumableLine {
     this.write = undefined
   }
 
-  send(frame: LineFrame): void {
-    if (this.stage === 'flowing') this.write?.(frame)
-    const kept = { frame, number: ++this.sent, next: undefined }
+  /** Of the pieces of something large, only a few are under way at a time, and what comes later waits behind them. */
+  send(frame: LineFrame, isPiece = false): void {
+    const kept = { frame, number: ++this.sent, isPiece, next: undefined }
     if (this.newest) this.newest.next = kept
     this.oldest ??= kept
     this.newest = kept
+    this.unwritten ??= kept
+    this.writeOn()
   }
 
   /** Returns whether the frame is for the line's user. */
@@ -53,11 +61,16 @@ export class ResumableLine {
     if (count >= 0) {
       this.forgetUpTo(count)
       if (this.stage === 'interrupted') this.flow()
+      else this.writeOn()
       return false
     }
     this.received++
-    if (!this.owesCount) this.after(confirmAfterMs, () => this.confirm())
-    this.owesCount = true
+    // Bytes may be a piece that others wait for.
+    if (typeof frame !== 'string') this.confirm()
+    else if (!this.owesCount) {
+      this.after(confirmAfterMs, () => this.confirm())
+      this.owesCount = true
+    }
     return true
   }
 
@@ -67,12 +80,27 @@ export class ResumableLine {
   }
 
   private forgetUpTo(count: number): void {
-    while (this.oldest && this.oldest.number <= count) this.oldest = this.oldest.next
+    while (this.oldest && this.oldest.number <= count) {
+      if (this.oldest.isPiece) this.pieces--
+      this.oldest = this.oldest.next
+    }
     if (!this.oldest) this.newest = undefined
   }
 
   private flow(): void {
     this.stage = 'flowing'
-    for (let kept = this.oldest; kept; kept = kept.next) this.write?.(kept.frame)
+    this.unwritten = this.oldest
+    this.pieces = 0
+    this.writeOn()
+  }
+
+  private writeOn(): void {
+    if (this.stage !== 'flowing') return
+    while (this.unwritten && !(this.unwritten.isPiece && this.pieces === piecesUnderWay)) {
+      const { frame, isPiece, next } = this.unwritten
+      if (isPiece) this.pieces++
+      this.unwritten = next
+      this.write?.(frame)
+    }
   }
 }

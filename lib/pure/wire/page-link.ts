@@ -7,7 +7,10 @@ import type { Unsubscribe } from '../emitter.ts'
 export interface PageLink {
   /** Node's name for the operating system. */
   readonly platform: string
-  /** Rejects only when the road itself fails: no handler, or a payload that can't be sent. */
+  /**
+   * Rejects only when the road itself fails: no handler, or a payload that can't be sent. Large bytes are read little by
+   * little, so they must stay as they are until the answer comes.
+   */
   invoke(channel: string, payload?: unknown): Promise<unknown>
   send(channel: string, ...values: unknown[]): void
   on(channel: string, listener: (...values: unknown[]) => void): Unsubscribe

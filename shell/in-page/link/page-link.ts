@@ -1,9 +1,13 @@
 import { Emitter } from '../../../lib/pure/emitter.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
 import type { PageLink } from '../../../lib/pure/wire/page-link.ts'
 import { encodeValue } from '../../../lib/pure/wire/value-codec.ts'
 import { filesKey, type LinkSettings, type PageMessageKind } from '../../wire/link.ts'
 import { type Delivered, Inbox } from './inbox.ts'
 import { openSealedSocket } from './sealed-socket.ts'
+
+/** Bytes beyond this leave in pieces. */
+const pieceBytes = MiB
 
 export function openLink({ socketUrl, platform }: LinkSettings): PageLink {
   const calls = new Map<number, PromiseWithResolvers<unknown>>()
@@ -26,9 +30,20 @@ export function openLink({ socketUrl, platform }: LinkSettings): PageLink {
 
   function send(kind: PageMessageKind, id: number, channel: string, value?: unknown): void {
     const { text, parts } = encodeValue(value)
-    for (const part of parts) socket.sendBytes(part)
+    for (const part of parts) sendBytes(part)
     // The header is made only of what no script can forge; the value is the page's to choose anyway.
     socket.sendText(`${kind}\t${id}\t${location.href}\t${channel}\t${text}`)
+  }
+
+  function sendBytes(bytes: Uint8Array): void {
+    if (bytes.length <= pieceBytes) {
+      socket.sendBytes(bytes)
+      return
+    }
+    send('pieces', 0, '', bytes.length)
+    for (let start = 0; start < bytes.length; start += pieceBytes) {
+      socket.sendBytes(bytes.subarray(start, start + pieceBytes), true)
+    }
   }
 
   async function call(kind: PageMessageKind, id: number, channel: string, value?: unknown): Promise<unknown> {

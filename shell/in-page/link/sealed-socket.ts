@@ -42,10 +42,10 @@ export function openSealedSocket(url: string, receive: (frame: Frame) => void) {
   connect()
   return {
     sendText: (text: string) => line.send(text),
-    sendBytes(bytes: Uint8Array): void {
+    sendBytes(bytes: Uint8Array, isPiece = false): void {
       // A text that was smuggled in here would pass for a whole message, on any channel.
       if (!isView(bytes)) throw new TypeError('Expected bytes')
-      line.send(bytes)
+      line.send(bytes, isPiece)
     },
   }
 }
