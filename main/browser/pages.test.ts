@@ -30,6 +30,17 @@ test.each<[string, (page: FakeGuest) => void, string | undefined]>([
   expect((await activeTab())?.error).toBeUndefined()
 })
 
+test.each([
+  ['unresponsive', undefined],
+  ['crashed', 'PAGE_CRASHED'],
+] as const)('once it answers again, a page that was told as %s has the error %s', async (event, code) => {
+  const { open, activeTab } = await aBrowser()
+  const { page } = await open()
+  page.events.emit(event)
+  page.events.emit('responsive')
+  expect((await activeTab())?.error?.code).toBe(code)
+})
+
 test('a permission is asked once, in place of the page; one that was never shown is asked again', async () => {
   const { act, open, state, answer, shownPages } = await aBrowser()
   const { page } = await open()

@@ -65,6 +65,8 @@ export interface GuestEvents {
   input: [input: GuestInput]
   blur: []
   unresponsive: []
+  /** One that was `unresponsive` answers again. */
+  responsive: []
   /** The page's process has ended. `reload` and `load` revive the guest. */
   crashed: []
   /** The last event, exactly once. */

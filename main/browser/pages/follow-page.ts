@@ -75,6 +75,7 @@ function followLoading(browser: AccountBrowser, tab: BrowserTab, guest: Guest): 
   })
   events.on('crashed', () => show(pageCrashed))
   events.on('unresponsive', () => show(pageUnresponsive))
+  events.on('responsive', () => show(tab.state.error === pageUnresponsive ? undefined : tab.state.error))
 }
 
 function followUser(browser: AccountBrowser, tab: BrowserTab, guest: Guest): void {

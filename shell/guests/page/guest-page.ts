@@ -44,6 +44,7 @@ export class GuestPage {
       probe: () => session.evaluate('0'),
       isExcused: () => this.loading.isNavigating || this.loading.hasCrashed || guest.host.hasOpenDialog,
       unresponsive: () => guest.tell('unresponsive'),
+      responsive: () => guest.tell('responsive'),
     })
     this.frames.events.on('report', (...told) => this.isStarted && this.hear(...told))
     this.frames.events.on('target', target => {

@@ -90,6 +90,19 @@ describe('a guest', () => {
     )
   })
 
+  test('that hangs for a while is reported, and so is its recovery', async () => {
+    vi.useFakeTimers({ toFake: ['setInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const guest = await guests.open(web.page())
+    const heard = recordEvents(guest.events, 'unresponsive', 'responsive')
+    const busy = guest.evaluate('for (const end = Date.now() + 1500; Date.now() < end; );')
+
+    vi.advanceTimersByTime(20_000)
+    expect(heard).toEqual(['unresponsive'])
+    await busy
+    await eventually(() => expect(heard).toEqual(['unresponsive', 'responsive']))
+  })
+
   test('that waits for a dialog or for a slow server is not taken to hang', async () => {
     vi.useFakeTimers({ toFake: ['setInterval'] })
     onTestFinished(() => void vi.useRealTimers())
