@@ -11,7 +11,8 @@ import { type StartDependencies, trustOf } from './start-dependencies.ts'
 export async function startComponents(dependencies: StartDependencies) {
   const { shell, paths, account, shutdown, runningWork } = dependencies
   const trust = trustOf(dependencies)
-  const officeComponent = new OfficeComponent({ root: join(paths.userData, 'components/office-preview'), trust })
+  const officeRoot = join(paths.userData, 'components/office-preview')
+  const officeComponent = new OfficeComponent({ root: officeRoot, trust })
   const blenderInstaller = new BlenderInstaller({
     root: join(paths.userData, 'components/blender'),
     trust,
@@ -25,7 +26,10 @@ export async function startComponents(dependencies: StartDependencies) {
   shutdown.add('blender-installer', () => blenderInstaller.dispose())
   registerComponentChannels({ ...dependencies, officeComponent, blenderInstaller })
 
-  const converter = new OfficeConverter({ acquire: () => officeComponent.acquire() })
+  const converter = new OfficeConverter({
+    folder: join(officeRoot, 'conversion'),
+    acquire: () => officeComponent.acquire(),
+  })
   const convertOfficeForAccount = (name: string, bytes: Uint8Array): Promise<Uint8Array> =>
     converter.convert(name, bytes, accountCheck(account))
   return { officeComponent, blenderInstaller, convertOfficeForAccount }

@@ -124,7 +124,8 @@ export class ChromiumGuest implements PageOwner {
     const file = await this.evaluate(`document.contentType === 'application/pdf' && location.href`)
     if (typeof file === 'string') return this.fetchPdf(file)
     const { data } = await this.ask(page => page.session.send('Page.captureSnapshot', { format: 'mhtml' }))
-    return printToPdf(data, this.host.dependencies.chromium.command())
+    const { chromium, profileFolder } = this.host.dependencies
+    return printToPdf(data, chromium.command(), profileFolder)
   }
 
   private async fetchPdf(url: string): Promise<Uint8Array> {

@@ -1,5 +1,4 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { unlessAborted } from '../../lib/waiting/unless-aborted.ts'
@@ -9,9 +8,12 @@ import { resume, Targets } from '../chromium/targets.ts'
 
 const printLimitMs = 60_000
 
-/** Chromium prints no guest to a file. So a second one without a window and without a network prints its archive. */
-export async function printToPdf(archive: string, { program, args, env }: Command): Promise<Uint8Array> {
-  const folder = await mkdtemp(join(tmpdir(), 'print-'))
+/**
+ * Chromium prints no guest to a file. So a second one without a window and without a network prints its archive.
+ * Chromium runs libraries that it finds in its profile, so `place` must be as safe as the profile of the first.
+ */
+export async function printToPdf(archive: string, { program, args, env }: Command, place: string): Promise<Uint8Array> {
+  const folder = await mkdtemp(join(place, 'print-'))
   const path = join(folder, 'page.mhtml')
   const flags = [
     '--headless',

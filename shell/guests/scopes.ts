@@ -13,6 +13,7 @@ export interface GuestDependencies {
   holder: WindowHolder
   /** As Chromium knows it. */
   windowOrigin: string
+  profileFolder: string
   /** Chromium writes each download here, named by its id. */
   downloadFolder: string
   quit(): void

@@ -24,9 +24,10 @@ async function aComputer(changes?: Parameters<typeof publishOffice>[1]) {
     return office
   }
   const office = await start()
-  const converter = (timeoutMs?: number) => new OfficeConverter({ acquire: () => office.acquire(), timeoutMs })
+  const folder = join(root, 'conversion')
+  const converter = (timeoutMs?: number) => new OfficeConverter({ folder, acquire: () => office.acquire(), timeoutMs })
   const convert = (text: string) => converter().convert('报告.DOCX', Buffer.from(text))
-  return { services, root, office, start, messages, converter, convert }
+  return { services, root, office, start, messages, folder, converter, convert }
 }
 
 test('is asked for, installed despite two failed attempts, verified, damaged, mended without the host, and removed', async () => {
@@ -104,10 +105,10 @@ test('a stored descriptor is verified at each start, and other systems have none
 })
 
 test('a damaged or endless conversion leaves no process or folder, and the next one works', async () => {
-  const { office, converter, convert } = await aComputer()
+  const { office, folder, converter, convert } = await aComputer()
   await office.ensureReady()
-  const temporary = await temporaryFolder()
-  vi.stubEnv('TMPDIR', temporary)
+  // Sandboxed commands can write among the temporary files, so nothing may go there.
+  vi.stubEnv('TMPDIR', '/nowhere')
   onTestFinished(() => void vi.unstubAllEnvs())
   const failed = { code: 'OFFICE_PREVIEW_FAILED' }
   await expect(convert('damaged')).rejects.toMatchObject(failed)
@@ -116,12 +117,12 @@ test('a damaged or endless conversion leaves no process or folder, and the next 
   await convert('text')
 
   const endless = expect(convert('endless')).rejects.toMatchObject(failed)
-  await expect.poll(async () => (await processesNaming(temporary)).length).toBeGreaterThan(1)
+  await expect.poll(async () => (await processesNaming(folder)).length).toBeGreaterThan(1)
   await expect(office.manage('remove')).rejects.toMatchObject({ code: 'OFFICE_BUSY' })
   await office.dispose()
   await endless
-  expect(await readdir(temporary)).toEqual([])
-  await expect.poll(() => processesNaming(temporary)).toEqual([])
+  expect(existsSync(folder)).toBe(false)
+  await expect.poll(() => processesNaming(folder)).toEqual([])
 })
 
 test('the converter sees neither the files of the user nor the network', async () => {

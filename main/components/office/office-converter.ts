@@ -1,5 +1,4 @@
-import { access, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { access, mkdir, rm, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { DesktopError } from '../../../common/errors/index.ts'
@@ -17,9 +16,16 @@ export interface OfficeLease {
 }
 
 interface ConverterDependencies {
+  /**
+   * Exists only during a conversion. It must lie where no sandboxed command can write: such a command could put a link
+   * in the document's place, and have its own bytes written to wherever that leads.
+   */
+  folder: string
   acquire(): Promise<OfficeLease>
   timeoutMs?: number
 }
+
+const wholly = { recursive: true, force: true, maxRetries: 3 }
 
 /** No macro runs, and no linked content is updated. */
 const lockedDownSettings = `<?xml version="1.0" encoding="UTF-8"?>
@@ -54,11 +60,12 @@ export class OfficeConverter {
   }
 
   private async run({ path: program, signal }: OfficeLease, extension: string, bytes: Uint8Array): Promise<Buffer> {
-    const { timeoutMs = 120_000 } = this.dependencies
-    const folder = await mkdtemp(join(tmpdir(), 'vrd-office-preview-'))
+    const { folder, timeoutMs = 120_000 } = this.dependencies
+    // A crash may have left the last one.
+    await rm(folder, wholly)
     try {
       const [profile, document] = [join(folder, 'profile'), join(folder, `document${extension}`)]
-      await mkdir(join(profile, 'user'), { recursive: true })
+      await mkdir(join(profile, 'user'), { recursive: true, mode: 0o700 })
       await writeFile(join(profile, 'user/registrymodifications.xcu'), lockedDownSettings, { mode: 0o600 })
       await writeFile(document, bytes, { mode: 0o600 })
       const conversion = { program, folder, document, profileUrl: pathToFileURL(profile).href }
@@ -68,7 +75,7 @@ export class OfficeConverter {
       // For a damaged document too the converter reports success, and writes nothing.
       return await readFileBounded(join(folder, 'document.pdf'), Number.POSITIVE_INFINITY)
     } finally {
-      await rm(folder, { recursive: true, force: true, maxRetries: 3 })
+      await rm(folder, wholly)
     }
   }
 }

@@ -14,7 +14,10 @@ export async function checkOfficeHealth(descriptor: OfficeComponentDescriptor, f
   if (signature) await runProgram(...signature, { timeoutMs: 60_000, signal })
   const version = await runProgram(...versionCommand(platform, path), { timeoutMs: 30_000, signal })
   if (!version.includes(libreOfficeVersion)) throw new DesktopError('OFFICE_HEALTH', 'Office 组件版本检查失败。')
-  const converter = new OfficeConverter({ acquire: async () => ({ path, signal, async release() {} }) })
+  const converter = new OfficeConverter({
+    folder: join(folder, 'conversion'),
+    acquire: async () => ({ path, signal, async release() {} }),
+  })
   const pdf = await converter.convert('health.rtf', testDocument)
   if (pdf.toString('latin1', 0, 5) !== '%PDF-') throw new DesktopError('OFFICE_HEALTH', 'Office 组件转换检查失败。')
 }

@@ -4,23 +4,25 @@ import { join, resolve } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { initialRuntimeStatus } from '../../../common/runtime-status.ts'
 import { RuntimeClient } from '../../agent/index.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { RuntimeCheck } from './runtime-check.ts'
 import type { RuntimeTarget } from './runtime-distribution.ts'
 import { aRuntimeFolder } from './runtime-folder.fixture.ts'
 
-function aCheck(target: RuntimeTarget) {
+async function aCheck(target: RuntimeTarget) {
+  const userData = await temporaryFolder()
   const state = { runtimeStatus: initialRuntimeStatus }
   const homes: string[] = []
   const createClient = (binary: string, home: string) => {
     homes.push(home)
     return new RuntimeClient({ binary, home, cwd: home }, '0.1.0')
   }
-  return { state, homes, check: new RuntimeCheck({ target, state, createClient }) }
+  return { state, homes, check: new RuntimeCheck({ target, state, userData, createClient }) }
 }
 
 test('the runtime that ships passes, one check at a time, and leaves nothing behind', async () => {
   const { platform, arch } = process
-  const { check, homes } = aCheck({ folder: resolve('resources/runtime'), platform, arch })
+  const { check, homes } = await aCheck({ folder: resolve('resources/runtime'), platform, arch })
 
   const [first, second] = await Promise.allSettled([check.run(), check.run()])
 
@@ -36,7 +38,7 @@ test('a runtime that fails verification is never started', async () => {
   vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
   const target = await aRuntimeFolder()
   await rm(join(target.folder, 'LICENSE'))
-  const { check, homes } = aCheck(target)
+  const { check, homes } = await aCheck(target)
 
   expect(await check.run()).toMatchObject({ verified: false })
   expect(homes).toEqual([])
@@ -49,7 +51,7 @@ test.each([
   ['RUNTIME_MESSAGE_LIMIT', '#!/bin/sh\nhead -c 9000000 /dev/zero; cat >/dev/null'],
   ['RUNTIME_REQUEST_FAILED', `#!/bin/sh\necho '{"id":1,"error":{"code":-32603}}'; cat >/dev/null`],
 ])('%s fails the check, and the files stay verified', async (runtimeCode, program) => {
-  const { check, state, homes } = aCheck(await aRuntimeFolder(program))
+  const { check, state, homes } = await aCheck(await aRuntimeFolder(program))
 
   await expect(check.run()).rejects.toMatchObject({ runtimeCode })
 
@@ -59,7 +61,7 @@ test.each([
 
 test('a stop ends a runtime that hangs, with a child that ignores the polite signal', async () => {
   const program = `#!/bin/sh\nsh -c 'trap "" TERM; echo $$ >child; exec sleep 600' >/dev/null 2>&1 &\nwait`
-  const { check, homes } = aCheck(await aRuntimeFolder(program))
+  const { check, homes } = await aCheck(await aRuntimeFolder(program))
   const outcome = check.run().catch(error => error)
   const childId = () => readFile(join(homes[0] ?? '', 'child'), 'utf8').catch(() => '')
   const child = (await vi.waitUntil(childId, { timeout: 20_000 })).trim()

@@ -1,5 +1,4 @@
 import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
@@ -16,6 +15,8 @@ interface CheckedClient {
 export interface RuntimeCheckDependencies {
   target: RuntimeTarget
   state: { runtimeStatus: RuntimeStatus }
+  /** Where the throw-away runtime gets its home. Sandboxed commands must not write there: it would follow their links. */
+  userData: string
   createClient(binary: string, home: string): CheckedClient
 }
 
@@ -44,10 +45,10 @@ export class RuntimeCheck {
   }
 
   private async check(signal: AbortSignal): Promise<RuntimeStatus> {
-    const { state, target } = this.dependencies
+    const { state, target, userData } = this.dependencies
     state.runtimeStatus = await readRuntimeStatus(target)
     if (!state.runtimeStatus.verified) return state.runtimeStatus
-    const home = await mkdtemp(join(tmpdir(), 'vrd-runtime-'))
+    const home = await mkdtemp(join(userData, 'runtime-check-'))
     try {
       await this.askEmptyRuntime(home, signal)
     } finally {

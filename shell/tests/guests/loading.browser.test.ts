@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { selfSignedCertificate } from '../../../tests/support/samples/self-signed-certificate.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
@@ -194,6 +194,9 @@ test('a hidden guest gives a picture of all of it, even where it is larger than 
 test('a guest is printed to a PDF as it stands', async () => {
   const guest = await guests.open(web.page('<title>As served</title><p>Text'))
   await guest.evaluate(`document.title = 'As changed'`)
+  // The agent's commands can write among the temporary files, and would get their libraries into the printer.
+  vi.stubEnv('TMPDIR', '/nowhere')
+  onTestFinished(() => void vi.unstubAllEnvs())
 
   const pdf = Buffer.from(await guest.printToPdf()).toString('latin1')
 

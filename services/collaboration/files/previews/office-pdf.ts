@@ -1,7 +1,6 @@
 import { execFile } from 'node:child_process'
 import { constants } from 'node:fs'
 import { copyFile, mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { minuteMs } from '../../../store/durations.ts'
@@ -22,7 +21,8 @@ export function findOfficeProgram(): OfficeProgram | undefined {
 
 /** @param extension With its dot; the converter chooses its filter by it. */
 export async function convertToPdf({ soffice, bwrap }: OfficeProgram, file: string, extension: string) {
-  const folder = await mkdtemp(join(tmpdir(), 'virelo-preview-'))
+  // Among the temporary files, any sandboxed program of this user could put a link in the copy's place.
+  const folder = await mkdtemp(`${file}-preview-`)
   try {
     await copyFile(file, join(folder, `document${extension}`))
     const conversion = ['-env:UserInstallation=file:///tmp/profile', '--headless', '--convert-to', 'pdf']
