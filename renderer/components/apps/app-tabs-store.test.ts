@@ -46,7 +46,7 @@ test('a tab opens beside the active one, and only a change of the order is store
     ])
 })
 
-test('unsaved content is discarded only after a yes, and a failed write leaves the tabs usable', async () => {
+test('unsaved content is discarded only after a yes, and a failed write is told until the next one succeeds', async () => {
   const { fake, store, confirm } = await someTabs(['sandbox', 'skills'])
   const discard = vi.fn()
   store.registerGuard('sandbox', { hasChanges: () => true, discard })
@@ -59,4 +59,7 @@ test('unsaved content is discarded only after a yes, and a failed write leaves t
   store.close(['sandbox'])
   expect(discard).toHaveBeenCalledOnce()
   await expect.poll(() => store.state).toMatchObject({ tabs: ['skills'], error: '标签布局未保存。' })
+  fake.answer('vrd:apps-layout', ({ layout }) => layout as AppsLayout)
+  store.open('plugins')
+  await expect.poll(() => store.state.error).toBe('')
 })

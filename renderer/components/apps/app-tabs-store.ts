@@ -141,7 +141,7 @@ export class AppTabsStore extends Store<WorkspaceState> {
     const { desktop, projectId, accountRevision: revision } = this.dependencies
     const write = () => desktop.appsLayout({ projectId, revision, layout: { version: 1, apps } })
     const result = await this.writes.run(() => askDesktop(write, '标签布局未保存。'))
-    if (!result.ok) this.set({ error: result.message })
+    this.set({ error: result.ok ? '' : result.message })
   }
 
   private confirmDiscard(ids: AppId[]): boolean {
