@@ -44,6 +44,7 @@ async function aCache({ memory = roomy, disk = roomy } = {}) {
     restart,
     imageFiles,
     read: (...given: Parameters<ImageCache['read']>) => cache.read(...given),
+    forget: (path: string) => cache.forget(path),
   }
 }
 
@@ -82,6 +83,15 @@ test('a file under another’s name is never served, and a lost index takes its 
 
   await restart(() => writeFile(join(folder, 'index.encrypted'), 'damaged'))
   expect(await imageFiles()).toEqual([])
+})
+
+test('an image that is forgotten while it is still being stored leaves nothing', async () => {
+  const { downloadsFor, forget, restart, imageFiles } = await aCache()
+  await downloadsFor('/a', '/b')
+  forget('/b')
+  await restart()
+  expect(await imageFiles()).toHaveLength(1)
+  expect(await downloadsFor('/a', '/b')).toEqual(['/b'])
 })
 
 test('with an unreadable key images are still served, and the key is not replaced', async () => {

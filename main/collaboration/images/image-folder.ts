@@ -110,9 +110,9 @@ export class ImageFolder {
   }
 
   forget(path: string): void {
-    const record = this.records.get(path)
     this.records.delete(path)
-    if (record) this.inBackground(() => this.remove(record))
+    // Also without a record, which a write that is queued before this has yet to add.
+    this.inBackground(() => this.remove({ path, id: this.cipher.entryId(path) }))
   }
 
   clear(): Promise<void> {
@@ -159,7 +159,7 @@ export class ImageFolder {
     }
   }
 
-  private async remove({ id, path }: IndexRecord): Promise<void> {
+  private async remove({ id, path }: Pick<IndexRecord, 'id' | 'path'>): Promise<void> {
     this.records.delete(path)
     this.saveIndexSoon()
     await rm(this.fileOf(id), { force: true })
