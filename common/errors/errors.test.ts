@@ -15,6 +15,8 @@ test.each<[unknown, string]>([
   [errorWith({ code: 'ENOSPC' }), 'DISK_FULL'],
   [errorWith({ code: 'ENAMETOOLONG' }), 'NAME_TOO_LONG'],
   [Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR' }), 'DISK_FULL'],
+  [errorWith({ code: -32603, runtimeMessage: 'database or disk is full' }), 'DISK_FULL'],
+  [errorWith({ code: -32603, runtimeMessage: 'ENOSPC: no space left on device, write' }), 'DISK_FULL'],
   [new DOMException('late', 'TimeoutError'), 'NETWORK_TIMEOUT'],
   [new TypeError('fetch failed'), 'NETWORK_UNAVAILABLE'],
   [new Error('Divur request timed out'), 'RUNTIME_TIMEOUT'],

@@ -8,6 +8,7 @@ const foreignCodes = new Map<unknown, StandardCode>([
   ['EDQUOT', 'DISK_FULL'],
   ['database or disk is full', 'DISK_FULL'],
   ['EROFS', 'DISK_READ_ONLY'],
+  ['attempt to write a readonly database', 'DISK_READ_ONLY'],
   ['EACCES', 'FILE_ACCESS_DENIED'],
   ['ENAMETOOLONG', 'NAME_TOO_LONG'],
   ['Divur request timed out', 'RUNTIME_TIMEOUT'],
@@ -37,7 +38,9 @@ function describe(thrown: unknown): [code: string, message: string] {
 
 function findStandardCode(thrown: unknown): StandardCode | undefined {
   if (!isRecord(thrown)) return undefined
-  return [thrown.runtimeCode, thrown.code, thrown.message]
+  // The runtime can only say in words what became of its own files, after the system's code if there is one.
+  const runtimeWords = typeof thrown.runtimeMessage === 'string' ? thrown.runtimeMessage.split(': ')[0] : undefined
+  return [thrown.runtimeCode, thrown.code, thrown.message, runtimeWords]
     .map(said => (isStandardCode(said) ? said : foreignCodes.get(said)))
     .find(Boolean)
 }

@@ -70,6 +70,23 @@ test('a burst of small changes is one save, and one that failed is made up for a
   expect((await read()).pins).toEqual({ a: true, b: true, c: true })
 })
 
+test('a save that failed is made up for once the disk has room, though nothing changes any more', async () => {
+  const { file, data, sealer, read } = await aStateFile()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const full = new Error('Disk full')
+  sealer.encryptInto.mockRejectedValueOnce(full).mockRejectedValueOnce(full)
+  data.pins.a = true
+  await expect(file.save()).rejects.toBe(full)
+  for (let retry = 0; retry < 2; retry++) {
+    await vi.advanceTimersByTimeAsync(10_000)
+    await file.idle()
+  }
+  expect((await read()).pins).toEqual({ a: true })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(sealer.encryptInto).toHaveBeenCalledTimes(3)
+})
+
 test('what was on its way at the last save comes back in doubt', () => {
   const data = emptyDesktopState()
   const running = { freshness: 'confirmed', version: 1, phase: 'running' } as const

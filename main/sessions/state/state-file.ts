@@ -12,6 +12,7 @@ import { StateEncoder } from './state-encoder.ts'
 
 const fileName = 'desktop-state.encrypted'
 const deferredSaveMs = 400
+const retryMs = 10_000
 
 interface StateFileDependencies {
   /** The account's runtime home. */
@@ -36,6 +37,7 @@ export class StateFile {
   private readonly writes = new SerialQueue()
   private readonly timers = new Timers()
   private cancelTimer: (() => void) | undefined
+  private isRetryDue = false
   private isDirty = false
 
   constructor(private readonly dependencies: StateFileDependencies) {
@@ -60,6 +62,7 @@ export class StateFile {
         await writeAtomic(join(home, fileName), file => sealer.encryptInto(file, joinedUpTo(MiB, parts)))
       } catch (error) {
         this.isDirty = true
+        this.retryLater()
         throw error
       }
     })
@@ -83,6 +86,16 @@ export class StateFile {
     this.timers.close()
     await this.idle()
     if (this.isDirty) await this.save()
+  }
+
+  /** What the window shows as kept reaches a disk that has room again, though nobody may change anything for hours. */
+  private retryLater(): void {
+    if (this.isRetryDue) return
+    this.isRetryDue = true
+    this.timers.after(retryMs, () => {
+      this.isRetryDue = false
+      if (this.isDirty) this.saveInBackground()
+    })
   }
 }
 
