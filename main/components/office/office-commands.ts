@@ -8,15 +8,19 @@ interface Conversion {
   folder: string
   profileUrl: string
   document: string
+  /** Where the converter would misread the document by itself. */
+  importFilter?: string
 }
 
 const offlineProfile = '(version 1)(allow default)(deny network-outbound (remote ip))(deny network-inbound (local ip))'
 const systemFolders = ['/usr', '/etc', '/bin', '/lib', '/lib64', '/var/cache/fontconfig']
 
 /** A document can make the converter fetch addresses and read files, so it is confined where the system allows. */
-export function conversionCommand(platform: string, { program, folder, profileUrl, document }: Conversion): Command {
+export function conversionCommand(platform: string, conversion: Conversion): Command {
+  const { program, folder, profileUrl, document, importFilter } = conversion
   const args = [
     ...[`-env:UserInstallation=${profileUrl}`, '--headless', '--norestore', '--nodefault', '--nolockcheck'],
+    ...(importFilter ? [`--infilter=${importFilter}`] : []),
     ...['--convert-to', 'pdf', '--outdir', folder, document],
   ]
   if (platform === 'darwin') return ['/usr/bin/sandbox-exec', ['-p', offlineProfile, program, ...args]]

@@ -125,6 +125,17 @@ test('a damaged or endless conversion leaves no process or folder, and the next 
   await expect.poll(() => processesNaming(folder)).toEqual([])
 })
 
+test('a table of text that is named like a workbook keeps its columns', async () => {
+  const script = '[ "$1" = --version ] && echo 7.4.7 || echo "%PDF- $*" > document.pdf'
+  const { office, converter } = await aComputer({ script })
+  await office.ensureReady()
+  const filterFor = async (content: string | Buffer) =>
+    /csv \(StarCalc\):\S+/.exec(String(await converter().convert('peaks.xls', Buffer.from(content))))?.[0]
+  expect(await filterFor('# 峰\nchr1\t3094868\n')).toBe('csv (StarCalc):9,34,76')
+  expect(await filterFor(Buffer.from('b7e50931', 'hex'))).toBe('csv (StarCalc):9,34,85')
+  for (const other of ['\ufeff\n<table>\t</table>', '\xd0\xcf\0\t']) expect(await filterFor(other)).toBeUndefined()
+})
+
 test('the converter sees neither the files of the user nor the network', async () => {
   const secret = join(await temporaryFolder(), 'secret')
   await writeFile(secret, 'the secret')

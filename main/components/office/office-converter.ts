@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { access, mkdir, rm, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -26,6 +27,9 @@ interface ConverterDependencies {
 }
 
 const wholly = { recursive: true, force: true, maxRetries: 3 }
+const tab = 9
+/** The converter's own numbers. */
+const encodings = { utf8: 76, gb18030: 85 }
 
 /** No macro runs, and no linked content is updated. */
 const lockedDownSettings = `<?xml version="1.0" encoding="UTF-8"?>
@@ -68,7 +72,8 @@ export class OfficeConverter {
       await mkdir(join(profile, 'user'), { recursive: true, mode: 0o700 })
       await writeFile(join(profile, 'user/registrymodifications.xcu'), lockedDownSettings, { mode: 0o600 })
       await writeFile(document, bytes, { mode: 0o600 })
-      const conversion = { program, folder, document, profileUrl: pathToFileURL(profile).href }
+      const importFilter = extension === '.xls' ? textTableFilter(bytes) : undefined
+      const conversion = { program, folder, document, profileUrl: pathToFileURL(profile).href, importFilter }
       const own = { HOME: folder, TMPDIR: folder, TEMP: folder, TMP: folder, PYTHONDONTWRITEBYTECODE: '1' }
       const env = { ...process.env, ...own }
       await runProgram(...conversionCommand(process.platform, conversion), { env, timeoutMs, signal })
@@ -78,6 +83,17 @@ export class OfficeConverter {
       await rm(folder, wholly)
     }
   }
+}
+
+/**
+ * Sequencing tools name their tab-separated tables like a workbook. The converter takes those for text, but doesn't know
+ * what separates the columns: `chr1` and `3094868` would run together. Tables of HTML or XML it reads by itself.
+ */
+function textTableFilter(bytes: Uint8Array): string | undefined {
+  const isMarkup = () => new TextDecoder().decode(bytes.subarray(0, 1000)).trimStart().startsWith('<')
+  if (!bytes.includes(tab) || bytes.includes(0) || isMarkup()) return undefined
+  const [quote, encoding] = [34, isUtf8(bytes) ? encodings.utf8 : encodings.gb18030]
+  return `Text - txt - csv (StarCalc):${tab},${quote},${encoding}`
 }
 
 function throwUnavailable(): never {
