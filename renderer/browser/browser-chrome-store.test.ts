@@ -5,7 +5,7 @@ import type { BrowserTaskState, ResearchBrowserEvent, ResearchBrowserRequest } f
 import { asErrorCode } from '../../common/errors/index.ts'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { controlErrorApplies } from '../base/index.ts'
-import { BrowserChromeStore } from './browser-chrome-store.ts'
+import { BrowserChromeStore, selectNotice } from './browser-chrome-store.ts'
 import { aTaskState } from './task-state.fixture.ts'
 
 /** Each request waits until the test answers it, oldest first. */
@@ -74,6 +74,19 @@ test('a refusal stands until the user succeeds with something, or its tab is no 
   expect(shownError()).toBe('不行')
   push(aTaskState({ activeId: 'another' }))
   expect(shownError()).toBe('')
+})
+
+test('a notice that was dismissed stays away until there has been another', async () => {
+  const { store, push, answer } = aChrome()
+  await answer(aTaskState({ notice: 'a' }))
+  store.dismiss('an error that covered it')
+  expect(selectNotice(store.state)).toBe('a')
+  store.dismiss('a')
+  const shown = ['a', 'b', 'a'].map(notice => {
+    push(aTaskState({ notice }))
+    return selectNotice(store.state)
+  })
+  expect(shown).toEqual([undefined, 'b', 'a'])
 })
 
 test('a tab that is refused its page says so in the tab where the user stays', async () => {

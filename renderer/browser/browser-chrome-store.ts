@@ -30,6 +30,8 @@ interface BrowserChromeState {
   /** None until the first answer or push. */
   task?: BrowserTaskState
   error?: { message: string; scope: ControlLease }
+  /** The desktop keeps a task's notice, which would come back with each tab. */
+  dismissedNotice?: string
   linkFailed: boolean
 }
 
@@ -48,6 +50,10 @@ export const hiddenSurface = {
 
 export function selectActiveTab({ task }: BrowserChromeState): BrowserTabState | undefined {
   return task?.tabs.find(({ id }) => id === task.activeId)
+}
+
+export function selectNotice({ task, dismissedNotice }: BrowserChromeState): string | undefined {
+  return task?.notice === dismissedNotice ? undefined : task?.notice
 }
 
 /** One task's browser as the desktop last told of it, and the requests to it. Another task or account gets a new one. */
@@ -120,8 +126,9 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
     if (tab?.kind === 'website') void this.send({ kind, tabId: tab.id })
   }
 
-  dropError(): void {
-    this.set({ error: undefined })
+  /** `message` is what the user has read there: an error, or else the task's notice. */
+  dismiss(message: string): void {
+    this.set({ error: undefined, dismissedNotice: message })
   }
 
   openLink(link: BrowserOpenRequest): void {
@@ -146,7 +153,8 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
   private apply(task: BrowserTaskState): void {
     if (task.taskId !== this.dependencies.taskId) return
     this.appliedCount++
-    this.set({ task })
+    const { dismissedNotice } = this.state
+    this.set({ task, dismissedNotice: task.notice === dismissedNotice ? dismissedNotice : undefined })
   }
 
   private scopeOf(tabId: string | null = null): ControlLease {
@@ -157,7 +165,7 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
   private dropErrorBefore({ createdAt }: ControlLease): void {
     const { error } = this.state
     if (error && error.scope.createdAt <= createdAt && !isLastingControlError(error.message)) {
-      this.dropError()
+      this.set({ error: undefined })
     }
   }
 

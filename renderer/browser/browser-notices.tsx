@@ -1,12 +1,13 @@
 import { browserControlErrorText, controlErrorApplies, ErrorReportNotice, useStore } from '../base/index.ts'
 import { Button, Icon, RetryNotice } from '../ui/index.ts'
-import { type BrowserChromeStore, selectActiveTab } from './browser-chrome-store.ts'
+import { type BrowserChromeStore, selectActiveTab, selectNotice } from './browser-chrome-store.ts'
 
 export function BrowserNotices({ store }: { store: BrowserChromeStore }) {
   const { task, error, linkFailed } = useStore(store)
   const tab = useStore(store, selectActiveTab)
+  const notice = useStore(store, selectNotice)
   const refusal = controlErrorApplies(error, task)
-  const message = refusal || tab?.error?.message || task?.notice
+  const message = refusal || tab?.error?.message || notice
 
   return (
     <>
@@ -22,7 +23,7 @@ export function BrowserNotices({ store }: { store: BrowserChromeStore }) {
           role="alert"
           className="vrd-browser-notice"
           noticeKey={message}
-          onDismiss={() => store.dropError()}
+          onDismiss={() => store.dismiss(message)}
         >
           {refusal ? browserControlErrorText(refusal) : message}
           {tab?.error && (
