@@ -10,13 +10,23 @@ const looksLikeAddress = [
   /^\/\//,
 ]
 
+/** Copied from a paper or a database. As addresses these are refused, or lead to some computer of the network. */
+const looksLikeIdentifier = [
+  // `10.1038/nature12373` and `NM_000546.6`: no host's name ends in a number, unless it is a whole IPv4 address.
+  /^(?!\d+(\.\d+){3}([/:?#]|$))[^\s/:?#]*\.\d+([/:?#]|$)/,
+  // `GO:0006915`, `PMID: 23945592` and `chr1:100-200`: what follows a host is its port.
+  /^(?!\w+:[1-9]\d{0,4}([/?#]|$))\w+: ?\d/,
+]
+
 /** Returns nothing for empty input, and throws the sentence that the user reads. */
 export function parseAddressOrSearch(input: unknown): string | undefined {
   if (typeof input !== 'string' || input.length > 8192 || /[\0-\x1f\x7f\\]/.test(input)) {
     throw new Error('地址或搜索内容无效。')
   }
   const text = input.trim()
-  return looksLikeAddress.some(pattern => pattern.test(text)) ? normalizeAddress(text) : buildSearchUrl(text)
+  const isLike = (patterns: RegExp[]) => patterns.some(pattern => pattern.test(text))
+  const isAddress = isLike(looksLikeAddress) && (text.includes('@') || !isLike(looksLikeIdentifier))
+  return isAddress ? normalizeAddress(text) : buildSearchUrl(text)
 }
 
 function buildSearchUrl(text: string): string | undefined {

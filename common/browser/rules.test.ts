@@ -47,14 +47,24 @@ test.each([
   ['intranet', 'https://www.bing.com/search?q=intranet'],
   ['example.org?x', 'https://example.org/?x'],
   ['localhost', 'http://localhost/'],
+  ['192.168.1.5:8787', 'https://192.168.1.5:8787/'],
 ])('the address bar makes of %j %s', (text, address) => {
   expect(parseAddressOrSearch(text)).toBe(address)
+})
+
+test.each([
+  ...['10.1038/nature12373', 'doi:10.1038/nature12373', 'PMID: 23945592', 'NM_000546.6:c.215C>G', 'P04637.3'],
+  ...['GO:0006915', 'chr17:7668402-7687538', '2.5'],
+])('the address bar searches for the identifier %s', text => {
+  expect(new URL(String(parseAddressOrSearch(text))).searchParams.get('q')).toBe(text)
 })
 
 test.each([
   ['a.org\n', '地址或搜索内容无效。'],
   ['字'.repeat(2001), '搜索内容无效或过长。'],
   ['me@host', notWeb],
+  ['me:1234567@a.org', '仅支持 HTTP 或 HTTPS 网址。'],
+  ['intranet:8787', notWeb],
   ['a.org?x y', '请输入网址，不支持直接搜索。'],
   ['file:///etc/passwd', '仅支持 HTTP 或 HTTPS 网址。'],
 ])('the address bar refuses input %#, and searches for nothing', (text, message) => {
