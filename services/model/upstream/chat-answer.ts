@@ -47,7 +47,12 @@ const chunk = v.object({
 /** Services have many words for an answer that was cut off, and only these for a whole one. */
 const successes = ['stop', 'tool_calls']
 
-type GatheredCalls = Map<number | string, { id: string; name: string; input: string }>
+interface GatheredCall {
+  index?: number | null
+  id: string
+  name: string
+  input: string
+}
 
 /** Turns the chunks of a Chat Completions stream from the service's `model` into the events of the Responses form. */
 export async function* chatAnswer(
@@ -56,7 +61,7 @@ export async function* chatAnswer(
   model: string,
 ): AsyncIterable<ModelEvent> {
   const writer = new AnswerWriter(request.model)
-  const calls: GatheredCalls = new Map()
+  const calls: GatheredCall[] = []
   const details: ReasoningDetail[] = []
   const finishes = new Set<string>()
   let used = v.parse(usage, {})
@@ -76,7 +81,7 @@ export async function* chatAnswer(
   if (details.length > 0) yield* writer.hiddenReasoning({ origin: { model, name: 'reasoning_details', details } })
   const reason = [...finishes].find(finish => !successes.includes(finish))
   // The arguments of a call that was cut short must not be run.
-  if (!reason) for (const call of calls.values()) yield* writer.call(callOf(call, toolsOf(request)))
+  if (!reason) for (const call of calls) yield* writer.call(callOf(call, toolsOf(request)))
   yield* writer.end(usageOf(used), reason === 'length' ? 'max_output_tokens' : reason)
 }
 
@@ -98,15 +103,18 @@ function textsOf(piece: v.InferOutput<typeof delta>): { name?: ReasoningName; te
   return [reasoning ?? { text: '' }, ...content, { text: piece.refusal }]
 }
 
-function gather(calls: GatheredCalls, piece: v.InferOutput<typeof callPiece>): void {
-  // Some services send each call whole and give it no index.
-  const key = piece.index ?? piece.id
-  const { id = '', name = '', input = '' } = calls.get(key) ?? {}
-  calls.set(key, { id: id || piece.id, name: name || piece.function.name, input: input + piece.function.arguments })
+/** A name tells a new call: some services number all calls alike or none, and some draw an id for every piece. */
+function gather(calls: GatheredCall[], { index, id, function: piece }: v.InferOutput<typeof callPiece>): void {
+  const begun = calls.findLast(call => call.index === index && (!piece.name || call.id === id))
+  const call = begun ?? { index, id: '', name: '', input: '' }
+  if (!begun) calls.push(call)
+  call.id ||= id
+  call.name ||= piece.name
+  call.input += piece.arguments
 }
 
 /** An unknown name or broken arguments are passed on: the runtime tells the model, which can then mend them. */
-function callOf({ id, name, input }: { id: string; name: string; input: string }, tools: DeclaredTool[]): WrittenCall {
+function callOf({ id, name, input }: GatheredCall, tools: DeclaredTool[]): WrittenCall {
   const tool = tools.find(candidate => chatNameOf(candidate) === name)
   const isFreeform = tool?.type === 'custom'
   const named = { callId: id || newId('call'), name: tool?.name ?? name, namespace: tool?.namespace }

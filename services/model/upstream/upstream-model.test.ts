@@ -89,6 +89,24 @@ describe('in the Chat Completions form', () => {
   })
 
   test.each([
+    ['all have one number', [0, 0]],
+    ['none has a number', [undefined, undefined]],
+  ])('two calls stay apart although %s', async (_case, [first, second]) => {
+    const answer = streaming(
+      callPiece(first, { name: 'vrd__search', arguments: '{"q":1}' }, 'c1'),
+      callPiece(second, { name: 'vrd__search', arguments: '{"q":' }, 'c2'),
+      // Some services draw a new id for every piece.
+      callPiece(second, { arguments: '2}' }, first === undefined ? 'c2' : 'c3'),
+      chunk({}, 'tool_calls'),
+    )
+    const { ask } = await aGatewayBefore('/v1', answer)
+    expect((await readStream(ask({ tools }))).last.response.output).toMatchObject([
+      { call_id: 'c1', arguments: '{"q":1}' },
+      { call_id: 'c2', arguments: '{"q":2}' },
+    ])
+  })
+
+  test.each([
     ['length', 'max_output_tokens'],
     ['insufficient_system_resource', 'insufficient_system_resource'],
     ['model_length', 'model_length'],

@@ -46,5 +46,5 @@ export function refusing(status: number, body = ''): EndpointAnswer {
 /** One event of a Chat Completions stream. */
 export const chunk = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
 
-export const callPiece = (index: number, piece: object, id?: string) =>
+export const callPiece = (index: number | undefined, piece: object, id?: string) =>
   chunk({ tool_calls: [{ index, id, function: piece }] })
