@@ -12,8 +12,8 @@ const looksLikeAddress = [
 
 /** Copied from a paper or a database. As addresses these are refused, or lead to some computer of the network. */
 const looksLikeIdentifier = [
-  // `10.1038/nature12373` and `NM_000546.6`: no host's name ends in a number, unless it is a whole IPv4 address.
-  /^(?!\d+(\.\d+){3}([/:?#]|$))[^\s/:?#]*\.\d+([/:?#]|$)/,
+  // `10.1038/nature12373`, `NM_000546.6` and `p.R175H`: no top-level domain has a digit, except in its encoded form.
+  /^(?!\d+(\.\d+){3}([/:?#]|$))[^\s/:?#]*\.(?!xn--)[^\s/:?#.]*\d[^\s/:?#.]*([/:?#]|$)/i,
   // `GO:0006915`, `PMID: 23945592` and `chr1:100-200`: what follows a host is its port.
   /^(?!\w+:[1-9]\d{0,4}([/?#]|$))\w+: ?\d/,
 ]

@@ -48,13 +48,14 @@ test.each([
   ['example.org?x', 'https://example.org/?x'],
   ['localhost', 'http://localhost/'],
   ['192.168.1.5:8787', 'https://192.168.1.5:8787/'],
+  ['例子.xn--fiqs8s/1.2', 'https://xn--fsqu00a.xn--fiqs8s/1.2'],
 ])('the address bar makes of %j %s', (text, address) => {
   expect(parseAddressOrSearch(text)).toBe(address)
 })
 
 test.each([
   ...['10.1038/nature12373', 'doi:10.1038/nature12373', 'PMID: 23945592', 'NM_000546.6:c.215C>G', 'P04637.3'],
-  ...['GO:0006915', 'chr17:7668402-7687538', '2.5'],
+  ...['GO:0006915', 'chr17:7668402-7687538', 'p.R175H', 'c.215C>G', '2.5'],
 ])('the address bar searches for the identifier %s', text => {
   expect(new URL(String(parseAddressOrSearch(text))).searchParams.get('q')).toBe(text)
 })
