@@ -14,7 +14,7 @@ export function createExtensions(host: ExtensionHost): Extension[] {
     commandsExtension(sandbox),
     { tools: turn => [patchTool(sandbox, turn)] },
     { tools: ({ model }) => (model.takesImages ? [viewImageTool(sandbox)] : []) },
-    mcpExtension(host),
+    mcpExtension(host, sandbox),
     skillsExtension(host),
     new MemoryExtension(host),
   ]

@@ -1,14 +1,15 @@
 import { messageOf } from '../../lib/pure/text/message-of.ts'
 import type { Extension, ExtensionHost } from '../extension.ts'
+import type { Sandbox } from '../sandbox/sandbox.ts'
 import type { ThreadFacts } from '../tools/tool.ts'
 import { RpcError } from '../wire/rpc-error.ts'
 import { mcpTool } from './mcp-tool.ts'
 import { readServerSettings } from './server-settings.ts'
 import { ToolServer } from './tool-server.ts'
 
-export function mcpExtension({ config, log }: ExtensionHost): Extension {
+export function mcpExtension({ config, log }: ExtensionHost, sandbox: Sandbox): Extension {
   const settings = config.isCatalogue ? [] : readServerSettings(config.settings.mcp_servers, log)
-  const servers = settings.map(each => new ToolServer(each, config.commandEnvironment))
+  const servers = settings.map(each => new ToolServer(each, config.commandEnvironment, sandbox))
   const serversOf = (thread: ThreadFacts) => servers.filter(server => thread.isRoot || !server.settings.root_only)
 
   // Tried once, so that a broken server that isn't required delays one turn and not every one.

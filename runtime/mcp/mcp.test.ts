@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, rm, symlink } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
 import { join, resolve } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -121,6 +121,19 @@ test('with host approval each call is announced, then asked for, and made only w
   expect(await readFile(join(cwd, 'touched'), 'utf8')).toBe('x')
   const items = await session.thread.items('mcpToolCall')
   expect(items.map(item => item.status)).toEqual(['failed', 'failed', 'completed'])
+})
+
+test('a server with a writable folder can write nowhere else, not even through a link that a command has made', async () => {
+  const cwd = await temporaryFolder()
+  const session = await anOddSession({ cwd, writable_folder: cwd })
+  expect(await callTool(session, 'mcp__odd__touch', {})).toBe('touched')
+
+  // Another temporary folder would be writable, but the home isn't.
+  const target = join(session.home, 'settings')
+  await rm(join(cwd, 'touched'))
+  await symlink(target, join(cwd, 'touched'))
+  expect(await callTool(session, 'mcp__odd__touch', {})).toContain('read-only')
+  expect(existsSync(target)).toBe(false)
 })
 
 test('a picture reaches the model, and too large an answer does not break the connection', async () => {

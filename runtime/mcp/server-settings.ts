@@ -15,7 +15,14 @@ const common = {
 }
 
 const serverSchema = v.union([
-  v.object({ ...common, command: v.string(), args: v.optional(v.array(v.string())), cwd: v.optional(v.string()) }),
+  v.object({
+    ...common,
+    command: v.string(),
+    args: v.optional(v.array(v.string()), () => []),
+    cwd: v.optional(v.string()),
+    /** With this the server runs in the sandbox, and can write only there and among the temporary files. */
+    writable_folder: v.optional(v.string()),
+  }),
   v.object({ ...common, url: v.pipe(v.string(), v.url()) }),
 ])
 

@@ -1,6 +1,7 @@
 import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { SingleFlight } from '../../lib/pure/waiting/single-flight.ts'
 import type { Environment } from '../config/config.ts'
+import type { Sandbox } from '../sandbox/sandbox.ts'
 import type { Connection, RemoteResult, RemoteTool } from './connection.ts'
 import type { ServerSettings } from './server-settings.ts'
 
@@ -14,6 +15,7 @@ export class ToolServer {
   constructor(
     readonly settings: ServerSettings,
     private readonly environment: Environment,
+    private readonly sandbox: Sandbox,
   ) {}
 
   /** It may have been lost since. */
@@ -43,9 +45,9 @@ export class ToolServer {
   }
 
   private async open(): Promise<Connection> {
-    const { Connection } = await import('./connection.ts')
+    const [{ Connection }, settings] = await Promise.all([import('./connection.ts'), this.confinedSettings()])
     if (this.closed) throw new Error('The runtime is closing')
-    const connection = new Connection(this.settings, this.environment)
+    const connection = new Connection(settings, this.environment)
     this.connection = connection
     try {
       this.listed = await connection.open()
@@ -56,5 +58,13 @@ export class ToolServer {
         cause: error,
       })
     }
+  }
+
+  private async confinedSettings(): Promise<ServerSettings> {
+    const { settings } = this
+    if ('url' in settings || !settings.writable_folder) return settings
+    const { command, args, writable_folder } = settings
+    const [program = command, ...rest] = await this.sandbox.wrapServer([command, ...args], writable_folder)
+    return { ...settings, command: program, args: rest }
   }
 }

@@ -31,7 +31,13 @@ export class Bubblewrap {
     return sandbox
   }
 
-  async wrap(argv: string[], confinement: Confinement, cwd: string): Promise<[string, ...string[]]> {
+  /** A Unix socket leads out of the sandbox, so only a program that isn't the agent's may have them. */
+  async wrap(
+    argv: string[],
+    confinement: Confinement,
+    cwd: string,
+    { unixSockets = false } = {},
+  ): Promise<[string, ...string[]]> {
     const mounts = mountsOf(confinement).filter(({ path }) => !isInside('/dev', path) && !isInside('/proc', path))
     // Also the read-only ones: swapped for a link, one of them would show a hidden folder.
     const bound = mounts.filter(({ access }) => access !== 'none').map(({ path }) => path)
@@ -39,7 +45,8 @@ export class Bubblewrap {
     const options = [
       ['--unshare-user', '--unshare-pid', '--unshare-ipc', '--die-with-parent', '--cap-drop', 'ALL'],
       confinement.network ? [] : ['--unshare-net'],
-      ['--seccomp', '9', '--ro-bind', '/', '/'],
+      unixSockets ? [] : ['--seccomp', '9'],
+      ['--ro-bind', '/', '/'],
       ...(await Promise.all(mounts.map(mountOptionsOf))),
       // Last, so that not even a writable root of "/" brings back the real ones.
       ['--dev', '/dev', '--proc', '/proc'],

@@ -1,8 +1,18 @@
+import type { SandboxPolicy } from '../../common/runtime/index.ts'
 import type { ExtensionHost } from '../extension.ts'
 import { programFolder } from '../program-folder.ts'
-import type { TurnFacts } from '../tools/tool.ts'
+import type { ThreadFacts, TurnFacts } from '../tools/tool.ts'
 import { Bubblewrap } from './bubblewrap.ts'
 import { type Confinement, confinementOf } from './confinement.ts'
+import { resolveNewRoots, rootNamesOf } from './roots.ts'
+
+const serverPolicy: SandboxPolicy = {
+  type: 'workspaceWrite',
+  writableRoots: [],
+  networkAccess: true,
+  excludeTmpdirEnvVar: false,
+  excludeSlashTmp: false,
+}
 
 /** Knows what a turn is confined to, and whether this machine can hold a command to that. */
 export class Sandbox {
@@ -12,10 +22,33 @@ export class Sandbox {
 
   /** Nothing for a turn with full access. */
   confinementOf({ permissions, thread }: TurnFacts): Promise<Confinement | undefined> {
+    return this.confine(permissions.sandboxPolicy, thread)
+  }
+
+  /**
+   * Holds a tool server to what commands in this folder may write. It is trusted, and may use the network, but it would
+   * follow the links that they make there. Without a sandbox it runs free: the user is then asked before each command.
+   */
+  async wrapServer(argv: string[], folder: string): Promise<string[]> {
+    const { commandEnvironment } = this.host.config
+    const { temporary } = rootNamesOf(serverPolicy, folder, commandEnvironment)
+    // The folder is a real path. Should a link take its place, nothing in it may be written.
+    const roots = resolveNewRoots({ [folder]: folder }, temporary)
+    const [bubblewrap, confinement] = await Promise.all([
+      this.bubblewrap(),
+      this.confine(serverPolicy, { cwd: folder, roots }),
+    ])
+    if (!bubblewrap || !confinement) return argv
+    // The user's own folders for such files are read-only here.
+    const places = ['-u', 'XDG_RUNTIME_DIR', `XDG_CACHE_HOME=${commandEnvironment.TMPDIR || '/tmp'}`]
+    return bubblewrap.wrap(['/usr/bin/env', ...places, ...argv], confinement, folder, { unixSockets: true })
+  }
+
+  private confine(policy: SandboxPolicy, { cwd, roots }: Pick<ThreadFacts, 'cwd' | 'roots'>) {
     const { home, commandEnvironment, guardedFolders, hiddenFolders } = this.host.config
-    return confinementOf(permissions.sandboxPolicy, {
-      cwd: thread.cwd,
-      roots: thread.roots,
+    return confinementOf(policy, {
+      cwd,
+      roots,
       environment: commandEnvironment,
       // What is written into the first two would later run outside the sandbox.
       guardedFolders: [home, programFolder, ...guardedFolders],

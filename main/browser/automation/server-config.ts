@@ -42,6 +42,7 @@ export function runtimeConfigLine({ node, entry }: Bundle, configPath: string, w
     command: node,
     args: [entry, '--config', configPath],
     cwd: workspace,
+    writable_folder: workspace,
     enabled: true,
     required: true,
     root_only: true,

@@ -9,7 +9,7 @@ import { serverName } from './server-config.ts'
 const screenshotLimitBytes = 20 * MiB
 const pictureLink = /\]\(([^\n]+?\.(?:png|jpe?g))\)/g
 
-/** The server runs outside the agent's sandbox, so every path that it reads or writes is held to the workspace here. */
+/** The server may read what the agent must not send to a website, so every path in a call is held to the workspace here. */
 export class WorkspaceFiles {
   readonly outputFolder: string
   /** Where the server expects a download, under the id by which it was announced. */
