@@ -134,6 +134,23 @@ describe('the root', () => {
     await refusal.waitFor()
   })
 
+  test('refuses a pasted text that its field would cut, and holds nothing else up', async () => {
+    const { page } = await aWindow()
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+    await page.evaluate(async () => {
+      document.body.append(Object.assign(document.createElement('textarea'), { ariaLabel: '备注', maxLength: 1000 }))
+      await navigator.clipboard.writeText('x'.repeat(999))
+    })
+    const field = page.getByRole('textbox', { name: '备注' })
+    const state = () => field.evaluate((it: HTMLTextAreaElement) => [it.value.length, it.validationMessage])
+    await field.fill('ab')
+    await field.press('Control+v')
+    expect(await state()).toEqual([2, '最多 1000 个字符，加上这段文字会有 1001 个，因此没有加入。'])
+    await field.press('Control+a')
+    await field.press('Control+v')
+    expect(await state()).toEqual([999, ''])
+  })
+
   test('keeps a page that can’t be drawn from taking the rail with it', async () => {
     const { fake, page } = await aWindow()
     Object.assign(fake.settings, { warning: { not: 'a text' } })

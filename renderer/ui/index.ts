@@ -1,6 +1,7 @@
 export { classNames } from './class-names.ts'
 export { Button, type ButtonProps, CloseButton, IconButton } from './controls/button.tsx'
 export { Field, InlineError, Label } from './controls/field.tsx'
+export { overlongText, refuseOverlongText } from './controls/overlong-text.ts'
 export { Input, NativeSelect, SearchInput, Textarea } from './controls/text-fields.tsx'
 export { Checkbox, Segmented, Switch } from './controls/toggles.tsx'
 export { Avatar } from './display/avatar.tsx'

@@ -108,12 +108,6 @@ interface FieldInputProps {
   onChange: (event: ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>) => void
 }
 
-/** A `maxlength` would cut off the end of pasted sequences, and the job would run on the rest. */
-function refuseOverlongText({ currentTarget: input }: FormEvent<HTMLTextAreaElement>): void {
-  const { length } = input.value
-  input.setCustomValidity(length > longestSandboxValue ? `最多 ${longestSandboxValue} 个字符，现有 ${length} 个。` : '')
-}
-
 function FieldInput({ field: { key, type, required, options, minimum, maximum }, ...control }: FieldInputProps) {
   const input = { ...control, required }
   switch (type) {
@@ -133,7 +127,7 @@ function FieldInput({ field: { key, type, required, options, minimum, maximum },
       )
     case 'textarea':
     case 'query_source':
-      return <Textarea {...input} onInput={refuseOverlongText} spellCheck={false} />
+      return <Textarea {...input} maxLength={longestSandboxValue} spellCheck={false} />
     case 'number':
     case 'integer':
       return <Input {...input} type="number" step={type === 'integer' ? 1 : 'any'} min={minimum} max={maximum} />

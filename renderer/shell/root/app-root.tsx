@@ -9,7 +9,7 @@ import {
   useStore,
   windowNavigation,
 } from '../../base/index.ts'
-import { Button, Icon } from '../../ui/index.ts'
+import { Button, Icon, refuseOverlongText } from '../../ui/index.ts'
 import { InstallingDialog } from '../../updates/index.ts'
 import { AnnouncementsHost } from '../hosts/announcements-host.tsx'
 import { shareViews } from '../hosts/share-views.ts'
@@ -28,6 +28,7 @@ export function AppRoot() {
 
   useEffect(() => followNavigationRequests(window.desktop, windowNavigation, () => root.revision), [root])
   useEffect(() => interceptWebLinks(url => root.openExternalLink(url)), [root])
+  useEffect(refuseOverlongText, [])
 
   if (snapshot) {
     return (
