@@ -43,6 +43,7 @@ test('unsaved edits outlast a kill and the loss of their file, which is renamed 
   await journey.control('button', '新建文件').click()
   await journey.control('textbox', '新建文件名称').fill('notes.md')
   await journey.page.keyboard.press('Enter')
+  await row(journey, 'notes.md').and(journey.page.locator(':focus')).waitFor()
   await journey.control('button', '编辑').click()
   await editor().fill('已保存')
   await editor().press('Control+s')

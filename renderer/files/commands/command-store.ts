@@ -160,6 +160,8 @@ export class CommandStore extends Store<CommandState> {
   private async create(path: string, directory: boolean): Promise<void> {
     const { access, tree, documents } = this.dependencies
     await access.requestFileAction('create', { path, directory })
+    // The new row takes the focus from the name field, which closes next. A failure is the refresh's to tell.
+    await tree.listings.loadDirectory(directoryOf(path)).catch(() => {})
     if (directory) return tree.expand(path)
     tree.select(path)
     void documents.openFile(path)

@@ -34,7 +34,7 @@ export function Explorer({ files, name, root, fit, visible, onToggle, onClose, c
       toggle.current?.focus()
     } else {
       // The first document folds the tree for a moment, until the workbench has grown. The toggle is a new one then.
-      if (focused === body) displaced.current?.focus({ preventScroll: true })
+      if (focused === body) findFocusTarget(displaced.current, content.current)?.focus({ preventScroll: true })
       displaced.current = null
     }
   }, [collapsed, commands])
@@ -83,4 +83,9 @@ export function Explorer({ files, name, root, fit, visible, onToggle, onClose, c
       </div>
     </aside>
   )
+}
+
+/** The name field of a file that was just made has gone meanwhile. Its row is the selected one. */
+function findFocusTarget(displaced: HTMLElement | null, content: HTMLElement | null) {
+  return displaced?.isConnected === false ? content?.querySelector<HTMLElement>('[aria-current="true"]') : displaced
 }

@@ -53,12 +53,11 @@ export function FileTree({ files, shown }: FileTreeProps) {
   )
 }
 
-/** The selected row is the renamed one, whose name field has gone. After a move to the trash there may be none. */
+/** The selected row is the new or renamed one, whose name field has gone. After a move to the trash there is none. */
 function selectedRowOrNext(leaving: HTMLElement, tree: HTMLElement) {
   const rows = () => [...tree.querySelectorAll<HTMLElement>('[data-file-path]')]
-  const place = rows().indexOf(leaving)
-  return () =>
-    rows().find(row => row.ariaCurrent === 'true') ?? (place < 0 ? undefined : (rows()[place] ?? rows().at(-1)))
+  const place = [...tree.querySelectorAll('[data-file-path], input')].indexOf(leaving)
+  return () => rows().find(row => row.ariaCurrent === 'true') ?? rows()[place] ?? rows().at(-1)
 }
 
 function Directory({ path, ...level }: LevelProps & { path: string }) {
