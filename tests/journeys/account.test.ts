@@ -125,6 +125,7 @@ test('with the keyboard alone: a wrong password, a new one by SMS, and signing i
 
   await signInWith('a-new-password')
   await railPicture(journey).waitFor()
+  await journey.control('textbox', '描述你的科研任务').and(page.locator(':focus')).waitFor()
 })
 
 test('a member changes name, picture and password, and signs out', async () => {

@@ -14,7 +14,7 @@ export function HomeComposer({ home, signedIn, revision }: { home: HomeStore; si
   const locked = isLocked(state)
   const isReady = !locked && state.loaded
   const { model, effort } = modelChoiceOf(state)
-  const input = useFocusRequests(state.focusRequests)
+  const input = useInputFocus(state.focusRequests, signedIn)
   const drag = useFileDrag({
     accepts: state.active && !locked,
     onFiles(files) {
@@ -116,16 +116,18 @@ function HomeAttachmentThumb({ file }: { file: File }) {
   return url && !isBroken ? <img src={url} alt="" onError={() => setBroken(true)} /> : <Icon name="File" />
 }
 
-function useFocusRequests(count: number) {
+function useInputFocus(requests: number, signedIn: boolean) {
   const input = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    if (count === 0) return
+    if (requests === 0 && !signedIn) return
     // A dialog that has just closed gives the focus back first.
     const frame = requestAnimationFrame(() => {
+      // The sign-in took the focus along when it went.
+      if (requests === 0 && document.activeElement !== document.body) return
       input.current?.focus({ preventScroll: true })
       input.current?.setSelectionRange(maxMessageLength, maxMessageLength)
     })
     return () => cancelAnimationFrame(frame)
-  }, [count])
+  }, [requests, signedIn])
   return input
 }
