@@ -13,7 +13,7 @@ import {
   ShownPage,
   screenPicture,
 } from '../support/journeys/web-pages.ts'
-import { signIn, signOut } from '../support/person.ts'
+import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { faults } from '../support/services.ts'
 import { accessibilityProblems } from '../support/window/accessibility.ts'
 
@@ -209,7 +209,8 @@ test('two accounts share no cookie, permission or recent site', async () => {
   const { journey, folder, web } = await aBrowsingScientist()
   const { page, services } = journey
   async function switchTo(account: { phone: string; password: string }): Promise<void> {
-    await signOut(page)
+    await chooseFromAccountMenu(page, '我的账户')
+    await clickBesidePage(journey.control('button', '退出登录'))
     await signIn(page, account)
   }
   async function askForLocation(answer: string): Promise<void> {
