@@ -45,7 +45,7 @@ export {
   DropdownMenuTrigger,
 } from './overlays/menu.tsx'
 export { moveInMenu } from './overlays/menu-arrows.ts'
-export { keepTabInside, tabStopsIn } from './overlays/tab-stops.ts'
+export { findNextTabStop, keepTabInside, tabStopsIn } from './overlays/tab-stops.ts'
 export { Tooltip, TooltipContent, TooltipTrigger } from './overlays/tooltip.tsx'
 export { Section, SettingRow } from './patterns/settings.tsx'
 export { hasShortcutKey, isMac } from './shortcuts.ts'

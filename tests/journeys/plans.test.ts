@@ -184,8 +184,11 @@ test('an edit outlasts a restart, a conflict, an outage and a lost answer; old p
   expect(await journey.control('button', '编辑').isDisabled()).toBe(true)
   await services.resume()
   await plans.press('标记完成')
-  await plans.detail.getByText('重新打开').waitFor()
-  await plans.press('关闭详情')
+  await plans.detail.locator('button:focus', { hasText: '重新打开' }).waitFor()
+  await plans.press('归档')
+  await plans.detail.locator('button:focus', { hasText: '恢复' }).waitFor()
+  await journey.page.keyboard.press('Escape')
+  await journey.page.locator('.vrd-plans button:focus').waitFor()
 
   await enterNewProject(journey, '培养箱')
   await untilProjectIsOffered(journey)

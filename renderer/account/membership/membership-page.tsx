@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { quotaKindWords, useOwnedStore, useStore } from '../../base/index.ts'
+import { quotaKindWords, useFocusReturn, useOwnedStore, useStore } from '../../base/index.ts'
 import { Button, Notice, RetryNotice, Section, SettingRow } from '../../ui/index.ts'
 import { CheckoutDialog } from './checkout/checkout-dialog.tsx'
 import { CheckoutStore } from './checkout/checkout-store.ts'
@@ -12,7 +12,6 @@ import { QuotaOverview } from './quota/quota-overview.tsx'
 import { RefreshCardDialog } from './quota/refresh-card-dialog.tsx'
 import { RefreshCardStore } from './quota/refresh-card-store.ts'
 import { currentTierRank, isInvoiceable, type MembershipOrder } from './records.ts'
-import { useFocusReturn } from './use-focus-return.ts'
 import './membership.css'
 
 /** Nothing of one account's page outlives a change of account. */

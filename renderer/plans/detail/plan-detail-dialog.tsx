@@ -1,6 +1,7 @@
+import { useState } from 'react'
 import { type CloudPlan, type CloudPlanRun, isPlanRunActive, planExecutionLabel } from '../../../common/plans/index.ts'
-import { useStore } from '../../base/index.ts'
-import { Button, CloseButton, Dialog, DialogContent, DialogTitle } from '../../ui/index.ts'
+import { useFocusReturn, useStore } from '../../base/index.ts'
+import { Button, CloseButton, Dialog, DialogContent, DialogTitle, findNextTabStop } from '../../ui/index.ts'
 import { PlanNotices } from '../parts/plan-notices.tsx'
 import { PlanState } from '../parts/plan-state.tsx'
 import { offeredActions } from '../store/plan-actions.ts'
@@ -17,9 +18,17 @@ interface OfPlan {
 export function PlanDetailDialog({ page, plan, onOpenRun }: OfPlan & { onOpenRun: (run: CloudPlanRun) => void }) {
   const { targets, revision } = useStore(page, ({ snapshot: { targets, revision } }) => ({ targets, revision }))
   const { config } = plan
+  useFocusReturn(useStore(page, selectLocked))
+  const [findNextRow] = useState(() => findNextTabStop(document.activeElement))
+
+  /** An archived plan has left the list, and with it the row to which the dialog returns the focus. */
+  function passFocusOn() {
+    if (document.activeElement === document.body) findNextRow()?.focus()
+  }
+
   return (
     <Dialog open onOpenChange={() => page.selected.clear()}>
-      <DialogContent size="document" className="vrd-plan-detail" showCloseButton={false}>
+      <DialogContent size="document" className="vrd-plan-detail" showCloseButton={false} onCloseAutoFocus={passFocusOn}>
         <DetailBar page={page} plan={plan} />
         <div className="vrd-plan-detail-body">
           <PlanNotices page={page} flush={false} />

@@ -1,7 +1,7 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import type { CloudPlanRun } from '../../../common/plans/index.ts'
-import { useGuardedNavigate, useOwnedStore, useStore } from '../../base/index.ts'
-import { Button } from '../../ui/index.ts'
+import { useFocusAfterRemoval, useGuardedNavigate, useOwnedStore, useStore } from '../../base/index.ts'
+import { Button, findNextTabStop } from '../../ui/index.ts'
 import { connectPlans } from '../client/connect-plans.ts'
 import { PlanDetailDialog } from '../detail/plan-detail-dialog.tsx'
 import { PlanEditor } from '../editor/plan-editor.tsx'
@@ -26,6 +26,8 @@ export function PlansPageContainer({ active, revision }: { active: boolean; revi
   const selectedId = useStore(page.selected, ({ id }) => id)
   const selected = useStore(page, () => page.findPlan(selectedId))
   const detailed = active && !isEditing ? selected : undefined
+  const pane = useRef<HTMLElement>(null)
+  useFocusAfterRemoval(pane, findNextTabStop)
 
   function openRun(run: CloudPlanRun) {
     page.selected.clear()
@@ -34,7 +36,7 @@ export function PlansPageContainer({ active, revision }: { active: boolean; revi
 
   return (
     <div className="vrd-split" data-narrow={isEditing ? 'side' : undefined} hidden={!active}>
-      <section className="vrd-pane">
+      <section ref={pane} className="vrd-pane">
         <PlansBar page={page} />
         {!isEditing && !detailed && <PlanNotices page={page} />}
         {active && <PlanMigrationNotice revision={revision} />}
