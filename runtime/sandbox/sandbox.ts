@@ -30,8 +30,7 @@ export class Sandbox {
    * follow the links that they make there. Without a sandbox it runs free: the user is then asked before each command.
    */
   async wrapServer(argv: string[], folder: string): Promise<string[]> {
-    const { commandEnvironment } = this.host.config
-    const { temporary } = rootNamesOf(serverPolicy, folder, commandEnvironment)
+    const { temporary } = rootNamesOf(serverPolicy, folder, this.host.config.commandEnvironment)
     // The folder is a real path. Should a link take its place, nothing in it may be written.
     const roots = resolveNewRoots({ [folder]: folder }, temporary)
     const [bubblewrap, confinement] = await Promise.all([
@@ -39,8 +38,8 @@ export class Sandbox {
       this.confine(serverPolicy, { cwd: folder, roots }),
     ])
     if (!bubblewrap || !confinement) return argv
-    // The user's own folders for such files are read-only here.
-    const places = ['-u', 'XDG_RUNTIME_DIR', `XDG_CACHE_HOME=${commandEnvironment.TMPDIR || '/tmp'}`]
+    // The user's own are read-only here. This one is the sandbox's, and nobody else sees it.
+    const places = ['XDG_RUNTIME_DIR=/dev/shm', 'XDG_CACHE_HOME=/dev/shm']
     return bubblewrap.wrap(['/usr/bin/env', ...places, ...argv], confinement, folder, { unixSockets: true })
   }
 
