@@ -250,9 +250,14 @@ test("a sub-agent's older messages come page by page, each once", async () => {
   expect(agentTree?.selectedState?.items.map(({ text }) => text)).toEqual(['earlier', 'Re: earlier', ...texts])
 })
 
-test('nothing goes on running for an account that the guard finds signed out', async () => {
+test('an outage leaves running what the guard ends for an account that is signed out', async () => {
   const { manager, runtime, world, startTask } = await aManager()
   void runtime.ask('item/commandExecution/requestApproval', aCommandApproval(await startTask('first')))
+  world.onCall = () => {
+    throw new DesktopError('CONNECTION_RESET', '账户服务连接中断，请稍后重试。')
+  }
+  await expect(manager.guard()).rejects.toMatchObject({ code: 'CONNECTION_RESET' })
+  world.onCall = () => {}
   await manager.guard()
   expect(manager.executingSessionIds()).toHaveLength(1)
   world.accountKey = ''

@@ -1,4 +1,5 @@
 import type { BrowserRecent, BrowserTaskRecord } from '../../common/browser/index.ts'
+import { isTransientConnection } from '../../common/errors/index.ts'
 import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
 import type { EventSource } from '../../lib/pure/emitter.ts'
 import { messageOf } from '../../lib/pure/text/message-of.ts'
@@ -125,14 +126,14 @@ export class SessionManager {
     return ids
   }
 
-  /** Nothing goes on running for an account that has lost its right to. */
+  /** Nothing goes on running for an account that has lost its right to. An outage takes no right from anybody. */
   async guard(): Promise<void> {
     if (!this.context.owner) return
     const fence = this.context.stateFence()
     try {
       await this.context.authorize()
     } catch (error) {
-      if (fence.holds) await this.close()
+      if (fence.holds && !isTransientConnection(error)) await this.close()
       throw error
     }
   }

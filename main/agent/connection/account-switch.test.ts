@@ -2,9 +2,10 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { defaultConversationState } from '../../../common/conversation/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
 import { anExchange } from '../../../tests/support/scripted-runtime/index.ts'
 import type { AgentConnection } from './agent-connection.ts'
-import { aConnection, aMessage } from './scripted-connection.fixture.ts'
+import { aConnection, aMessage, aRunningTurn } from './scripted-connection.fixture.ts'
 
 type Operation = (connection: AgentConnection, given: { threadId: string; folder: string }) => Promise<unknown>
 
@@ -71,4 +72,13 @@ test.each(cases)('$name leaves nothing to the next account, whenever $how', asyn
   let callNumber = 1
   while (await switchAtCall(callNumber, operate, notice)) callNumber++
   expect(callNumber).toBeGreaterThan(1)
+})
+
+test('an outage is no change of account, and ends no turn', async () => {
+  const { connection, world } = await aRunningTurn()
+  world.onCall = () => {
+    throw new DesktopError('NETWORK_TIMEOUT', '连接超时，请检查网络后重试。')
+  }
+  await expect(connection.guard()).rejects.toMatchObject({ code: 'NETWORK_TIMEOUT' })
+  expect(connection.state.status).toBe('running')
 })
