@@ -257,6 +257,16 @@ describe('the rail', () => {
     await expect.poll(reads, { timeout: 15_000 }).toBe(2)
   })
 
+  test('keeps its menu open while the connection is checked, as it is whenever the window gets the focus', async () => {
+    const { fake, page } = await aWindow()
+    await button(page, '林知远，打开账户菜单').click()
+    await page.locator('[role=menu][data-open]').waitFor()
+    const reads = fake.asked('vrd:snapshot').length
+    fake.push('vrd:account-restored')
+    await expect.poll(() => fake.asked('vrd:snapshot').length).toBeGreaterThan(reads)
+    expect(await page.locator('[role=menu][data-open]').count()).toBe(1)
+  })
+
   test('keeps nothing of the last account', async () => {
     const fake = new StandingDesktop()
     fake.service['/auth/me'] = subscriber

@@ -1,5 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
-import { endAll, onWindowEvent, useGuardedNavigate } from '../../base/index.ts'
+import { useRef, useState } from 'react'
+import { useGuardedNavigate } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { Avatar, DropdownMenu, DropdownMenuTrigger, RowButton } from '../../ui/index.ts'
 import { lazyPage } from '../root/lazy-page.tsx'
@@ -17,7 +17,7 @@ interface AccountEntryProps {
   updateAvailable: boolean
 }
 
-/** The foot of the rail: opens the account menu, or the way to signing in. */
+/** The foot of the rail: opens the account menu, or the way to signing in. Another account gets a new one. */
 export function AccountEntry({ signedIn, nickname, collapsed, current, updateAvailable }: AccountEntryProps) {
   const { translate } = useMessages('shell')
   const navigate = useGuardedNavigate()
@@ -26,15 +26,6 @@ export function AccountEntry({ signedIn, nickname, collapsed, current, updateAva
   const [rewardsOpen, setRewardsOpen] = useState(false)
   const rewardsChosen = useRef(false)
   const trigger = useRef<HTMLButtonElement>(null)
-
-  useEffect(() => {
-    function close() {
-      rewardsChosen.current = false
-      setOpen(false)
-      setRewardsOpen(false)
-    }
-    return endAll(window.desktop.onAccountRestored(close), onWindowEvent('vrd:account-changed', close))
-  }, [])
 
   function onOpenChange(opens: boolean) {
     if (opens) {
