@@ -7,6 +7,7 @@ import {
   TextLayer,
 } from 'pdfjs-dist'
 import { drawLinks, type GoToPage } from './pdf-links.ts'
+import { selectAcrossGaps } from './pdf-selection.ts'
 import { returnWorker, takeWorker } from './pdf-workers.ts'
 
 export interface PasswordRequest {
@@ -102,5 +103,6 @@ async function layText(page: PDFPageProxy, viewport: PageViewport, signal: Abort
   const text = new TextLayer({ container, viewport, textContentSource: content })
   signal.addEventListener('abort', () => text.cancel())
   await text.render()
+  selectAcrossGaps(container)
   return container
 }

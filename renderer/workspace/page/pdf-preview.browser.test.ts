@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { samplePdf } from '../../../services/pdf/sample-pdf.ts'
 import { makePdf } from '../../../tests/support/samples/make-pdf.ts'
 import { button, workspacePages } from './workspace-page.fixture.ts'
 
@@ -34,6 +35,32 @@ test('only pages near the view are drawn, Chinese ones too, and a new version or
   for (let step = 0; step < 5; step++) await button(page, '缩小文档').click()
   expect([await widthOfPage(), await button(page, '缩小文档').isDisabled()]).toEqual([Math.round(fitted / 2), true])
   await preview.getByText('定稿40').waitFor()
+})
+
+test('a passage is selected from margin to margin, and no further', async () => {
+  const sentences = Array.from({ length: 12 }, (_, index) => `Sentence ${index + 1} tells how long the cells survived.`)
+  const { page, preview } = await anOpenPdf(samplePdf('Catalase', [{ heading: 'Results', text: sentences.join(' ') }]))
+  const lines = preview.locator('.vrd-pdf-text span')
+  await lines.nth(5).waitFor()
+  const [first, last] = [await lines.nth(3).boundingBox(), await lines.nth(4).boundingBox()]
+  if (!first || !last) throw new Error('The lines have no place')
+  const selected = async () => (await page.evaluate(() => String(getSelection()))).trim()
+  const passage = `${await lines.nth(3).innerText()}\n${await lines.nth(4).innerText()}`
+  const [start, end] = [
+    { x: first.x - 10, y: first.y + first.height / 2 },
+    { x: last.x + last.width + 10, y: last.y + last.height / 2 },
+  ]
+  for (const [from, to] of [
+    [start, end],
+    [end, start],
+  ] as const) {
+    await page.mouse.move(from.x, from.y)
+    await page.mouse.down()
+    await page.mouse.move(to.x, to.y, { steps: 10 })
+    await page.mouse.up()
+    expect(await selected()).toBe(passage)
+    await page.evaluate(() => getSelection()?.empty())
+  }
 })
 
 test('a protected document asks until the password is right', async () => {
