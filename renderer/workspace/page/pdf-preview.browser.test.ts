@@ -63,6 +63,15 @@ test('a passage is selected from margin to margin, and no further', async () => 
   }
 })
 
+test('a scan without any text leaves the window its place', async () => {
+  const { page, preview } = await anOpenPdf(makePdf(['']))
+  await preview.locator('canvas').waitFor()
+  const bottom = await page
+    .locator('.sidebar')
+    .evaluate(sidebar => sidebar.getBoundingClientRect().bottom - innerHeight)
+  expect(bottom).toBe(0)
+})
+
 test('a protected document asks until the password is right', async () => {
   const { page, preview } = await anOpenPdf(makePdf([''], { password: 'secret' }))
   const field = page.getByLabel('文档打开密码')
