@@ -103,9 +103,12 @@ function textsOf(piece: v.InferOutput<typeof delta>): { name?: ReasoningName; te
   return [reasoning ?? { text: '' }, ...content, { text: piece.refusal }]
 }
 
-/** A name tells a new call: some services number all calls alike or none, and some draw an id for every piece. */
+/**
+ * A name with another id tells a new call: some services number all calls alike or none, some draw an id for every
+ * piece, and some repeat the name in each.
+ */
 function gather(calls: GatheredCall[], { index, id, function: piece }: v.InferOutput<typeof callPiece>): void {
-  const begun = calls.findLast(call => call.index === index && (!piece.name || call.id === id))
+  const begun = calls.findLast(call => call.index === index && (!piece.name || !id || call.id === id))
   const call = begun ?? { index, id: '', name: '', input: '' }
   if (!begun) calls.push(call)
   call.id ||= id

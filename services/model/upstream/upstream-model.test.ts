@@ -69,7 +69,8 @@ describe('in the Chat Completions form', () => {
       chunk({ content: '好🧬' }),
       callPiece(0, { name: 'vrd__search', arguments: '{"q":' }, 'c1'),
       callPiece(1, { name: 'apply_patch', arguments: '{"input":"+x"}' }, 'c2'),
-      callPiece(0, { arguments: '1}' }),
+      // Some services repeat the name.
+      callPiece(0, { name: 'vrd__search', arguments: '1}' }),
       chunk({}, 'tool_calls'),
       { choices: [], usage: { prompt_tokens: 7, completion_tokens: 3 } },
       '[DONE]',
