@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { Chromium } from './chromium/chromium.ts'
 import type { Profile } from './chromium/profile.ts'
 import { savePageDownloads } from './desktop/downloads.ts'
@@ -52,8 +51,8 @@ export function assembleShell(dependencies: ShellDependencies): Shell {
   const dialogHost = new DialogHost({ chromium, addresses, system, holder })
   const dialogs = new ShellDialogs({ name: options.name, host: dialogHost, system, holder })
   servePageQuestions(server, holder)
-  const downloadFolder = join(profile.folder, 'taken')
-  chromium.forEachRun(browser => savePageDownloads(browser, { folder: downloadFolder, dialogs, holder }))
+  const { passingFolder } = profile
+  chromium.forEachRun(browser => savePageDownloads(browser, { folder: passingFolder, dialogs, holder }))
 
   async function close(): Promise<void> {
     holder.window?.destroy()
@@ -76,14 +75,7 @@ export function assembleShell(dependencies: ShellDependencies): Shell {
     power: power.events,
     pages: server,
     messages: road,
-    guests: createGuests({
-      chromium,
-      holder,
-      windowOrigin: addresses.origin,
-      profileFolder: profile.folder,
-      downloadFolder,
-      quit: () => app.quit(),
-    }),
+    guests: createGuests({ chromium, holder, windowOrigin: addresses.origin, passingFolder, quit: () => app.quit() }),
     dialogs,
     images,
     menus: new PageMenus(holder),

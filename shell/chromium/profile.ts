@@ -27,13 +27,19 @@ export interface Profile {
    * since Chromium remembers that name and forgets the pages' storage when it is installed under another.
    */
   secret: string
+  /** For downloads and prints on their way. What a killed application has left there goes at the next start. */
+  passingFolder: string
 }
 
 /** Only for the holder of the instance lock. */
 export async function openProfile(folder: string): Promise<Profile> {
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const [secret] = await Promise.all([readOrCreate(folder), releaseLock(folder)])
-  return { folder, secret }
+  const passingFolder = join(folder, 'taken')
+  // It may fail while a killed application's printing Chromium is still ending. The next start then does it.
+  await rm(passingFolder, { recursive: true, force: true }).catch(() => {})
+  await mkdir(passingFolder, { recursive: true })
+  return { folder, secret, passingFolder }
 }
 
 /** Sets a new profile up, and returns the secret of any. */

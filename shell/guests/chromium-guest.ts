@@ -124,8 +124,8 @@ export class ChromiumGuest implements PageOwner {
     const file = await this.evaluate(`document.contentType === 'application/pdf' && location.href`)
     if (typeof file === 'string') return this.fetchPdf(file)
     const { data } = await this.ask(page => page.session.send('Page.captureSnapshot', { format: 'mhtml' }))
-    const { chromium, profileFolder } = this.host.dependencies
-    return printToPdf(data, chromium.command(), profileFolder)
+    const { chromium, passingFolder } = this.host.dependencies
+    return printToPdf(data, chromium.command(), passingFolder)
   }
 
   private async fetchPdf(url: string): Promise<Uint8Array> {

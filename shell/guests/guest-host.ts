@@ -139,7 +139,7 @@ export class GuestHost implements Host {
     guest?.page?.loading.becomeDownload()
     // The window's own downloads are saved elsewhere.
     if (begun.frameId === this.window.session.target?.targetId) return
-    const download = new Download(session, begun, join(this.dependencies.downloadFolder, begun.guid))
+    const download = new Download(session, begun, join(this.dependencies.passingFolder, begun.guid))
     if (guest) void download.saveAs(guest.home.rules.placeDownload(download, guest), guest.home.closed)
     else void download.saveAs(Promise.resolve(undefined), this.stage.ended)
   }

@@ -13,9 +13,8 @@ export interface GuestDependencies {
   holder: WindowHolder
   /** As Chromium knows it. */
   windowOrigin: string
-  profileFolder: string
   /** Chromium writes each download here, named by its id. */
-  downloadFolder: string
+  passingFolder: string
   quit(): void
 }
 

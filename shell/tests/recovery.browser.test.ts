@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readdir, rm, symlink } from 'node:fs/promises'
+import { mkdir, readdir, rm, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { processesNaming } from '../../tests/support/machine/processes.ts'
@@ -110,8 +110,10 @@ test('the page’s storage lasts to the next start, also past a profile lock of 
   expect(await readdir(app.desktop.env.XDG_DATA_HOME ?? '')).not.toContain('applications')
 })
 
-test('a Chromium that a killed application has left behind holds up no start', async () => {
+test('a Chromium that a killed application has left behind holds up no start, and its passing files go', async () => {
   await app.quit()
+  const passing = join(app.options.userDataFolder, 'chromium/taken')
+  await mkdir(join(passing, 'print-1'), { recursive: true })
   const profile = `--user-data-dir=${join(app.options.userDataFolder, 'chromium')}`
   const orphan = spawn(app.options.chromium ?? '', [profile, '--no-sandbox', '--no-first-run'], {
     env: app.desktop.env,
@@ -123,6 +125,7 @@ test('a Chromium that a killed application has left behind holds up no start', a
   await app.start()
   expect(await app.inPage(() => 1 + 1)).toBe(2)
   expect(await ended).toEqual([null, 'SIGKILL'])
+  expect(await readdir(passing)).toEqual([])
 })
 
 test('when the screen goes, the application hears the session end and the process exits', async () => {

@@ -10,14 +10,14 @@ import type { RuntimeTarget } from './runtime-distribution.ts'
 import { aRuntimeFolder } from './runtime-folder.fixture.ts'
 
 async function aCheck(target: RuntimeTarget) {
-  const userData = await temporaryFolder()
+  const folder = await temporaryFolder()
   const state = { runtimeStatus: initialRuntimeStatus }
   const homes: string[] = []
   const createClient = (binary: string, home: string) => {
     homes.push(home)
     return new RuntimeClient({ binary, home, cwd: home }, '0.1.0')
   }
-  return { state, homes, check: new RuntimeCheck({ target, state, userData, createClient }) }
+  return { state, homes, check: new RuntimeCheck({ target, state, home: join(folder, 'home'), createClient }) }
 }
 
 test('the runtime that ships passes, one check at a time, and leaves nothing behind', async () => {

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DesktopError, standardError } from '../../../common/errors/index.ts'
 import type { RuntimeStatus } from '../../../common/runtime-status.ts'
@@ -15,10 +15,12 @@ interface CheckedClient {
 export interface RuntimeCheckDependencies {
   target: RuntimeTarget
   state: { runtimeStatus: RuntimeStatus }
-  /** Where the throw-away runtime gets its home. Sandboxed commands must not write there: it would follow their links. */
-  userData: string
+  /** The throw-away runtime's. Sandboxed commands must not write there: it would follow their links. */
+  home: string
   createClient(binary: string, home: string): CheckedClient
 }
+
+const wholly = { recursive: true, force: true, maxRetries: 10, retryDelay: 250 }
 
 /** Verifies the runtime's files again, then starts a throw-away runtime to see that it answers. No model is called. */
 export class RuntimeCheck {
@@ -45,15 +47,17 @@ export class RuntimeCheck {
   }
 
   private async check(signal: AbortSignal): Promise<RuntimeStatus> {
-    const { state, target, userData } = this.dependencies
+    const { state, target, home } = this.dependencies
     state.runtimeStatus = await readRuntimeStatus(target)
     if (!state.runtimeStatus.verified) return state.runtimeStatus
-    const home = await mkdtemp(join(userData, 'runtime-check-'))
+    // A crash may have left the last one.
+    await rm(home, wholly)
+    await mkdir(home, { recursive: true, mode: 0o700 })
     try {
       await this.askEmptyRuntime(home, signal)
     } finally {
       // Windows holds on to the files of a process for a while. A temporary folder that stays does no harm.
-      await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 250 }).catch(() => {})
+      await rm(home, wholly).catch(() => {})
     }
     state.runtimeStatus = { ...state.runtimeStatus, message: '真实 App Server 握手与空历史查询通过；未调用模型。' }
     return state.runtimeStatus

@@ -18,7 +18,7 @@ export async function startRuntimeStatus(
   const target = { folder: join(paths.resources, 'runtime'), platform: process.platform, arch: process.arch }
   state.runtimeStatus = await readRuntimeStatus(target)
 
-  const runtimeCheck = new RuntimeCheck({ target, state, userData: paths.userData, createClient })
+  const runtimeCheck = new RuntimeCheck({ target, state, home: join(paths.userData, 'runtime-check'), createClient })
   accountSwitch.steps.enrol('stop-runtime-check', () => runtimeCheck.stop())
   shutdown.add('runtime-check', () => runtimeCheck.stop())
   registerHandler('vrd:runtime-check', () => runtimeCheck.run())
