@@ -14,18 +14,25 @@ export function overlongText(field: TextField, added: string): string | undefine
 
 /** The browser would cut what is pasted or dropped at the field's `maxlength`, and lose its end without a word. */
 export function refuseOverlongText(): () => void {
-  function onBeforeInput(event: InputEvent) {
-    const { target: field, inputType, data } = event
+  function check(event: Event, added: DataTransfer | null) {
+    const { target: field } = event
     if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return
-    if (!data || !inputType.startsWith('insertFrom') || field.maxLength < shortestLongText) return
-    const refusal = overlongText(field, data)
+    if (event.defaultPrevented || field.maxLength < shortestLongText) return
+    const refusal = overlongText(field, added?.getData('text/plain') ?? '')
     if (!refusal) return
     event.preventDefault()
     tell(field, refusal)
   }
+  const onPaste = (event: ClipboardEvent) => check(event, event.clipboardData)
+  // At `beforeinput` a dragged text has already gone from the field that it comes from, and would be lost.
+  const onDrop = (event: DragEvent) => check(event, event.dataTransfer)
 
-  document.addEventListener('beforeinput', onBeforeInput)
-  return () => document.removeEventListener('beforeinput', onBeforeInput)
+  document.addEventListener('paste', onPaste)
+  document.addEventListener('drop', onDrop)
+  return () => {
+    document.removeEventListener('paste', onPaste)
+    document.removeEventListener('drop', onDrop)
+  }
 }
 
 /** In the browser's own bubble. What the field holds is still valid, so nothing that the user does next is held up. */
