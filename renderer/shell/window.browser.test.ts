@@ -94,7 +94,11 @@ describe('the root', () => {
     fake.changeAccount(lost)
     await button(page, '重试恢复登录').waitFor()
     const task = page.getByRole('textbox', { name: '描述你的科研任务' })
+    await page.locator('.vrd-templates button').first().click()
+    await button(page, '使用模板').click()
+    await page.clock.runFor(100)
     await task.fill('比较两组')
+    await task.press('ArrowLeft')
 
     fake.snapshot = { ...fake.snapshot, account: signedIn(lost.revision) }
     await raise(page, 'focus')
@@ -103,7 +107,8 @@ describe('the root', () => {
     await page.clock.runFor(60_000)
     expect(fake.asked('vrd:recover-connection')).toHaveLength(1)
     await page.getByRole('button', { name: '发送任务', disabled: false }).waitFor()
-    expect(await task.inputValue()).toBe('比较两组')
+    await page.keyboard.type('小')
+    expect(await task.inputValue()).toBe('比较两小组')
   })
 
   test('hands web addresses to the desktop, shows each refusal, and leaves other links alone', async () => {
@@ -134,11 +139,14 @@ describe('the root', () => {
     await refusal.waitFor()
   })
 
-  test('refuses a pasted text that its field would cut, and holds nothing else up', async () => {
+  test('refuses a pasted or dropped text that its field would cut, and holds nothing else up', async () => {
     const { page } = await aWindow()
     await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
     await page.evaluate(async () => {
-      document.body.append(Object.assign(document.createElement('textarea'), { ariaLabel: '备注', maxLength: 1000 }))
+      for (const [ariaLabel, value] of Object.entries({ 备注: '', 来源: 'ab' })) {
+        const field = Object.assign(document.createElement('textarea'), { ariaLabel, value, maxLength: 1000 })
+        document.querySelector('main')?.prepend(field)
+      }
       await navigator.clipboard.writeText('x'.repeat(999))
     })
     const field = page.getByRole('textbox', { name: '备注' })
@@ -149,6 +157,12 @@ describe('the root', () => {
     await field.press('Control+a')
     await field.press('Control+v')
     expect(await state()).toEqual([999, ''])
+
+    const source = page.getByRole('textbox', { name: '来源' })
+    await source.selectText()
+    await source.dragTo(field, { sourcePosition: { x: 10, y: 10 } })
+    expect(await state()).toEqual([999, expect.stringContaining('1001')])
+    expect(await source.inputValue()).toBe('ab')
   })
 
   test('keeps a page that can’t be drawn from taking the rail with it', async () => {

@@ -118,12 +118,15 @@ function HomeAttachmentThumb({ file }: { file: File }) {
 
 function useInputFocus(requests: number, signedIn: boolean) {
   const input = useRef<HTMLTextAreaElement>(null)
+  const handledRequests = useRef(0)
   useEffect(() => {
     if (requests === 0 && !signedIn) return
     // A dialog that has just closed gives the focus back first.
     const frame = requestAnimationFrame(() => {
-      // The sign-in took the focus along when it went.
-      if (requests === 0 && document.activeElement !== document.body) return
+      const isRequested = requests !== handledRequests.current
+      handledRequests.current = requests
+      // The sign-in took the focus along when it went. A connection that is back finds the user typing.
+      if (!isRequested && document.activeElement !== document.body) return
       input.current?.focus({ preventScroll: true })
       input.current?.setSelectionRange(maxMessageLength, maxMessageLength)
     })
