@@ -21,7 +21,9 @@ export function selectAcrossGaps(layer: HTMLElement): void {
     document.addEventListener('mouseup', () => drag.abort(), { signal })
     document.addEventListener(
       'mousemove',
-      ({ target, clientX, clientY }) => {
+      ({ buttons, target, clientX, clientY }) => {
+        // Where the selected text itself was dragged away, its release was never told.
+        if (buttons === 0) return drag.abort()
         const over = target instanceof Element && target.closest<HTMLElement>('.vrd-pdf-text')
         // Over text the browser goes on with what it began itself, such as selecting by words.
         if (!over || !(beganInGap || target.matches('.vrd-pdf-gaps'))) return
