@@ -82,6 +82,8 @@ test('a notice that was dismissed stays away until there has been another', asyn
   store.dismiss('an error that covered it')
   expect(selectNotice(store.state)).toBe('a')
   store.dismiss('a')
+  store.dismiss('a later error')
+  expect(selectNotice(store.state)).toBeUndefined()
   const shown = ['a', 'b', 'a'].map(notice => {
     push(aTaskState({ notice }))
     return selectNotice(store.state)

@@ -128,7 +128,8 @@ export class BrowserChromeStore extends Store<BrowserChromeState> {
 
   /** `message` is what the user has read there: an error, or else the task's notice. */
   dismiss(message: string): void {
-    this.set({ error: undefined, dismissedNotice: message })
+    const { task, dismissedNotice } = this.state
+    this.set({ error: undefined, dismissedNotice: message === task?.notice ? message : dismissedNotice })
   }
 
   openLink(link: BrowserOpenRequest): void {
