@@ -14,8 +14,8 @@ const looksLikeAddress = [
 const looksLikeIdentifier = [
   // `10.1038/nature12373`, `NM_000546.6` and `p.R175H`: no top-level domain has a digit, except in its encoded form.
   /^(?!\d+(\.\d+){3}([/:?#]|$))[^\s/:?#]*\.(?!xn--)[^\s/:?#.]*\d[^\s/:?#.]*([/:?#]|$)/i,
-  // `GO:0006915`, `PMID: 23945592` and `chr1:100-200`: what follows a host is its port.
-  /^(?!\w+:[1-9]\d{0,4}([/?#]|$))\w+: ?\d/,
+  // `GO:0006915`, `HGNC:11998` and `chr1:100-200`: what follows a host is its port, and nobody types a host in capitals.
+  /^(?!\w*[a-z]\w*:[1-9]\d{0,4}([/?#]|$))\w+: ?\d/,
 ]
 
 /** Returns nothing for empty input, and throws the sentence that the user reads. */
