@@ -57,6 +57,7 @@ export type ComparedCode =
   | 'PLAN_INVALID_AUTHORIZATION'
   | 'PLAN_MIGRATION_DISABLED'
   | 'QUEUE_UNCERTAIN'
+  | 'RATE_LIMITED'
   | 'REACTION_REVISION_CONFLICT'
   | 'READ_TIMEOUT'
   | 'REMOTE_DEVICE_422'
@@ -92,4 +93,9 @@ export function hasCode(failure: unknown, ...codes: ComparedCode[]): boolean {
 /** Whether it is the connection that failed, so that the same request may pass later. */
 export function isTransientConnection(failure: unknown): boolean {
   return hasCode(failure, 'NETWORK_UNAVAILABLE', 'NETWORK_TIMEOUT', 'CONNECTION_RESET', 'ACCOUNT_UNAVAILABLE')
+}
+
+/** Whether a check of the account ended without a word about the account, which then keeps what it had. */
+export function isAccountInDoubt(failure: unknown): boolean {
+  return isTransientConnection(failure) || hasCode(failure, 'RATE_LIMITED')
 }

@@ -1,4 +1,4 @@
-export { asErrorCode, type ErrorCode, hasCode, isTransientConnection } from './compared-codes.ts'
+export { asErrorCode, type ErrorCode, hasCode, isAccountInDoubt, isTransientConnection } from './compared-codes.ts'
 export {
   DesktopError,
   type DiagnosticContext,

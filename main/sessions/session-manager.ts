@@ -1,5 +1,5 @@
 import type { BrowserRecent, BrowserTaskRecord } from '../../common/browser/index.ts'
-import { isTransientConnection } from '../../common/errors/index.ts'
+import { isAccountInDoubt } from '../../common/errors/index.ts'
 import type { WorkbenchRequest, WorkbenchResults } from '../../common/workbench/index.ts'
 import type { EventSource } from '../../lib/pure/emitter.ts'
 import { messageOf } from '../../lib/pure/text/message-of.ts'
@@ -133,7 +133,7 @@ export class SessionManager {
     try {
       await this.context.authorize()
     } catch (error) {
-      if (fence.holds && !isTransientConnection(error)) await this.close()
+      if (fence.holds && !isAccountInDoubt(error)) await this.close()
       throw error
     }
   }

@@ -74,11 +74,11 @@ test.each(cases)('$name leaves nothing to the next account, whenever $how', asyn
   expect(callNumber).toBeGreaterThan(1)
 })
 
-test('an outage is no change of account, and ends no turn', async () => {
+test.each(['NETWORK_TIMEOUT', 'RATE_LIMITED'])('%s is no change of account, and ends no turn', async code => {
   const { connection, world } = await aRunningTurn()
   world.onCall = () => {
-    throw new DesktopError('NETWORK_TIMEOUT', '连接超时，请检查网络后重试。')
+    throw new DesktopError(code, '请稍后重试。')
   }
-  await expect(connection.guard()).rejects.toMatchObject({ code: 'NETWORK_TIMEOUT' })
+  await expect(connection.guard()).rejects.toMatchObject({ code })
   expect(connection.state.status).toBe('running')
 })

@@ -7,7 +7,7 @@ import {
   type SessionInteractions,
   type UserMessageRecord,
 } from '../../../common/conversation/index.ts'
-import { DesktopError, isTransientConnection } from '../../../common/errors/index.ts'
+import { DesktopError, isAccountInDoubt } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import { type HitlRecords, isHitlOpen } from '../../../common/questions/index.ts'
 import type { RuntimeTurn } from '../../../common/runtime/index.ts'
@@ -150,7 +150,7 @@ export class ConnectionContext {
     }
     const accountKey = await this.authorize().catch(async error => {
       // The account is the same after an outage, and its turn may still be recovered.
-      if (!isTransientConnection(error)) await this.lifecycle.close()
+      if (!isAccountInDoubt(error)) await this.lifecycle.close()
       throw error
     })
     // A close that is under way would wipe whatever the caller goes on to do.
