@@ -47,7 +47,7 @@ export function startSingleTask(dependencies: StartDependencies) {
   return { singleTaskConnection: connection }
 }
 
-/** A turn doesn't go on for an account that has lost its right to: a failed guard closes the connection. */
+/** A turn doesn't go on for an account that has lost its right to: a guard that is refused closes the connection. */
 export function guardSingleTask({ startupTimers, singleTaskConnection: connection }: GuardDependencies): void {
   startupTimers.every(guardIntervalMs, () => {
     if (isActiveStatus(connection.state.status)) connection.guard().catch(log)
