@@ -64,7 +64,7 @@ export class ToolServer {
     const { settings } = this
     if ('url' in settings || !settings.writable_folder) return settings
     const { command, args, writable_folder } = settings
-    const [program = command, ...rest] = await this.sandbox.wrapServer([command, ...args], writable_folder)
+    const [program, ...rest] = await this.sandbox.wrapServer([command, ...args], writable_folder)
     return { ...settings, command: program, args: rest }
   }
 }

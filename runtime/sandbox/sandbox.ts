@@ -1,4 +1,4 @@
-import type { SandboxPolicy } from '../../common/runtime/index.ts'
+import { type SandboxPolicy, sandboxPolicyOf } from '../../common/runtime/index.ts'
 import type { ExtensionHost } from '../extension.ts'
 import { programFolder } from '../program-folder.ts'
 import type { ThreadFacts, TurnFacts } from '../tools/tool.ts'
@@ -6,13 +6,7 @@ import { Bubblewrap } from './bubblewrap.ts'
 import { type Confinement, confinementOf } from './confinement.ts'
 import { resolveNewRoots, rootNamesOf } from './roots.ts'
 
-const serverPolicy: SandboxPolicy = {
-  type: 'workspaceWrite',
-  writableRoots: [],
-  networkAccess: true,
-  excludeTmpdirEnvVar: false,
-  excludeSlashTmp: false,
-}
+const serverPolicy = sandboxPolicyOf('workspace-write')
 
 /** Knows what a turn is confined to, and whether this machine can hold a command to that. */
 export class Sandbox {
@@ -29,7 +23,7 @@ export class Sandbox {
    * Holds a tool server to what commands in this folder may write. It is trusted, and may use the network, but it would
    * follow the links that they make there. Without a sandbox it runs free: the user is then asked before each command.
    */
-  async wrapServer(argv: string[], folder: string): Promise<string[]> {
+  async wrapServer(argv: [string, ...string[]], folder: string): Promise<[string, ...string[]]> {
     const { temporary } = rootNamesOf(serverPolicy, folder, this.host.config.commandEnvironment)
     // The folder is a real path. Should a link take its place, nothing in it may be written.
     const roots = resolveNewRoots({ [folder]: folder }, temporary)
@@ -40,7 +34,9 @@ export class Sandbox {
     if (!bubblewrap || !confinement) return argv
     // The user's own are read-only here. This one is the sandbox's, and nobody else sees it.
     const places = ['XDG_RUNTIME_DIR=/dev/shm', 'XDG_CACHE_HOME=/dev/shm']
-    return bubblewrap.wrap(['/usr/bin/env', ...places, ...argv], confinement, folder, { unixSockets: true })
+    return bubblewrap.wrap(['/usr/bin/env', ...places, ...argv], { ...confinement, network: true }, folder, {
+      unixSockets: true,
+    })
   }
 
   private confine(policy: SandboxPolicy, { cwd, roots }: Pick<ThreadFacts, 'cwd' | 'roots'>) {

@@ -13,7 +13,7 @@ export interface GuestDependencies {
   holder: WindowHolder
   /** As Chromium knows it. */
   windowOrigin: string
-  /** Chromium writes each download here, named by its id. */
+  /** Chromium writes each download here, named by its id, and prints are made here. */
   passingFolder: string
   quit(): void
 }
