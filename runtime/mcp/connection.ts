@@ -1,11 +1,10 @@
 // The only file that loads the SDK, which takes longer to read than the rest of the runtime. Import it late.
 
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { type CallToolResult, CallToolResultSchema, type Tool } from '@modelcontextprotocol/sdk/types.js'
 import { hasErrorCode } from '../../lib/system-error.ts'
-import type { Environment } from '../config/config.ts'
+import type { ServerProcess } from './server-process.ts'
 import type { ServerSettings } from './server-settings.ts'
 
 export type RemoteTool = Tool
@@ -14,14 +13,14 @@ export type RemoteResult = CallToolResult
 /** One session with a tool server. */
 export class Connection {
   private readonly client = new Client({ name: 'virelo-runtime', version: '1' })
-  private readonly transport: StdioClientTransport | StreamableHTTPClientTransport
+  private readonly transport: ServerProcess | StreamableHTTPClientTransport
   private lost = false
 
   constructor(
     private readonly settings: ServerSettings,
-    environment: Environment,
+    server: ServerProcess | URL,
   ) {
-    this.transport = transportOf(settings, environment)
+    this.transport = server instanceof URL ? new StreamableHTTPClientTransport(server) : server
     this.client.onclose = () => {
       this.lost = true
     }
@@ -71,23 +70,7 @@ export class Connection {
   }
 
   async close(): Promise<void> {
-    // The SDK waits two seconds before it signals, and the desktop gives the whole runtime hardly more.
-    const pid = this.transport instanceof StdioClientTransport ? this.transport.pid : null
     this.lost = true
-    const closing = this.client.close()
-    try {
-      if (pid) process.kill(pid)
-    } catch (error) {
-      if (!hasErrorCode(error, 'ESRCH')) throw error
-    }
-    await closing
+    await this.transport.close()
   }
-}
-
-function transportOf(settings: ServerSettings, environment: Environment) {
-  if ('url' in settings) return new StreamableHTTPClientTransport(new URL(settings.url))
-  const { command, args, cwd } = settings
-  const env = Object.fromEntries(Object.entries(environment).map(([name, value]) => [name, value ?? '']))
-  // A server that held the runtime's error stream would keep the desktop waiting for it to close.
-  return new StdioClientTransport({ command, args, cwd, env, stderr: 'ignore' })
 }

@@ -3,11 +3,13 @@ import { SingleFlight } from '../../lib/pure/waiting/single-flight.ts'
 import type { Environment } from '../config/config.ts'
 import type { Sandbox } from '../sandbox/sandbox.ts'
 import type { Connection, RemoteResult, RemoteTool } from './connection.ts'
+import { ServerProcess } from './server-process.ts'
 import type { ServerSettings } from './server-settings.ts'
 
 /** One configured server: connected when it is first needed, and again by the call after it was lost. */
 export class ToolServer {
   private readonly connecting = new SingleFlight<Connection>()
+  private process: ServerProcess | undefined
   private connection: Connection | undefined
   private listed: RemoteTool[] | undefined
   private closed = false
@@ -41,13 +43,14 @@ export class ToolServer {
 
   async close(): Promise<void> {
     this.closed = true
-    await this.connection?.close()
+    await Promise.all([this.process?.close(), this.connection?.close()])
   }
 
   private async open(): Promise<Connection> {
-    const [{ Connection }, settings] = await Promise.all([import('./connection.ts'), this.confinedSettings()])
-    if (this.closed) throw new Error('The runtime is closing')
-    const connection = new Connection(settings, this.environment)
+    // Started first, since the SDK takes long to read.
+    const server = await this.startServer()
+    const { Connection } = await import('./connection.ts')
+    const connection = new Connection(this.settings, server)
     this.connection = connection
     try {
       this.listed = await connection.open()
@@ -60,11 +63,14 @@ export class ToolServer {
     }
   }
 
-  private async confinedSettings(): Promise<ServerSettings> {
-    const { settings } = this
-    if ('url' in settings || !settings.writable_folder) return settings
-    const { command, args, writable_folder } = settings
-    const [program, ...rest] = await this.sandbox.wrapServer([command, ...args], writable_folder)
-    return { ...settings, command: program, args: rest }
+  private async startServer(): Promise<ServerProcess | URL> {
+    const { settings, environment, sandbox } = this
+    if ('url' in settings) return new URL(settings.url)
+    const { command, args, cwd, writable_folder } = settings
+    const plain: [string, ...string[]] = [command, ...args]
+    const argv = writable_folder ? await sandbox.wrapServer(plain, writable_folder) : plain
+    if (this.closed) throw new Error('The runtime is closing')
+    this.process = new ServerProcess(argv, cwd, environment)
+    return this.process
   }
 }

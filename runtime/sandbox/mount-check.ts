@@ -2,16 +2,21 @@ import { lstat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { FolderMovedError, withPinnedFolder } from '../../lib/files/pinned-folder.ts'
 
-// `command -p` doesn't look in PATH, which may name a folder that a sandboxed command can write to.
-const script = `
-points=" $(command -p cut -d ' ' -f 5 /proc/self/mountinfo | command -p tr '\\n' ' ')"
-while [ "$1" != -- ]; do
-  case $points in *" $2 "*) found=$(command -p stat -c %d:%i -- "$1") ;; *) found= ;; esac
-  [ "$found" = "$3" ] || { printf '%s was moved or replaced by a link. Nothing was run.\\n' "$1" >&2; exit 126; }
-  shift 3
+/** Each program that it starts holds up the command, so one looks at all the paths. */
+function scriptFor(count: number): string {
+  const parameters = (first: number) => Array.from({ length: count }, (_, index) => `"\${${first + index}}"`).join(' ')
+  // `command -p` doesn't look in PATH, which may name a folder that a sandboxed command can write to.
+  return `
+points=' '
+while read -r _ _ _ _ point _; do points="$points$point "; done < /proc/self/mountinfo
+found=$(command -p stat -c %d:%i -- ${parameters(2)})
+for point in ${parameters(2 + count)}; do
+  case $points in *" $point "*) ;; *) found= ;; esac
 done
-shift
+[ "$found" = "$1" ] || { echo 'A folder was moved or replaced by a link. Nothing was run.' >&2; exit 126; }
+shift ${1 + 2 * count}
 exec "$@"`
+}
 
 /**
  * Bubblewrap mounts by name, a moment after the name was checked, and a command of another thread may swap it for a
@@ -19,8 +24,9 @@ exec "$@"`
  */
 export async function afterMountCheck(paths: string[], argv: string[]): Promise<string[]> {
   if (paths.length === 0) return argv
-  const expected = await Promise.all(paths.map(async path => [path, asMountPoint(path), await identityOf(path)]))
-  return ['/bin/sh', '-c', script, 'sandbox', ...expected.flat(), '--', ...argv]
+  const identities = await Promise.all(paths.map(identityOf))
+  const expected = [identities.join('\n'), ...paths, ...paths.map(asMountPoint)]
+  return ['/bin/sh', '-c', scriptFor(paths.length), 'sandbox', ...expected, ...argv]
 }
 
 async function identityOf(realPath: string): Promise<string> {
