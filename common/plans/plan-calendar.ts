@@ -1,3 +1,4 @@
+import { formatLocalTime } from '../../lib/pure/format-local-time.ts'
 import type { CloudPlan } from './cloud-records.ts'
 import { localInstant, planDayKey, repeatsOnDay } from './plan-values.ts'
 
@@ -5,19 +6,10 @@ export type CalendarView = 'day' | 'week' | 'month'
 
 const dayCounts: Record<CalendarView, number> = { day: 1, week: 7, month: 42 }
 
-// Making a format costs far more than using it, and a month shows a label for every plan on every day.
-let timeFormat: Intl.DateTimeFormat | undefined
-
 export function planTimeLabel(seconds: number | null | undefined): string {
-  const date = new Date((seconds || Number.NaN) * 1000)
-  if (Number.isNaN(date.getTime())) return '未安排'
-  timeFormat ??= new Intl.DateTimeFormat('zh-CN', {
-    month: 'short',
-    day: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  })
-  return timeFormat.format(date)
+  const time = (seconds || Number.NaN) * 1000
+  if (Number.isNaN(new Date(time).getTime())) return '未安排'
+  return formatLocalTime(time, 'zh-CN', { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
 }
 
 /** The days of the view that holds `day`. Weeks begin on Monday. */

@@ -1,4 +1,5 @@
 import { parseUtcTime } from './clock.ts'
+import { formatLocalTime } from './format-local-time.ts'
 
 const fields = {
   year: 'numeric',
@@ -9,12 +10,8 @@ const fields = {
   hourCycle: 'h23',
 } as const
 
-/** Made at the first use: it takes long, and a list formats hundreds of times. */
-let format: Intl.DateTimeFormat | undefined
-
 /** A service's time to the minute, on the user's own clock. `fallback` stands for a text that is no time. */
 export function formatUtcMinute(text: string, fallback: string): string {
   const time = parseUtcTime(text)
-  format ??= new Intl.DateTimeFormat('zh-CN', fields)
-  return Number.isNaN(time) ? fallback : format.format(time)
+  return Number.isNaN(time) ? fallback : formatLocalTime(time, 'zh-CN', fields)
 }

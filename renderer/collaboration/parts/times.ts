@@ -1,3 +1,5 @@
+import { formatLocalTime } from '../../../lib/pure/format-local-time.ts'
+
 interface TimeOptions {
   now?: number
   locale?: string
@@ -6,16 +8,10 @@ interface TimeOptions {
 
 const clockTime = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
 
-/** Making a formatter takes far longer than using it, and a list formats hundreds of times. */
-const formatters = new Map<string, Intl.DateTimeFormat>()
-
 function format(time: number, fields: Intl.DateTimeFormatOptions, { locale, timeZone }: TimeOptions = {}): string {
   if (Number.isNaN(time)) return '--'
   const language = locale || document.documentElement.lang || navigator.language || 'zh-CN'
-  const key = JSON.stringify([language, timeZone, fields])
-  const formatter = formatters.get(key) ?? new Intl.DateTimeFormat(language, { ...fields, timeZone })
-  formatters.set(key, formatter)
-  return formatter.format(time)
+  return formatLocalTime(time, language, { ...fields, timeZone })
 }
 
 /** As short as it can be without being mistaken: the time alone today, the year only in another. */
