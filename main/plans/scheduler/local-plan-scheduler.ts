@@ -44,7 +44,10 @@ export class LocalPlanScheduler {
     if (this.phase !== 'new') return
     this.phase = 'running'
     if (!this.dependencies.holdNewExecutions) this.enqueue(plans => this.endForgottenRuns(plans))
-    this.timers.every(planSchedulerTick, () => this.queueTick())
+    this.timers.every(planSchedulerTick, () => {
+      followTimeZone()
+      this.queueTick()
+    })
     this.queueTick()
   }
 
@@ -151,4 +154,9 @@ export class LocalPlanScheduler {
     if (!occurrence || this.dependencies.holdNewExecutions || this.cloudTransitions.has(plans.owner)) return
     if (!(await plans.read()).cloudAuthority) await this.runs.start(plans, plan, occurrence)
   }
+}
+
+/** Node reads the computer's time zone only once, and again when `TZ` is removed, even where it wasn't set. */
+function followTimeZone(): void {
+  if (process.env.TZ === undefined) delete process.env.TZ
 }
