@@ -60,6 +60,13 @@ test('after a restart it goes on from the stored cursor, unless the service has 
   expect(events.slice(0, 2)).toMatchObject([{ generation: 8, baseline: true }, { online: false }])
 })
 
+test('a service that promises more but stays where it is isn’t asked without a pause', async () => {
+  const { start, pass, queries } = await aFeed(...Array(100).fill(aPage({ next_cursor: 'b', has_more: true })))
+  await start()
+  await pass(10_000)
+  expect(queries()).toHaveLength(5)
+})
+
 test('a page that couldn’t be applied is fetched again', async () => {
   const page = aPage({ next_cursor: 'b', items: [aChange()] })
   const { start, pass, apply, drafts, events, queries } = await aFeed(page, page)

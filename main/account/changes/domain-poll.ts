@@ -73,6 +73,8 @@ export class DomainPoll {
     const path = `/v1/${this.domain}/changes?${query}`
     const page = await this.requests.json({ method: 'GET', path, timeoutMs: feedTimeoutMs })
     if (!isBusinessChangePage(page)) throw new TypeError('Not a page of changes')
+    // It would be fetched again at once, and for ever.
+    if (page.has_more && page.next_cursor === this.position?.cursor) throw new TypeError('The changes lead nowhere')
     return page
   }
 
