@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { dropMisfits } from '../../lib/pure/drop-misfits.ts'
 
 /** JSON reads `1e999` as infinity, and what is computed from that would show as "NaN". */
 export const finiteNumber = v.pipe(v.number(), v.finite())
@@ -9,7 +10,9 @@ export async function checkedAnswer<Answer>(
   request: Promise<unknown>,
 ): Promise<Answer> {
   try {
-    return v.parse(schema, await request)
+    const answer = await request
+    dropMisfits(schema, answer)
+    return v.parse(schema, answer)
   } catch (error) {
     if (!v.isValiError(error)) throw error
     throw new Error('服务返回的内容无法识别，请稍后重试。', { cause: error })

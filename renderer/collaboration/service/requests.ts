@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import type { ConversationRef } from '../../../common/account/index.ts'
 import type { ListPage } from '../../../common/collaboration/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { dropMisfits } from '../../../lib/pure/drop-misfits.ts'
 import { DesktopRequestClient } from '../../base/index.ts'
 
 export const collaborationRoot = '/v1/collaboration'
@@ -50,6 +51,8 @@ export function collaborationPageQuery({
 
 /** Unlike parsing, this keeps the fields that the schema doesn't name: the caches store records as they came. */
 export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferInput<Schema> {
+  // A poll often brings a single message, and those after it must still come.
+  dropMisfits(schema, value, 0)
   v.assert(schema, value)
   return value
 }

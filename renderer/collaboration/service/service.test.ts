@@ -4,6 +4,7 @@ import { DesktopRequestError } from '../../base/index.ts'
 import { aReply } from '../../base/page.fixture.ts'
 import { aMessengerPage } from '../messenger-page.fixture.ts'
 import { formatCollaborationTime } from '../parts/times.ts'
+import { CollaborationApi } from './collaboration-api.ts'
 import { collaborationErrorText, failedActionText } from './failures.ts'
 import { PagingCheckpoint } from './paging-checkpoint.ts'
 import { type ComposedMessage, sendComposedMessage } from './send-composed-message.ts'
@@ -49,6 +50,14 @@ test('a refresh with a stale cursor starts its pages again, and the last page mo
     ['monday', null],
     ['friday', null],
   ])
+})
+
+test('a message from a newer application shows the parts that are known, and one that can’t be read costs no other', async () => {
+  const text = { kind: 'text' as const, text: '看' }
+  const newer = { ...aMessage(1), composition: { parts: [{ kind: 'poll' }, text] } }
+  await aMessengerPage(() => aReply({ items: [newer, { ...aMessage(2), created_at: null }, aMessage(3)] }))
+  const { items } = await CollaborationApi.directMessages('thread', {})
+  expect(items).toEqual([aMessage(1, { composition: { parts: [text] } }), aMessage(3)])
 })
 
 test('a composed message that is sent again uploads nothing twice and keeps its key', async () => {

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { dropMisfits } from '../../../lib/pure/drop-misfits.ts'
 import { DesktopRequestClient, signedInRevision } from '../../base/index.ts'
 import {
   annotationSchema,
@@ -142,6 +143,7 @@ export class LiteratureApi {
 }
 
 function checked<Schema extends v.GenericSchema>(schema: Schema, answer: unknown): v.InferOutput<Schema> {
+  dropMisfits(schema, answer)
   const result = v.safeParse(schema, answer)
   if (!result.success) throw new Error('文献服务返回了无法识别的响应。')
   return result.output

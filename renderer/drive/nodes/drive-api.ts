@@ -9,6 +9,7 @@ import type {
   DriveUsage,
 } from '../../../common/drive/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { dropMisfits } from '../../../lib/pure/drop-misfits.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
 import { DesktopRequestClient } from '../../base/index.ts'
 
@@ -124,6 +125,7 @@ export class DriveApi {
     params?: Record<string, string | number | undefined>,
   ): Promise<Answer> {
     const answer = await DesktopRequestClient.get(path, { params, signal, revision: this.revision })
+    dropMisfits(schema, answer)
     v.assert(schema, answer)
     return answer as Answer
   }

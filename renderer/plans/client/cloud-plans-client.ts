@@ -5,6 +5,7 @@ import {
   planCapabilitiesSchema,
   plansContract,
 } from '../../../common/plans/index.ts'
+import { dropMisfits } from '../../../lib/pure/drop-misfits.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { PlanRequestError, unreadableAnswer } from './plan-request-error.ts'
 import {
@@ -149,6 +150,7 @@ export class CloudPlansClient {
 }
 
 function readAnswer<Schema extends v.GenericSchema>(schema: Schema, answer: unknown): v.InferOutput<Schema> {
+  dropMisfits(schema, answer)
   const parsed = v.safeParse(schema, answer)
   if (!parsed.success) throw unreadableAnswer()
   return parsed.output

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import type { RemoteQuery, RemoteSessionSnapshot } from '../../../common/remote/index.ts'
+import { dropMisfits } from '../../../lib/pure/drop-misfits.ts'
 import { DesktopRequestClient } from '../../base/index.ts'
 import * as records from './records.ts'
 
@@ -108,7 +109,9 @@ export class CloudComputerClient {
     path: string,
     params?: Record<string, string | undefined>,
   ): Promise<Answer> {
-    return v.parse(schema, await DesktopRequestClient.get(cloudServiceRoot + path, { ...this.options, params }))
+    const answer = await DesktopRequestClient.get(cloudServiceRoot + path, { ...this.options, params })
+    dropMisfits(schema, answer)
+    return v.parse(schema, answer)
   }
 
   private async post<Answer>(schema: v.GenericSchema<unknown, Answer>, path: string, body: unknown): Promise<Answer> {
