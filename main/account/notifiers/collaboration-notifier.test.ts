@@ -140,6 +140,16 @@ test('a failure is tried again after 15 seconds, but not for a conversation that
   expect([shown(), service.sentTo(`${features}/group`).length]).toEqual([[2], 1])
 })
 
+test('a message that can never be looked up keeps back no other, and is given up after ten minutes', async () => {
+  const { receive, pass, service, shown, stored } = await aMessenger()
+  service.on(`${features}/direct`, () => json(500))
+  await receive([aMessage(1), aMessage(2, group)])
+  await pass(15_700)
+  expect(shown()).toEqual([2])
+  await pass(600_000)
+  expect(stored()).toEqual({ seen: [messageId(2), messageId(1)], pending: [] })
+})
+
 test.each([
   [599_000, [2]],
   [600_000, []],

@@ -58,6 +58,13 @@ export class NoticeBacklog {
     if (this.has(entry)) this.pending.delete(conversationKey(entry.conversation))
   }
 
+  /** One that fails each time would otherwise keep back all the others. */
+  postpone(entry: PendingNotice): void {
+    if (!this.has(entry)) return
+    this.drop(entry)
+    this.add(entry)
+  }
+
   markSeen(entry: PendingNotice): void {
     this.drop(entry)
     this.seen.add(entry.messageId)

@@ -135,7 +135,10 @@ export class NotifierSession {
       try {
         await this.deliver(entry)
       } catch (error) {
-        if (!(error instanceof UnexpectedStatusError && goneStatuses.includes(error.status))) throw error
+        if (!(error instanceof UnexpectedStatusError && goneStatuses.includes(error.status))) {
+          this.backlog.postpone(entry)
+          throw error
+        }
         this.backlog.drop(entry)
         this.dependencies.output.clear(entry.conversation)
         await this.save()
@@ -164,7 +167,11 @@ export class NotifierSession {
   private async deliver(entry: PendingNotice): Promise<void> {
     const settings = await this.settings.snapshot()
     const isWanted = () =>
-      this.requests.isCurrent && settings.current() && settings.value.messageNotificationsEnabled && !entry.cancelled
+      this.requests.isCurrent &&
+      settings.current() &&
+      settings.value.messageNotificationsEnabled &&
+      !entry.cancelled &&
+      !isStale(entry, this.now())
     const deservesNotice = isWanted() && (await this.reads.deservesNotice(entry))
     if (!this.backlog.has(entry)) return
     this.backlog.markSeen(entry)
@@ -174,9 +181,7 @@ export class NotifierSession {
       this.backlog.unmarkSeen(entry)
       throw error
     }
-    if (deservesNotice && isWanted() && !isStale(entry, this.now())) {
-      this.show(entry, settings.value.notificationSoundEnabled)
-    }
+    if (deservesNotice && isWanted()) this.show(entry, settings.value.notificationSoundEnabled)
   }
 
   private show({ conversation, messageId }: PendingNotice, isSoundOn: boolean): void {
