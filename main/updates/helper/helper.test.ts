@@ -24,10 +24,11 @@ interface Circumstances {
   swapped?: Buffer
   plan?: object
   target?: string
+  userData?: string
 }
 
 async function aTransaction({ entries = [start], swapped, plan, ...given }: Circumstances = {}) {
-  const [userData, target] = [await temporaryFolder(), given.target ?? (await temporaryFolder())]
+  const { userData = await temporaryFolder(), target = await temporaryFolder() } = given
   await mkdir(join(target, 'versions/1.0.0'), { recursive: true })
   await writeFile(join(target, 'versions/1.0.0/start'), '#!/bin/sh\necho the old one runs >&2\n', { mode: 0o755 })
   await symlink('versions/1.0.0', join(target, 'current'))
@@ -71,6 +72,17 @@ test('so does a read-only installation', async context => {
   const { transaction } = await aTransaction({ target: disk.folder })
   disk.makeReadOnly()
   await expect(prepare(transaction, keys)).rejects.toMatchObject({ code: 'MANUAL_INSTALL_REQUIRED' })
+})
+
+test('a disk that is too small for the new version has its space back', async context => {
+  const { folder } = await smallDisk(context, 1024 * 1024)
+  const large = { name: 'virelo-desktop/versions/2.0.0/large', text: 'x'.repeat(2 * 1024 * 1024) }
+  const { transaction } = await aTransaction({ userData: folder, target: folder, entries: [start, large] })
+
+  await expect(prepare(transaction, keys)).rejects.toThrow('ENOSPC')
+  await cancel(await Transaction.takeOver(transaction.planPath))
+
+  expect(await readdir(folder)).toEqual(['current', 'download', 'plan.json', 'versions'])
 })
 
 test('a version that hangs at its start is ended, and the old one is started', async () => {
