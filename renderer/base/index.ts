@@ -10,6 +10,7 @@ export { RenderErrorBoundary } from './failures/render-error-boundary.tsx'
 export { isOnline } from './is-online.ts'
 export * from './layout/index.ts'
 export { useDefaultEffort, useSettingsSwitch } from './live-settings.ts'
+export { type AppGuard, type RegisterAppGuard, useAppGuard } from './navigation/app-guard.ts'
 export {
   announceFileDraftNavigation,
   clearFileDraftNavigation,

@@ -85,6 +85,7 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
   await field('文献笔记').fill('值得重复')
   await lookAt(journey, 'reader')
   expect(await answer(journey, '← 返回文献库', '取消')).toContain('笔记尚未保存，确认关闭？')
+  expect(await answer(journey, '关闭 文献库', '取消')).toContain('文献库有未保存或未提交的内容')
   await field('批注').fill('草稿')
   await press('保存笔记')
   // Both buttons rest until the note is saved.
@@ -92,7 +93,10 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
 
   await press('下一页')
   await press('← 返回文献库')
-  await journey.control('button', '阅读 PDF').waitFor()
+  await journey
+    .control('button', /^Catalase protects/)
+    .and(journey.page.locator(':focus'))
+    .waitFor()
   const readPlace = () =>
     journey.services.office.papers.page(journey.services.trial.id, { favorite_only: true, page: 1 })
   await expect.poll(() => readPlace().items[0]?.reading_state.page_idx).toBe(2)

@@ -1,9 +1,9 @@
 import { BookText, Boxes, Puzzle } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { AppsLayoutApp } from '../../../common/workbench/index.ts'
+import type { RegisterAppGuard } from '../../base/index.ts'
 import { loadLiteratureLibraryPage } from '../../drive/index.ts'
 import type { IconSource } from '../../ui/index.ts'
-import type { RegisterAppGuard } from './app-guard.ts'
 
 export type AppId = AppsLayoutApp
 

@@ -2,9 +2,8 @@ import type { DesktopApi } from '../../../common/bridge/index.ts'
 import { normalizeAppsLayout } from '../../../common/workbench/index.ts'
 import { Emitter, type Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
-import { askDesktop, LatestRun, type Navigation, type Point, Store } from '../../base/index.ts'
+import { type AppGuard, askDesktop, LatestRun, type Navigation, type Point, Store } from '../../base/index.ts'
 import type { AppDefinition, AppId, AppOpenRequest, AppTabId } from './app-catalog.ts'
-import type { AppGuard } from './app-guard.ts'
 import { type AppTabsState, activateTab, closeTabs, moveTab, openTab } from './tab-rules.ts'
 
 interface WorkspaceState extends AppTabsState {

@@ -1,4 +1,10 @@
-import { RenderErrorBoundary, useOwnedStore, useStore } from '../../../base/index.ts'
+import {
+  type RegisterAppGuard,
+  RenderErrorBoundary,
+  useAppGuard,
+  useOwnedStore,
+  useStore,
+} from '../../../base/index.ts'
 import { PdfStore } from '../../../previews/index.ts'
 import { Button, NativeSelect, Notice } from '../../../ui/index.ts'
 import { PaperPage } from './paper-page.tsx'
@@ -7,6 +13,7 @@ import { type ReaderDependencies, ReaderStore, selectNoteIsEdited } from './read
 import './reader.css'
 
 interface LiteratureReaderProps extends ReaderDependencies {
+  registerGuard?: RegisterAppGuard
   /** Is told the page that was read last, counted from 0. */
   onClose: (pageIndex: number) => void
 }
@@ -17,16 +24,18 @@ export function LiteratureReader(props: LiteratureReaderProps) {
   return <OpenPaper key={`${props.record.id} ${props.file.id}`} {...props} />
 }
 
-function OpenPaper({ onClose, ...dependencies }: LiteratureReaderProps) {
+function OpenPaper({ registerGuard, onClose, ...dependencies }: LiteratureReaderProps) {
   const reader = useOwnedStore(() => new ReaderStore(dependencies))
   const pdfStore = useOwnedStore(() => new PdfStore())
   const requestError = useStore(reader, state => state.error)
   const pdfError = useStore(pdfStore, state => state.error)
   const error = requestError || pdfError
   const { name } = dependencies.file
+  const hasChanges = () => selectNoteIsEdited(reader.state)
+  useAppGuard(registerGuard, { hasChanges, discard: () => reader.discardNote() })
 
   function close() {
-    if (selectNoteIsEdited(reader.state) && !window.confirm('笔记尚未保存，确认关闭？')) return
+    if (hasChanges() && !window.confirm('笔记尚未保存，确认关闭？')) return
     reader.flushPlace()
     onClose(reader.state.pageIndex)
   }

@@ -124,6 +124,10 @@ export class ReaderStore extends Store<ReaderState> {
     })
   }
 
+  discardNote(): void {
+    this.set({ note: this.state.savedNote?.content_text ?? '' })
+  }
+
   private move(place: Partial<Pick<ReaderState, 'pageIndex' | 'zoom'>>): void {
     this.set(place)
     if (this.state.pageCount === undefined) return

@@ -9,9 +9,9 @@ export interface AppGuard {
 
 export type RegisterAppGuard = (guard: AppGuard) => Unsubscribe
 
-/** Registers one guard for the view's life. */
-export function useAppGuard(register: RegisterAppGuard, guard: AppGuard): void {
+/** Registers one guard for the view's life. A page that is shown outside a tab has none to register it with. */
+export function useAppGuard(register: RegisterAppGuard | undefined, guard: AppGuard): void {
   const hasChanges = useEffectEvent(guard.hasChanges)
   const discard = useEffectEvent(guard.discard)
-  useEffect(() => register({ hasChanges: () => hasChanges(), discard: () => discard() }), [register])
+  useEffect(() => register?.({ hasChanges: () => hasChanges(), discard: () => discard() }), [register])
 }
