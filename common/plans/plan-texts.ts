@@ -1,4 +1,4 @@
-import { fieldsOf } from '../../lib/pure/records.ts'
+import { fieldsOf, lookUp } from '../../lib/pure/records.ts'
 import { failureText } from '../../lib/pure/text/message-of.ts'
 
 /** Of plans, runs, occurrences and results alike. */
@@ -68,14 +68,10 @@ const activeRunStates = [
 export const isPlanRunActive = (state: string | undefined): boolean => activeRunStates.includes(state ?? '')
 
 /** A state without a label is shown as it is, unless `fallback` is given. */
-export const planStateLabel = (state: string, fallback = state): string => textIn(planStateLabels, state) ?? fallback
+export const planStateLabel = (state: string, fallback = state): string => lookUp(planStateLabels, state) ?? fallback
 
 export function planErrorMessage(error: unknown): string {
-  return textIn(planErrorTexts, fieldsOf(error).code) ?? failureText(error, '连接暂时不可用，输入已保留。')
+  return lookUp(planErrorTexts, fieldsOf(error).code) ?? failureText(error, '连接暂时不可用，输入已保留。')
 }
 
-export const planErrorHint = (code: string): string => textIn(planErrorTexts, code) ?? '请查看执行会话或刷新状态。'
-
-function textIn(table: Readonly<Record<string, string>>, key: unknown): string | undefined {
-  return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined
-}
+export const planErrorHint = (code: string): string => lookUp(planErrorTexts, code) ?? '请查看执行会话或刷新状态。'

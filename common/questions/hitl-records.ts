@@ -63,6 +63,11 @@ export function isHitlOpen({ status }: Pick<HitlQuestionRecord, 'status'>): bool
   return status !== 'answered' && status !== 'interrupted' && status !== 'cancelled'
 }
 
+/** The conversation shows its reply. */
+export function isHitlSettled({ status }: HitlQuestionRecord): boolean {
+  return status === 'answered' || status === 'cancelled'
+}
+
 export function recommendedHitlLabels({ questions }: HitlQuestionSet): string[] {
   return questions.map(
     ({ options, recommendedOptionId }) => options.find(({ id }) => id === recommendedOptionId)?.label ?? '',
@@ -76,9 +81,5 @@ export function mergeHitlRecords(previous: HitlRecords | undefined, next: HitlRe
 }
 
 function isAhead(record: HitlQuestionRecord, other: HitlQuestionRecord | undefined): boolean {
-  return !other || record.revision > other.revision || (hasReply(record) && !hasReply(other))
-}
-
-function hasReply({ status }: HitlQuestionRecord): boolean {
-  return status === 'answered' || status === 'cancelled'
+  return !other || record.revision > other.revision || (isHitlSettled(record) && !isHitlSettled(other))
 }

@@ -4,7 +4,6 @@ import { unlessMissing } from '../system-error.ts'
 import { renamePatiently } from './rename-patiently.ts'
 
 interface WriteOptions {
-  mode?: number
   /** Comes when nothing has changed yet, and calls the write off by failing. */
   lastCheck?(): void | Promise<void>
   /** Stands in for the replacement of the old file. */
@@ -18,10 +17,10 @@ interface WriteOptions {
 export async function writeAtomic(
   path: string,
   data: string | Uint8Array | ((file: FileHandle) => Promise<void>),
-  { mode = 0o600, lastCheck, move = renamePatiently }: WriteOptions = {},
+  { lastCheck, move = renamePatiently }: WriteOptions = {},
 ): Promise<void> {
   const temporary = `${path}.tmp`
-  const file = await createWithFolder(temporary, mode)
+  const file = await createWithFolder(temporary)
   try {
     try {
       await (typeof data === 'function' ? data(file) : file.writeFile(data))
@@ -37,9 +36,9 @@ export async function writeAtomic(
   }
 }
 
-async function createWithFolder(path: string, mode: number) {
-  const file = await unlessMissing(open(path, 'w', mode))
+async function createWithFolder(path: string) {
+  const file = await unlessMissing(open(path, 'w', 0o600))
   if (file) return file
   await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-  return open(path, 'w', mode)
+  return open(path, 'w', 0o600)
 }

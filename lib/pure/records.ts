@@ -11,6 +11,16 @@ export function hasOnlyKeys(value: unknown, allowed: readonly string[]): value i
   return isRecord(value) && Object.keys(value).every(key => allowed.includes(key))
 }
 
+/** For a key from outside: what every object inherits, such as `constructor`, is no entry of the table. */
+export function lookUp<Value>(table: Readonly<Record<string, Value>>, key: unknown): Value | undefined {
+  return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined
+}
+
+/** A text from outside. Anything else is none. */
+export function textOf(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined
+}
+
 /** Unlike `RegExp.test`, it doesn't make text of what isn't. */
 export function matches(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value)

@@ -1,7 +1,7 @@
 import type { AnswersOf } from '../../common/bridge/index.ts'
 import { DesktopError, invalidInput, standardError } from '../../common/errors/index.ts'
 import { isCloudPlanId } from '../../common/plans/index.ts'
-import { fieldsOf } from '../../lib/pure/records.ts'
+import { fieldsOf, textOf } from '../../lib/pure/records.ts'
 import type { AccountClient } from '../account/index.ts'
 import { answerByKind, type KindHandlers, type RegisterHandler } from '../core/index.ts'
 import type { CloudPlansService } from './cloud/cloud-plans-service.ts'
@@ -14,8 +14,6 @@ interface LocalPlanChannelDependencies {
   /** The enterprise edition has none. */
   cloud?: CloudPlansService
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 export function registerLocalPlanChannel(registerHandler: RegisterHandler, dependencies: LocalPlanChannelDependencies) {
   const { account, local, cloud } = dependencies

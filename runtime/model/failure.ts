@@ -1,5 +1,5 @@
 import type { GatewayFailure, TurnError, TurnErrorName } from '../../common/runtime/index.ts'
-import { fieldsOf, isRecord, parseJson } from '../../lib/pure/records.ts'
+import { fieldsOf, isRecord, lookUp, parseJson } from '../../lib/pure/records.ts'
 
 const messageLength = 4000
 const detailsLength = 65_536
@@ -58,7 +58,7 @@ export function failureOfEvent(event: Record<string, unknown>): ModelFailure {
 function kindOf(error: Record<string, unknown>): TurnErrorName | undefined {
   const code = textOf(error.code) ?? ''
   if (code.startsWith('QUOTA_')) return 'usageLimitExceeded'
-  return Object.hasOwn(kindsByCode, code) ? kindsByCode[code] : undefined
+  return lookUp(kindsByCode, code)
 }
 
 function gatewayFailureOf(error: Record<string, unknown>): GatewayFailure {

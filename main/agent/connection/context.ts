@@ -182,8 +182,8 @@ export class ConnectionContext {
   }
 
   /** Holds until then, or until another thread is shown. */
-  threadScope(message: string, code = 'CANCELLED'): Fence {
-    return new Fence(() => [this.owner, this.epoch, this.state.threadId], code, message)
+  threadScope(message: string): Fence {
+    return new Fence(() => [this.owner, this.epoch, this.state.threadId], 'CANCELLED', message)
   }
 
   /** Refuses rather than queues: whoever wants an order keeps a queue of their own. */

@@ -1,8 +1,8 @@
 import type { CollabPayload, DisplayItem, ToolDisplay } from '../../../common/conversation/index.ts'
-import { fieldsOf, isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
+import { fieldsOf, isIntegerBetween, isRecord, lookUp } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
-import { clipItemText, type ItemFields, isPendingStatus, listOf, lookUp, oneLine, prettyJson } from './item-text.ts'
+import { clipItemText, type ItemFields, isPendingStatus, listOf, oneLine, prettyJson } from './item-text.ts'
 import { collabToolTitles, subAgentActivityTitles } from './titles.ts'
 import { maxFieldLength } from './tool-call-display.ts'
 

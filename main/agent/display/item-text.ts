@@ -36,11 +36,6 @@ export function textsOfParts(parts: unknown, type: 'text' | 'inputText'): string
     .map(part => clipItemText(part.text))
 }
 
-/** The key comes from the model, so `constructor` must find nothing. */
-export function lookUp<Value>(table: Record<string, Value>, key: unknown): Value | undefined {
-  return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined
-}
-
 export function isPendingStatus(status: unknown): boolean {
   return status === 'inProgress' || status === 'running' || status === 'started'
 }

@@ -1,6 +1,6 @@
 import type { PlanUpdateRecord } from '../../../common/conversation/index.ts'
-import { fieldsOf } from '../../../lib/pure/records.ts'
-import { clipItemText, isNonBlank, listOf, lookUp } from './item-text.ts'
+import { fieldsOf, lookUp } from '../../../lib/pure/records.ts'
+import { clipItemText, isNonBlank, listOf } from './item-text.ts'
 
 const maxSteps = 100
 

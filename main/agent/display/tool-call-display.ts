@@ -1,7 +1,7 @@
 import type { ToolDisplay } from '../../../common/conversation/index.ts'
-import { fieldsOf, isTextBetween, matches, parseJson } from '../../../lib/pure/records.ts'
+import { fieldsOf, isTextBetween, lookUp, matches, parseJson } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
-import { clipItemText, type ItemFields, isPendingStatus, lookUp, maxItemTextLength, oneLine } from './item-text.ts'
+import { clipItemText, type ItemFields, isPendingStatus, maxItemTextLength, oneLine } from './item-text.ts'
 import { toolTitles } from './titles.ts'
 import { type CardState, familyCardOf } from './tool-families.ts'
 

@@ -1,6 +1,6 @@
 import type { ToolDisplay } from '../../../common/conversation/index.ts'
-import { fieldsOf } from '../../../lib/pure/records.ts'
-import { type ItemFields, lookUp } from './item-text.ts'
+import { fieldsOf, lookUp } from '../../../lib/pure/records.ts'
+import type { ItemFields } from './item-text.ts'
 import { browserActionTitles, resultStatusLabels, workspacePageLabels } from './titles.ts'
 
 export type CardState = Pick<ToolDisplay, 'state' | 'status'>

@@ -8,23 +8,15 @@ import {
   type HitlRecords,
   type HitlStatus,
   isHitlOpen,
+  isHitlSettled,
 } from '../../../common/questions/index.ts'
 import { type Clock, newId, systemClock } from '../../../lib/pure/clock.ts'
-import { fieldsOf } from '../../../lib/pure/records.ts'
+import { fieldsOf, lookUp } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
 import { disconnected, HitlLease, type PendingCall } from './hitl-lease.ts'
-import {
-  hasSecret,
-  interruptRecord,
-  isSent,
-  isSettled,
-  makeManual,
-  modeOf,
-  moveTo,
-  newRecord,
-} from './record-changes.ts'
+import { hasSecret, interruptRecord, isSent, makeManual, modeOf, moveTo, newRecord } from './record-changes.ts'
 import { isOperation, screenAction } from './screen-action.ts'
 import { validateHitlQuestions } from './validate-questions.ts'
 
@@ -142,7 +134,7 @@ export class HitlBroker {
     const record = this.findRecord(key)
     if (!record) return undefined
     if (JSON.stringify(record.input) !== JSON.stringify(input)) throw new Error('HITL_REQUEST_CHANGED')
-    if (isSettled(record)) throw new Error('HITL_ALREADY_ANSWERED')
+    if (isHitlSettled(record)) throw new Error('HITL_ALREADY_ANSWERED')
     if (isSent(record)) throw new Error('HITL_SUBMISSION_PENDING')
     return record
   }
@@ -217,7 +209,7 @@ export class HitlBroker {
 
   private async tick(): Promise<void> {
     for (const [key, lease] of this.leases) {
-      if (isSettled(lease.record)) this.dropLease(key)
+      if (isHitlSettled(lease.record)) this.dropLease(key)
       else await lease.tick()
     }
   }
@@ -249,8 +241,7 @@ export class HitlBroker {
   }
 
   private findRecord(key: string): HitlQuestionRecord | undefined {
-    const records = this.dependencies.records()
-    return Object.hasOwn(records, key) ? records[key] : undefined
+    return lookUp(this.dependencies.records(), key)
   }
 
   private allRecords(): HitlQuestionRecord[] {

@@ -7,12 +7,12 @@ import type {
   HitlQuestionRecord,
   HitlReply,
 } from '../../../common/questions/index.ts'
-import { recommendedHitlLabels } from '../../../common/questions/index.ts'
+import { isHitlSettled, recommendedHitlLabels } from '../../../common/questions/index.ts'
 import type { DynamicToolResult } from '../../../common/runtime/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
 import { toolResult } from '../tools/tool-result.ts'
 import { answeredReply, endedReply } from './hitl-reply.ts'
-import { isSent, isSettled, makeManual, moveTo, withdrawSubmission } from './record-changes.ts'
+import { isSent, makeManual, moveTo, withdrawSubmission } from './record-changes.ts'
 import { resultWhileSent, validateTermination } from './screen-action.ts'
 import { isDraftOf, validateHitlAnswers } from './validate-questions.ts'
 
@@ -82,7 +82,7 @@ export class HitlLease {
     const { record } = this
     await this.dependencies.call.check()
     if (this.isDropped) throw disconnected()
-    if (isSent(record) || isSettled(record)) return resultWhileSent(record, action)
+    if (isSent(record) || isHitlSettled(record)) return resultWhileSent(record, action)
     if (action.operation === 'terminate') return this.terminate(validateTermination(record, action))
 
     this.heartbeat()

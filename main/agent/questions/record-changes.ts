@@ -36,10 +36,6 @@ export function isSent({ status }: HitlQuestionRecord): boolean {
   return status === 'submitting' || status === 'uncertain'
 }
 
-export function isSettled({ status }: HitlQuestionRecord): boolean {
-  return status === 'answered' || status === 'cancelled'
-}
-
 /** An error belongs to the status in which it arose: nobody can "try again" what has been sent or interrupted since. */
 export function moveTo(record: HitlQuestionRecord, status: HitlStatus, fields: Partial<HitlQuestionRecord> = {}): void {
   delete record.deadline

@@ -1,8 +1,13 @@
 import { type DisplayItem, turnIdOf } from '../../../common/conversation/index.ts'
-import type { HitlQuestionRecord, HitlQuestionSet, HitlRecords } from '../../../common/questions/index.ts'
+import {
+  type HitlQuestionRecord,
+  type HitlQuestionSet,
+  type HitlRecords,
+  isHitlSettled,
+} from '../../../common/questions/index.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
 import { hitlSchema } from './hitl-reply.ts'
-import { isSent, isSettled, moveTo, newRecord } from './record-changes.ts'
+import { isSent, moveTo, newRecord } from './record-changes.ts'
 import { validateHitlQuestions } from './validate-questions.ts'
 
 const maxAnswerLength = 200_000
@@ -73,7 +78,7 @@ function applyReply(record: HitlQuestionRecord, reply: Record<string, unknown>):
   if (submissionId !== (record.submissionId ?? submissionId)) return false
 
   if (reply.cancelled === true && reply.resolutionSource === 'user_cancelled') {
-    if (isSettled(record)) return false
+    if (isHitlSettled(record)) return false
     moveTo(record, 'cancelled', { submissionId, resolutionSource: 'user_cancelled' })
   } else {
     const answers = readAnswers(record.input, reply.answers)

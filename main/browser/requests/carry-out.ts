@@ -1,5 +1,6 @@
 import type { BrowserAction, SiteAnswer } from '../../../common/browser/index.ts'
 import { invalidInput } from '../../../common/errors/index.ts'
+import { textOf } from '../../../lib/pure/records.ts'
 import type { AccountBrowser } from '../account-browser.ts'
 import type { BrowserTask } from '../tabs/browser-task.ts'
 import { tabRequests } from './tab-requests.ts'
@@ -22,12 +23,11 @@ export async function carryOut(browser: AccountBrowser, task: BrowserTask, reque
 }
 
 export function readSiteAnswer({ accepted, value, username, password, choice }: Fields): SiteAnswer {
-  const text = (given: unknown) => (typeof given === 'string' ? given : undefined)
   return {
     accepted: accepted === true,
-    value: text(value),
-    username: text(username),
-    password: text(password),
+    value: textOf(value),
+    username: textOf(username),
+    password: textOf(password),
     choice: typeof choice === 'number' ? choice : undefined,
   }
 }

@@ -1,5 +1,6 @@
 import type { DesktopError, ErrorCode } from '../../../common/errors/index.ts'
 import type { ObservationEvent } from '../../../common/observation.ts'
+import { textOf } from '../../../lib/pure/records.ts'
 import { errorFingerprint } from '../error-fingerprint.ts'
 import { logEvent } from '../log.ts'
 import { recordObservation } from '../observations.ts'
@@ -27,20 +28,19 @@ export function reportFailure(channel: string, error: DesktopError, thrown: unkn
 function toObservation(channel: string, { code, details }: DesktopError, thrown: unknown): ObservationEvent {
   // Details may be a service's own error object, whatever their type promises.
   const diagnostic = details?.diagnostic
-  const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
   return {
     event_name: 'client.error',
     level: 'error',
     result: code === 'CANCELLED' ? 'cancelled' : 'failed',
     error_code: code,
-    operation_id: text(diagnostic?.operation_id),
-    request_id: text(diagnostic?.request_id),
-    trace_id: text(diagnostic?.trace_id),
-    span_id: text(diagnostic?.span_id),
+    operation_id: textOf(diagnostic?.operation_id),
+    request_id: textOf(diagnostic?.request_id),
+    trace_id: textOf(diagnostic?.trace_id),
+    span_id: textOf(diagnostic?.span_id),
     attributes: {
       source: 'main',
-      module: text(diagnostic?.module) ?? channelModules.find(([pattern]) => pattern.test(channel))?.[1] ?? 'ui',
-      stage: text(diagnostic?.stage) ?? 'execute',
+      module: textOf(diagnostic?.module) ?? channelModules.find(([pattern]) => pattern.test(channel))?.[1] ?? 'ui',
+      stage: textOf(diagnostic?.stage) ?? 'execute',
       reason_code: code,
       fingerprint: errorFingerprint(thrown),
     },

@@ -4,6 +4,7 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import type { Fence } from '../../../common/fence.ts'
 import type { PlanTarget } from '../../../common/plans/index.ts'
 import type { PlanIdentity } from '../../../common/remote/index.ts'
+import { lookUp } from '../../../lib/pure/records.ts'
 import { type AccountClient, planMigrationRequest } from '../../account/index.ts'
 import { type CloudPlansService, readAnswer } from '../cloud/cloud-plans-service.ts'
 import { migrationStateKey } from '../local/plan-executions.ts'
@@ -103,7 +104,7 @@ export class MigrationPass {
     const id = String(plan.id)
     const merged = mergedWithBackup(plan, ground.backup)
     let source = this.sources.get(id) ?? (await this.keep(id, await this.import(id, merged, ground)))
-    const sent = findImport(ground.journal, id)
+    const sent = lookUp(ground.journal.imports, id)
     await this.verifyCopy(source, sent?.source ?? merged)
     for (const [from, stage, evidence] of stagesWith(ground.backup)) {
       if (source.state !== from) continue
@@ -115,7 +116,7 @@ export class MigrationPass {
 
   private async import(id: string, source: StoredPlan, { journal, identity, computer }: Ground) {
     const { installation_id, proof } = journal
-    let body = findImport(journal, id)
+    let body = lookUp(journal.imports, id)
     if (!body) {
       const config = withoutLostPlaces(legacyPlanToCloudConfig(source, identity?.node_id ?? installation_id), computer)
       const operation_id = `import_${hashPlanJson([installation_id, id])}`
@@ -183,10 +184,6 @@ export class MigrationPass {
     await this.fence.after(this.dependencies.drafts.action({ kind: 'write', key, value }))
     return value
   }
-}
-
-function findImport({ imports }: MigrationJournal, id: string) {
-  return Object.hasOwn(imports, id) ? imports[id] : undefined
 }
 
 /** From which state to which, and with what evidence. */

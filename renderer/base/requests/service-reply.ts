@@ -1,6 +1,6 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import type { UploadReply } from '../../../common/drive/index.ts'
-import { isRecord, parseJson } from '../../../lib/pure/records.ts'
+import { isRecord, parseJson, textOf } from '../../../lib/pure/records.ts'
 import { DesktopRequestError } from './request-error.ts'
 
 /** A finished upload answers without the identifiers. */
@@ -36,7 +36,7 @@ export function refusalStatus(failure: unknown): number {
 /** The service's own code, where it refused with one. The failure's `code` is the window's. */
 export function refusalCode(failure: unknown): string | undefined {
   const { code } = refusalDetail(failure instanceof DesktopRequestError ? failure.response?.data : undefined)
-  return typeof code === 'string' ? code : undefined
+  return textOf(code)
 }
 
 export function serviceRefusal(reply: ServiceReply): DesktopRequestError {

@@ -3,6 +3,7 @@ import {
   type HitlQuestionRecord,
   type HitlReconcileAction,
   isHitlOpen,
+  isHitlSettled,
 } from '../../../common/questions/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
@@ -23,8 +24,6 @@ interface AnswerState {
 }
 
 const heartbeatMs = 1000
-
-export const isSettled = ({ status }: HitlQuestionRecord): boolean => status === 'answered' || status === 'cancelled'
 
 /** An answer that is on its way, or in doubt, leaves nothing to keep from answering itself. */
 export const isAnswerable = (record: HitlQuestionRecord): boolean =>
@@ -60,7 +59,7 @@ export class AnswerStore extends Store<AnswerState> {
     const isNews = record.revision !== this.record.revision || record.status !== this.record.status
     this.record = record
     if (!isNews) return
-    if (isSettled(record)) this.set({ errors: {} })
+    if (isHitlSettled(record)) this.set({ errors: {} })
     this.takeStoredAnswers()
   }
 
@@ -90,7 +89,7 @@ export class AnswerStore extends Store<AnswerState> {
   /** What was typed is newer than the record while its save is under way, or has failed. */
   private takeStoredAnswers(): void {
     const isSaved = this.draftsInFlight === 0 && !this.state.errors.draft
-    if (isSaved || isSettled(this.record)) this.set({ answers: this.record.answers })
+    if (isSaved || isHitlSettled(this.record)) this.set({ answers: this.record.answers })
   }
 
   private send(channel: Channel, action: Omit<HitlAction, 'key'> | Omit<HitlReconcileAction, 'key'>): Promise<void> {
@@ -102,7 +101,7 @@ export class AnswerStore extends Store<AnswerState> {
           failure => failureText(failure, '答复未保存，请重试。'),
         ),
       error => {
-        if (isSettled(this.record) || error === this.state.errors[channel]) return
+        if (isHitlSettled(this.record) || error === this.state.errors[channel]) return
         this.set({
           errors: { ...this.state.errors, [channel]: error },
           interacted: this.state.interacted || Boolean(error),

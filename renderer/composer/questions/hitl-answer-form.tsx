@@ -1,11 +1,11 @@
 import { type FocusEvent, type SyntheticEvent, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
-import type { HitlQuestion, HitlQuestionRecord } from '../../../common/questions/index.ts'
+import { type HitlQuestion, type HitlQuestionRecord, isHitlSettled } from '../../../common/questions/index.ts'
 import type { WorkbenchRequest } from '../../../common/workbench/index.ts'
 import { useOwnedStore, useStore } from '../../base/index.ts'
 import { HitlQuestionForm } from '../../timeline/index.ts'
 import { Button, InlineError } from '../../ui/index.ts'
 import { answerStatusText, countdownText } from './answer-status.ts'
-import { AnswerStore, isAnswerable, isSettled } from './answer-store.ts'
+import { AnswerStore, isAnswerable } from './answer-store.ts'
 
 interface HitlAnswerFormProps {
   record: HitlQuestionRecord | undefined
@@ -37,7 +37,7 @@ function AnswerForm({
   const { answers, errors, now, interacted } = useStore(store)
   const interactions = useInteractions(() => disabled || store.interact())
   const { key, status, input } = record
-  const settled = isSettled(record)
+  const settled = isHitlSettled(record)
   const isCountingDown = status === 'waiting_timed' && !interacted
   const error = errors.submit || errors.draft || record.error
 

@@ -1,5 +1,6 @@
 import type { FolderSaveResult, SaveLocalAction } from '../../../common/drive/index.ts'
 import type { ErrorCode, ErrorDetails } from '../../../common/errors/index.ts'
+import { textOf } from '../../../lib/pure/records.ts'
 import { isAtOrBelow } from '../../../lib/pure/text/project-paths.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 import type { DocumentStore } from '../documents/document-store.ts'
@@ -64,7 +65,6 @@ export class CloudSaveStore extends Store<{ pickingFor: string | null; save: Clo
     if (!this.state.save) return
     const { request, refusal } = this.state.save
     const { sourcePath, parentId } = request
-    const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
     const change =
       'createVersion' in option
         ? {

@@ -1,7 +1,7 @@
 import type { BusinessReply } from '../../../common/account/index.ts'
 import type { BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { parseJson } from '../../../lib/pure/records.ts'
+import { parseJson, textOf } from '../../../lib/pure/records.ts'
 import { askDesktop, refusalDetail } from '../../base/index.ts'
 import { CloudPlansClient } from './cloud-plans-client.ts'
 import { PlanRequestError, unreadableAnswer } from './plan-request-error.ts'
@@ -32,8 +32,6 @@ function bodyOf({ status, bytes }: BusinessReply): unknown {
   const { message, code } = refusalDetail(body)
   throw new PlanRequestError(textOf(message) || '计划操作尚未完成。', textOf(code), status)
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 async function askDrafts(call: () => Promise<BridgeResult<unknown>>): Promise<unknown> {
   const result = await askDesktop(call)

@@ -1,6 +1,7 @@
 import type { RemoteWorkspaceOperation } from '../../../common/remote/index.ts'
 import type { ComposerOperation } from '../../../common/workbench/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
+import { textOf } from '../../../lib/pure/records.ts'
 import {
   billingConsentFields,
   type CloudBillingTerms,
@@ -98,8 +99,6 @@ export function queueFieldsOf(action: ComposerOperation, editingId?: string): Pa
 
 export const endsEditOf = (itemId: string | undefined, { body }: CloudPendingOperation): boolean =>
   (body.queue_action === 'edit' || body.queue_action === 'cancelEdit') && body.queue_item_id === itemId
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 export function pendingOperationTarget({ path, body }: CloudPendingOperation): CloudSessionTarget {
   return {

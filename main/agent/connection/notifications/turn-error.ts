@@ -5,7 +5,8 @@ import {
   quotaNoticeFromError,
   runtimeErrorCode,
 } from '../../../../common/turn-failures/index.ts'
-import { clipItemText, lookUp } from '../../display/item-text.ts'
+import { lookUp } from '../../../../lib/pure/records.ts'
+import { clipItemText } from '../../display/item-text.ts'
 
 /** An error of the runtime, as the user and the diagnostics are told of it. */
 export interface ReadTurnError {

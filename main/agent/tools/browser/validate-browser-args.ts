@@ -1,4 +1,4 @@
-import { isRecord, isTextBetween } from '../../../../lib/pure/records.ts'
+import { isRecord, isTextBetween, lookUp } from '../../../../lib/pure/records.ts'
 import {
   type BrowserArguments,
   BrowserInputError,
@@ -31,7 +31,7 @@ export function validateBrowserToolArgs(tool: BrowserToolName, args: unknown): B
 }
 
 function validateField(args: BrowserArguments, field: string, properties: Record<string, PropertySchema>): void {
-  const property = Object.hasOwn(properties, field) ? properties[field] : undefined
+  const property = lookUp(properties, field)
   if (!property) {
     const advice = `Remove ${field} and use only documented fields.`
     refuse(args, field, 'unknown_field', { allowed: Object.keys(properties), next_action: advice })

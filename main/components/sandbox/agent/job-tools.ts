@@ -1,5 +1,5 @@
 import { DesktopError } from '../../../../common/errors/index.ts'
-import { findEntry } from './settings.ts'
+import { lookUp } from '../../../../lib/pure/records.ts'
 import type { ToolCall } from './tool-call.ts'
 
 interface JobArguments {
@@ -8,7 +8,7 @@ interface JobArguments {
 
 /** A job that this local project submitted, as the service has it now. */
 export async function readLinkedJob(call: ToolCall, jobId: string) {
-  const tracked = findEntry(call.settings.jobs, jobId)
+  const tracked = lookUp(call.settings.jobs, jobId)
   if (!tracked) throw new DesktopError('SANDBOX_JOB', '此任务未关联到当前本地项目。')
   const address = { projectId: tracked.projectId, jobId }
   const { jobs } = await call.after(call.jobs.query({ kind: 'jobs', projectId: address.projectId }))

@@ -1,5 +1,5 @@
 import type { SandboxAsset, SandboxDownload, SandboxJob } from '../../../../common/components/index.ts'
-import { fieldsOf } from '../../../../lib/pure/records.ts'
+import { fieldsOf, lookUp } from '../../../../lib/pure/records.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import type { DraftStore } from '../../../sessions/index.ts'
 
@@ -63,11 +63,6 @@ export class AgentSettingsStore {
   }
 }
 
-/** The model names the key, so what every object inherits mustn't count. */
-export function findEntry<Entry>(entries: Record<string, Entry>, key: string): Entry | undefined {
-  return Object.hasOwn(entries, key) ? entries[key] : undefined
-}
-
 export function trackJob(settings: SandboxAgentSettings, call: SandboxSubmitCall, { id, status }: SandboxJob): void {
-  settings.jobs[id] = { ...call, ...findEntry(settings.jobs, id), status }
+  settings.jobs[id] = { ...call, ...lookUp(settings.jobs, id), status }
 }

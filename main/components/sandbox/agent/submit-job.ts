@@ -5,10 +5,11 @@ import {
   takesSharedFile,
 } from '../../../../common/components/index.ts'
 import { DesktopError } from '../../../../common/errors/index.ts'
+import { lookUp } from '../../../../lib/pure/records.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import { findByMarker, newMarker } from '../ledger.ts'
 import { isAvailable } from './app-tools.ts'
-import { findEntry, type SandboxSubmitCall, toolContract, trackJob } from './settings.ts'
+import { type SandboxSubmitCall, toolContract, trackJob } from './settings.ts'
 import type { ToolCall } from './tool-call.ts'
 
 interface SubmitArguments {
@@ -81,7 +82,7 @@ async function preparedAssets(call: ToolCall, app: SandboxApp, prepared: Record<
   }
   const assets: Record<string, SandboxAsset> = {}
   for (const [key, preparationId] of Object.entries(prepared)) {
-    const input = findEntry(call.settings.prepared, preparationId)
+    const input = lookUp(call.settings.prepared, preparationId)
     if (input?.projectId !== call.project.id || input.threadId !== call.threadId) {
       throw new DesktopError('SANDBOX_INPUT', '输入准备记录不属于当前项目和会话。')
     }

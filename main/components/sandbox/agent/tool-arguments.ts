@@ -1,7 +1,6 @@
-import { fieldsOf, isIntegerBetween, isRecord, isTextBetween } from '../../../../lib/pure/records.ts'
+import { fieldsOf, isIntegerBetween, isRecord, isTextBetween, lookUp } from '../../../../lib/pure/records.ts'
 import { KiB } from '../../../../lib/pure/sizes.ts'
 import { sandboxToolDefinitions } from '../../../agent/index.ts'
-import { findEntry } from './settings.ts'
 
 interface InputSchema {
   properties: Record<string, { type: 'string' | 'integer' | 'object'; enum?: unknown[] }>
@@ -21,7 +20,7 @@ export function validateSandboxToolArguments(tool: string, args: unknown): void 
   const missing = schema.required.find(name => args[name] === undefined)
   if (missing) throw new Error(`缺少参数：${missing}`)
   for (const [name, value] of Object.entries(args)) {
-    const property = findEntry(schema.properties, name)
+    const property = lookUp(schema.properties, name)
     if (!property) throw new Error(`不允许的参数：${name}`)
     if (!typeChecks[property.type](value) || property.enum?.includes(value) === false)
       throw new Error(`参数不合法：${name}`)

@@ -1,6 +1,6 @@
 import type { CloudEntryPhase } from '../../../../common/drive/index.ts'
 import { toDesktopError } from '../../../../common/errors/index.ts'
-import { fieldsOf } from '../../../../lib/pure/records.ts'
+import { fieldsOf, textOf } from '../../../../lib/pure/records.ts'
 import type { CloudTransferEntry, EntryPatch, Succession } from '../tasks/task-records.ts'
 import { releaseEntry } from '../upload/releases.ts'
 import { sourceChangedMessage } from '../upload/upload-source.ts'
@@ -21,8 +21,6 @@ const outcomes = new Map<string, Outcome>([
   ['EACCES', unreadable],
   ['EPERM', unreadable],
 ])
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 export const codeOf = (error: unknown) => textOf(fieldsOf(error).code)
 

@@ -1,5 +1,6 @@
 import type { CloudTaskPhase } from '../../../../common/drive/index.ts'
 import { toDesktopError } from '../../../../common/errors/index.ts'
+import { textOf } from '../../../../lib/pure/records.ts'
 import type { DriveSession } from '../drive-session.ts'
 import type { CloudTransferTask } from '../tasks/task-records.ts'
 import type { TransferTask } from '../tasks/transfer-task.ts'
@@ -72,7 +73,7 @@ async function runSteps(run: RunContext): Promise<void> {
 async function readDestinationName({ record: { parentId }, session }: RunContext): Promise<string | undefined> {
   if (parentId === null) return '我的云盘'
   const { name } = await session.get(`/v1/drive/nodes/${parentId}`)
-  return typeof name === 'string' ? name : undefined
+  return textOf(name)
 }
 
 function outcomeOf(ranOutOfSpace: boolean, failedCount: number): Pick<CloudTransferTask, 'phase' | 'message'> {

@@ -1,5 +1,5 @@
 import { isWebToolErrorCode, webToolErrorTexts } from '../../../../common/conversation/index.ts'
-import { fieldsOf, isTextBetween, parseJson } from '../../../../lib/pure/records.ts'
+import { fieldsOf, isTextBetween, parseJson, textOf } from '../../../../lib/pure/records.ts'
 import { longestDetail } from '../item-summary.ts'
 
 export interface WebSource {
@@ -37,7 +37,7 @@ export function parseWebToolResult(detail: string | undefined): WebSource[] | un
 function asSource(candidate: unknown): WebSource[] {
   const { source_id, title, url, snippet } = fieldsOf(candidate)
   if (typeof source_id !== 'string' || typeof title !== 'string' || !isPageAddress(url)) return []
-  return [{ source_id, title, url, snippet: typeof snippet === 'string' ? snippet : undefined }]
+  return [{ source_id, title, url, snippet: textOf(snippet) }]
 }
 
 function isPageAddress(url: unknown): url is string {
