@@ -39,7 +39,7 @@ export function cellsOf(line: string): string[] | undefined {
 }
 
 export function isDelimiterRow(cells: string[]): boolean {
-  return cells.length > 0 && cells.every(cell => /^(?::?-{3,}:?|-+)$/.test(cell))
+  return cells.length > 0 && cells.every(cell => /^:?-+:?$/.test(cell))
 }
 
 function fitBodyRow(line: string, cells: string[], width: number): string {
