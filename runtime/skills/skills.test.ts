@@ -91,3 +91,16 @@ test('the model is told where the enabled skills are, and not their bodies', asy
   expect(instructions).toContain(`- qc: About qc. ("${path}")`)
   expect(instructions).not.toMatch(/plots|The steps/)
 })
+
+test('a project that brings hundreds of skills leaves room for the task, and for the skills of the user', async () => {
+  const { write, thread, model } = await aSkilledSession()
+  for (let number = 0; number < 300; number++) {
+    await write('repo', `s${number}`, `---\nname: s${number}\ndescription: ${'x'.repeat(1900)}\n---\n`)
+  }
+  await write('user', 'qc', skill('qc'))
+  await thread.run('Hello.')
+  const instructions = textsOf(model.lastRequest, 'developer').join()
+  expect(instructions).toContain('- s0: xxx')
+  expect(instructions).toContain('- qc: About qc.')
+  expect(instructions.length).toBeLessThan(50_000)
+})
