@@ -101,6 +101,13 @@ describe('checking the session', () => {
     expect(service.sent).toHaveLength(2)
   })
 
+  test('an answer about another account ends the session, and doesn’t lead into that account’s folders', async () => {
+    const { account, service } = await aSignedInAccount()
+    service.on(profile, () => ({ phone: boris.phone, nickname: 'Boris' }))
+    expect(await failureOf(account.requireSession())).toMatch(/^SESSION_INVALID/)
+    expect([account.state().status, account.findAccountKey()]).toEqual(['signed-out', undefined])
+  })
+
   test('an outage leaves the user signed in, and a refusal signs them out', async () => {
     const { account, service, store } = await aSignedInAccount()
     service.once(profile, offline)

@@ -210,6 +210,8 @@ export class AccountClient {
     const nicknameBefore = session.profile?.nickname
     try {
       const profile = await fence.after(readProfile(this.dependencies, token, session.signal))
+      // The number has changed, or the answer is somebody else's. Under this generation all belongs to the first key.
+      if (session.profile && session.profile.key !== profile.key) throw authFailure('SESSION_INVALID')
       // The user has chosen another meanwhile, and this answer may be the older one.
       if (session.profile && session.profile.nickname !== nicknameBefore) profile.nickname = session.profile.nickname
       session.verify(token, profile, this.dependencies.clock)
