@@ -52,7 +52,7 @@ export function startAccountClient(dependencies: AccountClientDependencies) {
     accountSwitch.closeCaches().catch(error => logFailure('account-caches-close-failed', error))
   })
   mainWindow.events.on('page-destroyed', pageId => businessRequests.manager.cancelOwner(pageId))
-  shutdown.add('business-requests', () => businessRequests.manager.cancelAll())
+  shutdown.add('business-requests', () => businessRequests.manager.close())
   return { ...services, accountSwitch }
 }
 

@@ -35,6 +35,8 @@ const defaultTimeoutMs = 60_000
 const uploadTimeoutMs = 120_000
 const cancellationCodes: ErrorCode[] = ['CANCELLED', 'SESSION_CHANGED', 'NAVIGATION_CANCELLED']
 
+const sessionChanged: Refusal = ['SESSION_CHANGED', sessionTexts.changed]
+
 const cancelReasons = new Map<ErrorCode, string>([
   ['SESSION_CHANGED', 'account_changed'],
   ['NAVIGATION_CANCELLED', 'navigation'],
@@ -51,6 +53,7 @@ const diagnosticContext = v.object({
 export class BusinessRequestManager {
   private readonly entries = new Map<string, Entry>()
   private readonly events = new Ring<BusinessRequestEvent>(200)
+  private isClosed = false
 
   begin(request: BusinessRequest, owner: number, revision: number): RequestHandle {
     const requestId = this.admit(request, owner)
@@ -90,7 +93,13 @@ export class BusinessRequestManager {
   }
 
   cancelAll(): void {
-    for (const entry of this.entries.values()) abort(entry, ['SESSION_CHANGED', sessionTexts.changed])
+    for (const entry of this.entries.values()) abort(entry, sessionChanged)
+  }
+
+  /** What still waits in a queue, such as a large upload, would otherwise begin now and hold up the quit. */
+  close(): void {
+    this.isClosed = true
+    this.cancelAll()
   }
 
   diagnostics(): BusinessRequestEvent[] {
@@ -98,6 +107,7 @@ export class BusinessRequestManager {
   }
 
   private admit({ requestId = newId(), method, timeoutMs, context }: BusinessRequest, owner: number): string {
+    if (this.isClosed) throw new DesktopError(...sessionChanged)
     if (!matches(requestId, /^[a-zA-Z0-9-]{8,100}$/)) throw invalidInput('无效请求标识。')
     if (timeoutMs !== undefined && (method !== 'GET' || !isIntegerBetween(timeoutMs, 100, 60_000))) {
       throw invalidInput('无效读取超时。')

@@ -90,17 +90,20 @@ test('a share that is cancelled halfway through its upload is listed so, and its
   ).toThrow('已撤销')
 })
 
-test('a share that the user quit in the middle of says later that it is unfinished, not that the account has changed', async () => {
+test('a quit ends the share under way and sends none of those behind it, which say later that they are unfinished', async () => {
   const sharer = await aSharer()
-  const { services, businessRequests, ask, draftOf, settled, jobOf } = sharer
-  const draft = draftOf(await conversation(sharer))
+  const { services, businessRequests, ask, draftOf, settled, jobOf, cardsFrom } = sharer
+  const drafts = [draftOf(await conversation(sharer)), draftOf(await conversation(sharer))]
   const held = services.hold(/bootstrap/)
-  await ask({ kind: 'enqueue', draft })
+  for (const draft of drafts) await ask({ kind: 'enqueue', draft })
   await held.arrived
-  businessRequests.manager.cancelAll()
+  businessRequests.manager.close()
   await settled()
   held.release()
-  expect((await jobOf(draft.id))?.targets[0]?.error).toBe('发送未完成，请重试；已发送的内容不会重复投递。')
+  for (const { id } of drafts) {
+    expect((await jobOf(id))?.targets[0]?.error).toBe('发送未完成，请重试；已发送的内容不会重复投递。')
+  }
+  expect(cardsFrom()).toEqual([])
 })
 
 test('one recipient who is gone does not keep the share from the other, and nothing goes out after its expiry', async () => {
