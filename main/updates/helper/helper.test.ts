@@ -36,7 +36,7 @@ async function aTransaction({ entries = [start], swapped, plan, ...given }: Circ
   await writeFile(installer, swapped ?? archive)
   const planned = newPlan({ userData, target, runningVersion: '1.0.0', patience: usualPatience }, aRelease(archive))
   await writePlan(planPathIn(userData), { ...planned, installer, parentPID: spawnSync('true').pid, ...plan })
-  return { transaction: await Transaction.takeOver(planPathIn(userData)), userData, target }
+  return { transaction: await Transaction.open(planPathIn(userData)), userData, target }
 }
 
 test.each<[string, Circumstances, string]>([
@@ -74,15 +74,27 @@ test('so does a read-only installation', async context => {
   await expect(prepare(transaction, keys)).rejects.toMatchObject({ code: 'MANUAL_INSTALL_REQUIRED' })
 })
 
-test('a disk that is too small for the new version has its space back', async context => {
+test('a disk that is too small for the new version gets its space back', async context => {
   const { folder } = await smallDisk(context, 1024 * 1024)
   const large = { name: 'virelo-desktop/versions/2.0.0/large', text: 'x'.repeat(2 * 1024 * 1024) }
   const { transaction } = await aTransaction({ userData: folder, target: folder, entries: [start, large] })
 
   await expect(prepare(transaction, keys)).rejects.toThrow('ENOSPC')
-  await cancel(await Transaction.takeOver(transaction.planPath))
+  await cancel(transaction)
 
   expect(await readdir(folder)).toEqual(['current', 'download', 'plan.json', 'versions'])
+})
+
+test('a disk that fills up after the application has quit leaves the user in the old version', async context => {
+  const { folder, fill } = await smallDisk(context, 1024 * 1024)
+  const { transaction } = await aTransaction({ userData: folder, target: folder })
+  await prepare(transaction, keys)
+  await fill()
+
+  await install(transaction)
+
+  expect(transaction.plan.phase).toBe('rolled-back')
+  await expect.poll(() => readFile(transaction.launchLog, 'utf8')).toBe('the old one runs\n')
 })
 
 test('a version that hangs at its start is ended, and the old one is started', async () => {

@@ -17,7 +17,10 @@ const commands: Record<string, (transaction: Transaction) => Promise<void>> = {
 async function main([name = '', planPath = '']: string[]): Promise<void> {
   const command = commands[name]
   if (!command) throw new Error(`The commands are ${Object.keys(commands).join(', ')}`)
-  await command(await Transaction.takeOver(planPath))
+  const transaction = await Transaction.open(planPath)
+  // A disk that the update has filled takes no plan before `cancel` has made room.
+  if (command !== cancel) await transaction.takeOver()
+  await command(transaction)
 }
 
 main(process.argv.slice(2)).catch(error => {

@@ -16,23 +16,11 @@ const archiveRules = { topFolder: archiveTopFolder, limitBytes: 2 ** 33, allowsL
 
 /** Does all that is slow or may be refused, while the application still runs and nothing of it is touched. */
 export async function prepare(transaction: Transaction, keys: TrustedKeys): Promise<void> {
-  const { plan, installation } = transaction
+  const { plan, installation, installerCopy } = transaction
   transaction.requirePhase('created')
   if (!(await installation.canBeReplaced())) {
     throw new DesktopError('MANUAL_INSTALL_REQUIRED', `${plan.target} is not an installation that this user may change`)
   }
-  try {
-    await unpack(transaction, keys)
-    await transaction.record({ phase: 'prepared' })
-  } catch (error) {
-    // `cancel` first writes the plan, which a full disk doesn't take.
-    await removeCopies(transaction)
-    throw error
-  }
-}
-
-async function unpack(transaction: Transaction, keys: TrustedKeys): Promise<void> {
-  const { plan, installation, installerCopy } = transaction
   // The download may have been swapped since the application checked it, so what is checked and unpacked is a copy.
   await copyFile(String(plan.installer), installerCopy, constants.COPYFILE_EXCL)
   if (!(await isInstallerIntact(installerCopy, signedInstaller(plan, keys)))) {
@@ -43,17 +31,14 @@ async function unpack(transaction: Transaction, keys: TrustedKeys): Promise<void
   await access(join(installation.unpacked, 'start'), constants.X_OK)
   await syncTree(installation.unpacked)
   await transaction.removeInstallerCopy()
+  await transaction.record({ phase: 'prepared' })
 }
 
 export async function cancel(transaction: Transaction): Promise<void> {
   transaction.requirePhase('created', 'prepared')
-  await removeCopies(transaction)
-  await transaction.record({ phase: 'cancelled' })
-}
-
-async function removeCopies(transaction: Transaction): Promise<void> {
   await transaction.removeInstallerCopy()
   await transaction.installation.removeStaging()
+  await transaction.record({ phase: 'cancelled' })
 }
 
 /** The plan isn't signed, so it counts only as far as its envelope says the same. */

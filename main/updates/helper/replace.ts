@@ -67,10 +67,12 @@ async function settle(transaction: Transaction, failure: string): Promise<void> 
     await installation.prune()
     return
   }
+  // First of all, since the new version may have filled the disk, which then takes no plan. What stays goes with the
+  // next update.
+  const removed = installation.moveOut(plan.version).then(() => installation.removeStaging())
+  await removed.catch(() => {})
   await transaction.record({ phase: 'rolled-back', failure })
   await launch(transaction, current)
-  await installation.moveOut(plan.version)
-  await installation.removeStaging()
 }
 
 function untilApplicationEnded({ plan }: Transaction): Promise<boolean> {

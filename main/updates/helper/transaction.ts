@@ -19,11 +19,8 @@ export class Transaction {
     this.installation = new Installation(latest)
   }
 
-  /** While the process named in the plan lives, no application takes the transaction for abandoned. */
-  static async takeOver(planPath: string): Promise<Transaction> {
-    const transaction = new Transaction(planPath, await readPlan(planPath))
-    await transaction.record({ helperPID: process.pid })
-    return transaction
+  static async open(planPath: string): Promise<Transaction> {
+    return new Transaction(planPath, await readPlan(planPath))
   }
 
   get plan(): InstallPlan {
@@ -32,6 +29,11 @@ export class Transaction {
 
   requirePhase(...phases: InstallPhase[]): void {
     if (!phases.includes(this.plan.phase)) throw new Error(`The transaction is in the phase ${this.plan.phase}`)
+  }
+
+  /** While the process named in the plan lives, no application takes the transaction for abandoned. */
+  takeOver(): Promise<void> {
+    return this.record({ helperPID: process.pid })
   }
 
   removeInstallerCopy(): Promise<void> {
