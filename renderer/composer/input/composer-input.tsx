@@ -1,4 +1,5 @@
 import type { ClipboardEvent, DragEvent, KeyboardEvent, ReactNode, RefObject } from 'react'
+import { carriesFiles } from '../../base/index.ts'
 import { classNames, isEnter } from '../../ui/index.ts'
 import { focusFromBackground } from './focus-from-background.ts'
 import { pasteRefusal } from './paste-refusal.ts'
@@ -58,7 +59,14 @@ export function ComposerInput(props: ComposerInputProps) {
     onFiles(files)
   }
 
+  /** The browser itself puts a dragged text into the field, or moves it there, unless either event is handled. */
+  function isTextForField({ dataTransfer, target }: DragEvent): boolean {
+    const isText = dataTransfer.types.includes('text/plain') && !carriesFiles(dataTransfer)
+    return isText && target === input.current && !disabled
+  }
+
   function takeDrop(event: DragEvent) {
+    if (isTextForField(event)) return
     event.preventDefault()
     if (disabled) return
     if (onDrop) onDrop(event)
@@ -73,7 +81,7 @@ export function ComposerInput(props: ComposerInputProps) {
         onSend()
       }}
       onMouseDown={event => focusFromBackground(event, input.current)}
-      onDragOver={event => event.preventDefault()}
+      onDragOver={event => isTextForField(event) || event.preventDefault()}
       onDrop={takeDrop}
     >
       {props.children}

@@ -24,7 +24,8 @@ export function MessageLink({ href, allowsPages, children }: MessageLinkProps) {
       onFile(path)
     }
     return (
-      <a href={href} title={`在文件中打开：${path}`} onClick={open}>
+      // Dragged elsewhere, it would leave an address that only this window knows.
+      <a href={href} title={`在文件中打开：${path}`} draggable={false} onClick={open}>
         {children}
       </a>
     )

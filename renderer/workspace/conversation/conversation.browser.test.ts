@@ -54,6 +54,15 @@ test('a double click that puts a message into the queue doesn’t stop the task'
   await expect.poll(() => manager.requests.filter(({ kind }) => kind === 'stop').length).toBe(1)
 })
 
+test('words that are dragged move within the message box', async () => {
+  const { page } = await aWorkspace()
+  const input = page.locator('#vrd-task-conversation .vrd-agent-composer textarea')
+  await input.fill('分析 这份数据')
+  await input.evaluate((field: HTMLTextAreaElement) => field.setSelectionRange(0, 2))
+  await input.dragTo(input, { sourcePosition: { x: 20, y: 14 }, targetPosition: { x: 250, y: 14 } })
+  await expect.poll(() => input.inputValue()).toBe(' 这份数据分析')
+})
+
 /** A task with two sub-agents. */
 async function aFamily() {
   const nodes = ['清点', '查找'].map(name => anAgentNode({ threadId: name, displayName: name }))
