@@ -71,6 +71,26 @@ test('old finished jobs leave the ledger before it is too large to read, and unc
   await expect(jobs.submit(submission)).rejects.toThrow('上一次提交尚未确认')
 })
 
+test('a stop waits for the answer to a submission, but for no read and for nothing that is queued', async () => {
+  const { services, jobs, submission } = await aClient()
+  const askForCatalog = () => jobs.query({ kind: 'catalog' })
+  const submitting = services.hold(/^POST .*\/sandbox\/jobs$/)
+  const job = jobs.submit(submission)
+  await submitting.arrived
+  const queued = expect(askForCatalog()).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
+  const stopped = jobs.stopTracking()
+  submitting.release()
+  await Promise.all([stopped, queued])
+  expect(await job).toMatchObject({ owned: true })
+
+  const reading = services.hold(/\/projects$/)
+  const read = expect(askForCatalog()).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
+  await reading.arrived
+  await Promise.all([jobs.stopTracking(), read])
+  reading.release()
+  expect((await askForCatalog()).projects).toHaveLength(1)
+})
+
 test('two jobs with one marker confirm nothing', () => {
   const record = { marker: newMarker(), projectId: 'p', appId: 'a', cancel: false }
   const job = {

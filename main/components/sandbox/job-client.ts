@@ -8,12 +8,13 @@ import {
   sandboxAssetScopes,
   unconfirmedSubmissionText,
 } from '../../../common/components/index.ts'
-import { DesktopError, hasCode } from '../../../common/errors/index.ts'
+import { DesktopError, hasCode, standardError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
 import type { PreviewFile } from '../../../common/files/index.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
+import { unlessAborted } from '../../../lib/waiting/unless-aborted.ts'
 import type { AccountServices } from '../../account/index.ts'
 import { buildStrictPreviewFile, previewLimitBytes } from '../../files/index.ts'
 import { checkForm } from './check-form.ts'
@@ -46,6 +47,7 @@ export interface JobClientDependencies extends Pick<AccountServices, 'account' |
 export class SandboxJobClient {
   private readonly queue = new SerialQueue()
   private ledger?: Ledger
+  private stopping = new AbortController()
 
   constructor(private readonly dependencies: JobClientDependencies) {}
 
@@ -108,7 +110,7 @@ export class SandboxJobClient {
       const path = `/sandbox/jobs/${jobId}/artifacts/${encodeURIComponent(id)}/content`
       return buildStrictPreviewFile(
         artifact.name,
-        await this.dependencies.sandboxRequests.sandboxRawRequest(path),
+        await this.unlessStopped(this.dependencies.sandboxRequests.sandboxRawRequest(path)),
         `sandbox-${id}`,
       )
     })
@@ -124,15 +126,21 @@ export class SandboxJobClient {
     })
   }
 
-  /** Every change is written as it is made, so this only lets the operations under way end. Jobs keep running. */
-  stopTracking(): Promise<void> {
-    return this.queue.idle()
+  /**
+   * Waits for the answer to a submission, since that is written down. Reads and all that is queued are called off: a
+   * service that is silent would hold up the quit for 20 seconds each. Jobs keep running.
+   */
+  async stopTracking(): Promise<void> {
+    this.stopping.abort(standardError('SESSION_CHANGED'))
+    await this.queue.idle()
+    this.stopping = new AbortController()
   }
 
   private withLedger<Result>(operation: (ledger: Ledger) => Promise<Result>): Promise<Result> {
     const { account, folder, sealer } = this.dependencies
     return this.queue.run(async () => {
-      await account.requireSession()
+      this.stopping.signal.throwIfAborted()
+      await this.unlessStopped(account.requireSession())
       const accountKey = account.accountKey()
       if (this.ledger?.place.accountKey !== accountKey) {
         const fence = new Fence(() => [account.findAccountKey()])
@@ -160,7 +168,7 @@ export class SandboxJobClient {
     const records = ledger.records.filter(known => known.projectId === projectId)
     for (const { jobId, cancel } of records) {
       // It is asked for again at every listing, until the job has ended.
-      if (jobId && cancel) await this.post(`/sandbox/jobs/${jobId}/cancel`, {}).catch(() => {})
+      if (jobId && cancel) await this.unlessStopped(this.post(`/sandbox/jobs/${jobId}/cancel`, {})).catch(() => {})
     }
     return { jobs: jobs.map(job => ledger.withOwnership(job)), uncertain: records.filter(({ jobId }) => !jobId).length }
   }
@@ -188,8 +196,12 @@ export class SandboxJobClient {
     return artifactsOf(await this.get(`/sandbox/jobs/${jobId}/artifacts`))
   }
 
+  private unlessStopped<Result>(work: Promise<Result>): Promise<Result> {
+    return unlessAborted(work, this.stopping.signal)
+  }
+
   private get(path: string): Promise<unknown> {
-    return this.dependencies.sandboxRequests.sandboxRequest(path)
+    return this.unlessStopped(this.dependencies.sandboxRequests.sandboxRequest(path))
   }
 
   private post(path: string, body: object): Promise<unknown> {
