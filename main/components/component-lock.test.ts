@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { readdir, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { smallDisk } from '../../tests/support/machine/small-disk.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { takeLock } from './component-lock.ts'
 
@@ -30,4 +31,14 @@ test('the next one waits for the release, and a second release does not take its
   expect(await takeLock(path)).toBeUndefined()
   await releaseSecond?.()
   expect(await readdir(folder)).toEqual([])
+})
+
+test('a full disk has a lock for whoever wants to remove a component', async context => {
+  const { folder, fill } = await smallDisk(context)
+  const path = join(folder, 'install.lock')
+  await fill()
+  const release = await takeLock(path)
+  expect(await takeLock(path)).toBeUndefined()
+  await release?.()
+  expect(await readdir(folder)).toEqual(['filler'])
 })

@@ -29,7 +29,8 @@ export async function takeLock(
   const deadline = performance.now() + waitMs
   while (true) {
     signal?.throwIfAborted()
-    if (await create(path, text)) return () => removeIfStill(path, text)
+    const written = await create(path, text)
+    if (written !== undefined) return () => removeIfStill(path, written)
     if (await removeStaleLock(path)) continue
     if (performance.now() >= deadline) return undefined
     await sleep(pollMs, undefined, { signal })
@@ -52,19 +53,25 @@ export async function removeStaleLock(path: string): Promise<boolean> {
   }
 }
 
-/** The lock appears together with its content, so that no crash leaves one that names nobody. */
-async function create(path: string, text: string): Promise<boolean> {
+/** The lock appears together with its content, so that no crash leaves one that names nobody. Returns that content. */
+async function create(path: string, text: string): Promise<string | undefined> {
   const draft = `${path}.${newId()}`
   try {
-    await writeFile(draft, text, { mode: 0o600 })
+    const written = await writeFile(draft, text, { mode: 0o600 }).then(() => text, emptyIfFull)
     await link(draft, path)
-    return true
+    return written
   } catch (error) {
-    if (hasErrorCode(error, 'EEXIST')) return false
+    if (hasErrorCode(error, 'EEXIST')) return undefined
     throw error
   } finally {
     await rm(draft, { force: true })
   }
+}
+
+/** A full disk still takes an empty file. That lock holds for a minute, long enough to remove a component. */
+function emptyIfFull(error: unknown): string {
+  if (hasErrorCode(error, 'ENOSPC')) return ''
+  throw error
 }
 
 async function removeIfStill(path: string, text: string): Promise<void> {
