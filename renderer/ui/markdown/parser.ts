@@ -1,6 +1,7 @@
 import MarkdownIt, { type Env, type StateCore, type Token } from 'markdown-it'
 import footnotes from 'markdown-it-footnote'
 import { formulaSyntax } from './formula-syntax.ts'
+import { gatherFootnotes } from './gather-footnotes.ts'
 
 export interface ParseOptions {
   /** Dollar signs enclose formulas. */
@@ -18,6 +19,7 @@ export interface ParsedText {
 const parser = new MarkdownIt({ linkify: true }).use(footnotes).use(formulaSyntax).disable('footnote_inline')
 parser.core.ruler.after('block', 'task_lists', markTasks)
 parser.core.ruler.after('block', 'postpone_footnotes', postponeFootnotes)
+parser.core.ruler.at('footnote_tail', gatherFootnotes)
 // Unlike the parser's own rule, this lets `file:` and all `data:` through: whoever draws the link decides about it, and
 // a refused one would stand there with its address, which may be a whole picture.
 parser.validateLink = address => !/^\s*(?:javascript|vbscript):/i.test(address)
