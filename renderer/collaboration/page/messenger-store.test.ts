@@ -71,13 +71,14 @@ test('a search that is refused takes what the reader may no longer see', async (
   expect(messenger.direct.state.model).toBeUndefined()
 })
 
-test('once all may have changed, the conversations are read to the last page without a pause', async () => {
+/** The cursors that the conversations are asked for within a second, once all of them may have changed. */
+async function cursorsAskedFor(pageAfter: (pageNumber: number) => object) {
   const cursors: (string | null)[] = []
   const { fake } = await aMessengerPage(({ path }) => {
     const bootstrap = { principal: { id: 'anna' }, friends: [] }
     if (!path.includes('/direct-conversations')) return aReply({ ...bootstrap, items: [] })
     const pageNumber = cursors.push(new URLSearchParams(path.split('?')[1]).get('cursor'))
-    return aReply({ items: [], has_more: pageNumber < 3, next_cursor: String(pageNumber), watermark: 'now' })
+    return aReply({ items: [], watermark: 'now', ...pageAfter(pageNumber) })
   })
   fake.answer('vrd:business-draft', () => undefined)
   const direct = new DirectInboxStore(() => {})
@@ -86,5 +87,14 @@ test('once all may have changed, the conversations are read to the last page wit
   const baseline = { revision: 1, domain: 'collaboration', generation: 1, online: true, baseline: true } as const
   raiseWindowEvent('vrd:business-changes', baseline)
   await pass(1000)
-  expect(cursors).toEqual([null, '1', '2'])
+  return cursors
+}
+
+test('once all may have changed, the conversations are read to the last page without a pause', async () => {
+  const pageAfter = (pageNumber: number) => ({ has_more: pageNumber < 3, next_cursor: String(pageNumber) })
+  expect(await cursorsAskedFor(pageAfter)).toEqual([null, '1', '2'])
+})
+
+test('a list whose next page is always the same one isn’t read without end', async () => {
+  expect(await cursorsAskedFor(() => ({ has_more: true, next_cursor: 'same' }))).toEqual([null, 'same'])
 })

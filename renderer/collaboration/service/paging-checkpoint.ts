@@ -1,5 +1,6 @@
 import type { ListPage } from '../../../common/collaboration/index.ts'
 import { isCursorInvalid } from './failures.ts'
+import { nextCursor } from './requests.ts'
 
 interface Checkpoint {
   updatedAfter: string
@@ -25,6 +26,8 @@ export class PagingCheckpoint {
     try {
       const page = await load(taken, signal)
       if (isLate()) return undefined
+      // Whoever reads on until the last page would ask for this one without end.
+      if (taken.cursor && nextCursor(page) === taken.cursor) throw new Error('会话分页没有前进，请重试。')
       this.checkpoint = page.has_more
         ? { updatedAfter: taken.updatedAfter, cursor: page.next_cursor ?? null }
         : { updatedAfter: page.watermark ?? '', cursor: null }
