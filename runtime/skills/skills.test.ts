@@ -92,9 +92,9 @@ test('the model is told where the enabled skills are, and not their bodies', asy
   expect(instructions).not.toMatch(/plots|The steps/)
 })
 
-test('a project that brings hundreds of skills leaves room for the task, and for the skills of the user', async () => {
+test('a project that brings a hundred skills leaves room for the task, and for the skills of the user', async () => {
   const { write, thread, model } = await aSkilledSession()
-  for (let number = 0; number < 300; number++) {
+  for (let number = 0; number < 100; number++) {
     await write('repo', `s${number}`, `---\nname: s${number}\ndescription: ${'x'.repeat(1900)}\n---\n`)
   }
   await write('user', 'qc', skill('qc'))

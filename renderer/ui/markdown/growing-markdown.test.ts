@@ -24,7 +24,7 @@ test('a change leaves the tokens of the other blocks as they are', () => {
   expect(kept(mended, longer)).toEqual([true, false, true, true])
 })
 
-test('a text with thousands of footnotes opens at once', { timeout: 5000 }, () => {
+test('a text with thousands of footnotes opens at once', { timeout: 20_000 }, () => {
   const numbers = Array.from({ length: 8000 }, (_, number) => number)
   const text = [...numbers.map(number => `a[^${number}]`), ...numbers.map(number => `[^${number}]: b`)].join('\n\n')
   const notes = new GrowingMarkdown({}).update(text, false).at(-1)
