@@ -1,3 +1,4 @@
+import type { Placement } from '../../wire/guest-stage.ts'
 import type { Seat } from './seat.ts'
 
 const longestMoveMs = 100
@@ -33,6 +34,14 @@ export class FocusKeeper {
         for (const seat of this.seats()) if (seat.hasStolenFocus && seat !== this.borrower) this.takeFrom(seat)
       })
     })
+  }
+
+  /** A page that is hidden leaves the user's keys to the one in its place, such as the new tab that its link has opened. */
+  place(seat: Seat, placement: Placement): void {
+    const isUsers = seat.hasFocus && seat !== this.borrower
+    seat.place(placement)
+    if (!isUsers || seat.hasFocus) return
+    for (const other of this.seats()) if (other.takesInput) other.frame.focus()
   }
 
   async lend(seat: Seat): Promise<boolean> {

@@ -7,7 +7,7 @@ import { PageDialog } from './page-dialog.ts'
 export class Seat {
   readonly frame: ControlledFrame
   private readonly box = element('div', { className: 'seat' })
-  private takesInput = false
+  takesInput = false
   private dialog: PageDialog | undefined
   /** Chromium cancels a page's dialog as soon as this is collected. */
   heldDialog: object | undefined

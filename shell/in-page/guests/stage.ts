@@ -92,7 +92,11 @@ export default {
 
   adoptPopup: (id, settings, questionId) => takeQuestion(questionId)?.popup?.attach(addSeat(id, settings).frame),
   answer: (questionId, allowed) => takeQuestion(questionId)?.answer(allowed),
-  place: (id, placement) => seats.get(id)?.place(placement),
+
+  place(id, placement) {
+    const seat = seats.get(id)
+    if (seat) focus.place(seat, placement)
+  },
 
   remove(id) {
     seats.get(id)?.remove()

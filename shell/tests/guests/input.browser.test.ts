@@ -57,6 +57,16 @@ describe('keyboard and mouse', () => {
     expect(guest.state.title).toBe('a')
   })
 
+  test('a guest that takes the place of the one with the keys gets them', async () => {
+    const guest = await shownField()
+    const next = await guests.open(web.page(field.replace(' ', ' autofocus ')))
+    await guests.show(next)
+    guest.setVisible(false)
+    await eventually(async () => expect(await next.evaluate('document.hasFocus()')).toBe(true))
+    await running.pressKeys('a')
+    await titleBecomes(next, 'a')
+  })
+
   test("a hidden guest is in the way of neither the user's mouse nor the Tab key", async () => {
     await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().blur()`)
     const guest = await guests.open(web.page(field))
