@@ -74,25 +74,12 @@ test('memory isn’t offered with a model that the gateway doesn’t serve', asy
   expect(await directory.gatewayModel()).not.toHaveProperty('memories')
 })
 
-test('a model of a newer kind takes away neither the others nor more than the memory that needs it', async () => {
-  const newer = { id: 'large', input_modalities: ['text', 'smell'] }
-  const directory = await aDirectory({
-    default_model: 'large',
-    data: [newer, { id: 'small' }],
-    capabilities: { memories },
-  })
-  const settings = await directory.gatewayModel()
-  expect(settings.model).toBe('small')
-  expect(settings).not.toHaveProperty('memories')
-  expect(await failureOf(directory.gatewayModel('large'))).toBe('MODEL_UNAVAILABLE 所选模型当前不可用，请重新选择。')
-})
-
 test.each<[object, string]>([
   [json(403), '当前账号没有可用会员或模型权限，请在账户中查看会员。'],
   [json(401), '模型目录暂不可用。'],
   [{ vrd_models: null, data: [{ id: 'a' }] }, '模型目录格式无效，请稍后重试。'],
   [endlessBody().response, '模型目录格式无效，请稍后重试。'],
-  [{ data: [{ id: 'b', input_modalities: ['image'] }] }, '模型能力配置无效，请联系管理员检查。'],
+  [{ data: [{ id: 'a' }, { id: 'b', input_modalities: ['image'] }] }, '模型能力配置无效，请联系管理员检查。'],
   [{ data: [{ id: 'a', reasoning_efforts: [] }] }, '模型能力配置无效，请联系管理员检查。'],
   [{ vrd_models: [], data: [{ id: 'a' }] }, '当前会员没有可用模型，请检查后台套餐的允许模型配置。'],
 ])('no model is chosen from directory %#', async (answer, message) => {

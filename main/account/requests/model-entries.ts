@@ -63,15 +63,9 @@ export function parseDirectory(answer: unknown): GatewayDirectory {
   const listed = entriesOf(answer.vrd_models ?? answer.data)
   const models = new Map<unknown, CatalogModel>()
   for (const entry of listed) {
-    const abilities = findAbilities(entry)
-    // A model of a newer kind mustn't take away those that this version can work with.
-    if (abilities && !models.has(entry.id)) models.set(entry.id, catalogModelOf(entry, abilities))
+    if (!models.has(entry.id)) models.set(entry.id, catalogModelOf(entry))
   }
-  if (listed.length > 0 && models.size === 0) {
-    throw new DesktopError('MODEL_UNAVAILABLE', '模型能力配置无效，请联系管理员检查。')
-  }
-  const [first] = models.values()
-  const defaultModel = (models.get(answer.default_model) ?? first)?.id ?? null
+  const defaultModel = (models.get(answer.default_model) ?? listed[0])?.id ?? null
   const { memories, web_search } = fieldsOf(answer.capabilities)
   return {
     catalog: { models: [...models.values()], defaultModel },
@@ -84,20 +78,19 @@ function entriesOf(list: unknown): ModelEntry[] {
   return Array.isArray(list) ? list.filter(entry => isModelId(entry?.id)) : []
 }
 
-function catalogModelOf(entry: ModelEntry, abilities: ModelAbilities): CatalogModel {
+function catalogModelOf(entry: ModelEntry): CatalogModel {
   const description = shortened(entry.description, 240)
   return {
     id: entry.id,
     label: shortened(entry.display_name, 80) || modelDisplayLabel(entry.id),
     ...(description && { description }),
-    ...abilities,
+    ...parseModelCapabilities(entry),
   }
 }
 
-/** Nothing for a model whose abilities can't be read. */
-function findAbilities(entry: ModelEntry | undefined): ModelAbilities | undefined {
+function parseModelCapabilities(entry: ModelEntry): ModelAbilities {
   const { success, output: said } = v.safeParse(abilityFields, entry)
-  if (!success) return undefined
+  if (!success) throw new DesktopError('MODEL_UNAVAILABLE', '模型能力配置无效，请联系管理员检查。')
   const capabilities: ModelCapabilities = {
     ...(said.max_input_tokens && { maxInputTokens: said.max_input_tokens }),
     ...(said.max_output_tokens && { maxOutputTokens: said.max_output_tokens }),
@@ -114,12 +107,9 @@ function findAbilities(entry: ModelEntry | undefined): ModelAbilities | undefine
 /** Long-term memory is offered only when the gateway serves both of the models that it names for it. */
 function memoryOf(record: unknown, pool: ModelEntry[]): GatewayDirectory['memory'] {
   if (!v.is(memoryRecord, record)) return undefined
-  const served = new Map<string, ModelAbilities>()
-  for (const id of [record.extract_model, record.consolidation_model]) {
-    const abilities = findAbilities(pool.find(entry => entry.id === id))
-    if (!abilities) return undefined
-    served.set(id, abilities)
-  }
+  const ids = [record.extract_model, record.consolidation_model]
+  if (!ids.every(id => pool.some(entry => entry.id === id))) return undefined
+  const used = pool.filter(entry => ids.includes(entry.id))
   return {
     memories: {
       protocolVersion: 1,
@@ -128,7 +118,7 @@ function memoryOf(record: unknown, pool: ModelEntry[]): GatewayDirectory['memory
       consolidationModel: record.consolidation_model,
       consolidationEffort: record.consolidation_effort,
     },
-    memoryCapabilities: Object.fromEntries(served),
+    memoryCapabilities: Object.fromEntries(used.map(entry => [entry.id, parseModelCapabilities(entry)])),
   }
 }
 
