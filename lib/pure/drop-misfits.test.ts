@@ -4,15 +4,22 @@ import { dropMisfits } from './drop-misfits.ts'
 
 const schema = v.object({ items: v.array(v.object({ id: v.string(), parts: v.optional(v.array(v.number())) })) })
 
+const lenient = { mayEmptyLists: true, mayDropParts: true }
+
 test.each([
-  ['an entry', [{ id: 'a' }, null, { id: 7, parts: ['x'] }], [{ id: 'a' }], 1],
-  ['only a part of an entry', [{ id: 'a', parts: [1, 'x'], more: 5 }], [{ id: 'a', parts: [1], more: 5 }], 1],
-  ['an entry without a part that can be read', [{ id: 'a' }, { id: 'b', parts: ['x', 'y'] }], [{ id: 'a' }], 1],
-  ['not all that there is', [{ id: 1 }, { id: 2 }], [{ id: 2 }], 1],
-  ['all, where that is no failure', [{ id: 1 }, { id: 2 }], [], 0],
-])('what doesn’t fit into a list costs %s', (_, items, left, least) => {
+  ['an entry', [{ id: 'a', more: 5 }, null, { id: 7 }], [{ id: 'a', more: 5 }], {}],
+  [
+    'a whole entry, which would be saved without its part',
+    [{ id: 'a' }, { id: 'b', parts: [1, 'x'] }],
+    [{ id: 'a' }],
+    {},
+  ],
+  ['nothing, where nothing fits', [{ id: 1 }, { id: 2 }], [{ id: 1 }, { id: 2 }], {}],
+  ['only a part of an entry that is only shown', [{ id: 'a', parts: [1, 'x'] }], [{ id: 'a', parts: [1] }], lenient],
+  ['all, where that is no failure', [{ id: 1 }, { id: 2 }], [], lenient],
+])('what doesn’t fit into a list costs %s', (_, items, left, leniency) => {
   const answer = { items }
-  dropMisfits(schema, answer, least)
+  dropMisfits(schema, answer, leniency)
   expect(answer).toEqual({ items: left })
 })
 

@@ -52,7 +52,7 @@ export function collaborationPageQuery({
 /** Unlike parsing, this keeps the fields that the schema doesn't name: the caches store records as they came. */
 export function checked<Schema extends v.GenericSchema>(schema: Schema, value: unknown): v.InferInput<Schema> {
   // A poll often brings a single message, and those after it must still come.
-  dropMisfits(schema, value, 0)
+  dropMisfits(schema, value, { mayEmptyLists: true, mayDropParts: true })
   v.assert(schema, value)
   return value
 }

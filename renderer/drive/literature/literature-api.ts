@@ -43,11 +43,11 @@ export class LiteratureApi {
   private revision?: number
 
   async records(query: RecordQuery, signal: AbortSignal): Promise<{ items: LiteratureRecord[]; total: number }> {
-    return checked(recordPageSchema, await this.get(pathOf(), signal, query))
+    return this.get(recordPageSchema, pathOf(), signal, query)
   }
 
   async labels(kind: LabelKind, signal: AbortSignal): Promise<LiteratureLabel[]> {
-    return checked(itemsOf(labelSchema), await this.get(pathOf(kind), signal)).items
+    return (await this.get(itemsOf(labelSchema), pathOf(kind), signal)).items
   }
 
   async createLabel(kind: LabelKind, name: string): Promise<void> {
@@ -83,7 +83,7 @@ export class LiteratureApi {
 
   async driveFiles(text: string, before: string | undefined, signal: AbortSignal): Promise<DriveFiles> {
     const query = { recursive: true, kind: 'file', q: text || undefined, limit: 100, before }
-    return checked(driveFilesSchema, await this.get('/v1/drive/nodes', signal, query))
+    return this.get(driveFilesSchema, '/v1/drive/nodes', signal, query)
   }
 
   async linkFile(recordId: string, nodeId: string): Promise<LiteratureRecord> {
@@ -100,7 +100,7 @@ export class LiteratureApi {
   }
 
   async annotations(recordId: string, signal: AbortSignal): Promise<LiteratureAnnotation[]> {
-    return checked(itemsOf(annotationSchema), await this.get(pathOf(recordId, 'annotations'), signal)).items
+    return (await this.get(itemsOf(annotationSchema), pathOf(recordId, 'annotations'), signal)).items
   }
 
   async annotate(recordId: string, annotation: Omit<LiteratureAnnotation, 'id'>): Promise<LiteratureAnnotation> {
@@ -112,7 +112,7 @@ export class LiteratureApi {
   }
 
   async note(recordId: string, signal: AbortSignal): Promise<LiteratureNote> {
-    return checked(noteSchema, await this.get(pathOf(recordId, 'note'), signal))
+    return this.get(noteSchema, pathOf(recordId, 'note'), signal)
   }
 
   /** `version` is that of the note which this one replaces. */
@@ -124,8 +124,15 @@ export class LiteratureApi {
     await this.send('put', pathOf(recordId, 'reading-state'), { reading_status: 'reading', page_idx: pageIndex, zoom })
   }
 
-  private async get(path: string, signal: AbortSignal, params?: Params): Promise<unknown> {
-    return DesktopRequestClient.get(path, { ...(await this.pinned()), signal, params })
+  private async get<Schema extends v.GenericSchema>(
+    schema: Schema,
+    path: string,
+    signal: AbortSignal,
+    params?: Params,
+  ): Promise<v.InferOutput<Schema>> {
+    const answer = await DesktopRequestClient.get(path, { ...(await this.pinned()), signal, params })
+    dropMisfits(schema, answer)
+    return checked(schema, answer)
   }
 
   private async send(method: 'post' | 'put' | 'patch', path: string, body?: object): Promise<unknown> {
@@ -143,7 +150,6 @@ export class LiteratureApi {
 }
 
 function checked<Schema extends v.GenericSchema>(schema: Schema, answer: unknown): v.InferOutput<Schema> {
-  dropMisfits(schema, answer)
   const result = v.safeParse(schema, answer)
   if (!result.success) throw new Error('文献服务返回了无法识别的响应。')
   return result.output
