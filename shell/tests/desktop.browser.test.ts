@@ -166,6 +166,12 @@ test('without a service for notifications, the page shows them', async () => {
   await eventually(() => expect(heard).toEqual(['close']))
 })
 
+test('a page that has shown many notifications closes the oldest', async () => {
+  const notifications = Array.from({ length: 52 }, () => app.shell.notifications.show({ title: 'Example', body: '' }))
+  const closed = notifications.map(({ events }) => recordEvents(events, 'close'))
+  await eventually(() => expect(closed.map(heard => heard.length)).toEqual([1, 1, ...Array(50).fill(0)]))
+})
+
 test('a notification goes to the desktop under our name and icon, tells its first click, and can be withdrawn', async () => {
   const daemon = { path: '/org/freedesktop/Notifications', interface: 'org.freedesktop.Notifications' }
   const [shown, withdrawn]: [unknown[][], unknown[]] = [[], []]
