@@ -27,7 +27,7 @@ export class Connection {
   }
 
   get isLost(): boolean {
-    return this.lost
+    return this.lost || ('hasEnded' in this.transport && this.transport.hasEnded)
   }
 
   /** Returns the server's tools. */

@@ -180,8 +180,19 @@ test('a server that crashed is started again, never sees the key of the model, a
   await expect.poll(() => existsSync(`/proc/${JSON.parse(identity).pid}/cwd`), patiently).toBe(false)
 })
 
+test('a server that has closed its input is ended, and started again', async () => {
+  const session = await anOddSession()
+  const pidOf = (identity = '') => JSON.parse(identity).pid
+  const first = pidOf(await callTool(session, 'mcp__odd__identity', {}))
+  expect(await callTool(session, 'mcp__odd__deafen', {})).toBe('deaf')
+  expect(await callTool(session, 'mcp__odd__touch', {})).toContain('EPIPE')
+  expect(pidOf(await callTool(session, 'mcp__odd__identity', {}))).not.toBe(first)
+  expect(existsSync(`/proc/${first}/cwd`)).toBe(false)
+})
+
 test.each([
   ['is missing', { command: '/missing' }],
+  ['lies in no folder', { command: '/dev/null/server' }],
   ['stays silent', { command: '/bin/sleep', args: ['60'], startup_timeout_sec: 0.05 }],
 ])('a server that %s refuses the thread only when it is required', async (_, settings) => {
   const { folder, startRuntime } = await aWorkplace()

@@ -1,6 +1,6 @@
 // A tool server that does what the SDK's examples don't: it answers too much, too late or not at all.
 
-import { appendFileSync } from 'node:fs'
+import { appendFileSync, closeSync } from 'node:fs'
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import sharp from 'sharp'
@@ -15,6 +15,10 @@ server.registerTool('touch', {}, () => {
 })
 server.registerTool('flood', {}, () => text('ACGT'.repeat(2_200_000)))
 server.registerTool('crash', {}, () => process.exit(1))
+server.registerTool('deafen', {}, () => {
+  closeSync(0)
+  return text('deaf')
+})
 server.registerTool('hang', {}, ({ signal }) => {
   appendFileSync('hanging', '')
   signal.addEventListener('abort', () => appendFileSync('cancelled', ''))

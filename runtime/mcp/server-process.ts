@@ -9,7 +9,8 @@ import type { Environment } from '../config/config.ts'
 import { type Line, LineSplitter } from '../wire/line-splitter.ts'
 
 const messageLimitBytes = 10 * MiB
-const patienceMs = 2000
+/** The whole runtime has two seconds to end. */
+const patienceMs = 1000
 
 /**
  * A tool server on its standard streams. The SDK's own transport starts one only after the SDK has been read; this one
@@ -34,6 +35,11 @@ export class ServerProcess implements Transport {
     }
   }
 
+  /** Its output may stay open longer: a server can close its input alone, or leave both to a child. */
+  get hasEnded(): boolean {
+    return !this.child.stdin?.writable
+  }
+
   async start(): Promise<void> {
     await this.started
     const lines = new LineSplitter(messageLimitBytes)
@@ -48,11 +54,12 @@ export class ServerProcess implements Transport {
     if (!stdin.write(`${JSON.stringify(message)}\n`)) await once(stdin, 'drain')
   }
 
-  /** Some servers stay when their input closes, and the desktop gives the whole runtime hardly two seconds. */
+  /** Some servers stay when their input closes, and others when they get the signal. */
   async close(): Promise<void> {
     const { child } = this
     if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return
     const ended = once(child, 'exit')
+    child.stdin?.end()
     child.kill()
     if (!(await within(patienceMs, ended))) child.kill('SIGKILL')
   }

@@ -43,20 +43,19 @@ export class ToolServer {
 
   async close(): Promise<void> {
     this.closed = true
-    await Promise.all([this.process?.close(), this.connection?.close()])
+    await (this.process ?? this.connection)?.close()
   }
 
   private async open(): Promise<Connection> {
-    // Started first, since the SDK takes long to read.
-    const server = await this.startServer()
-    const { Connection } = await import('./connection.ts')
-    const connection = new Connection(this.settings, server)
-    this.connection = connection
     try {
-      this.listed = await connection.open()
-      return connection
+      // Started first, since the SDK takes long to read.
+      const server = await this.startServer()
+      const { Connection } = await import('./connection.ts')
+      this.connection = new Connection(this.settings, server)
+      this.listed = await this.connection.open()
+      return this.connection
     } catch (error) {
-      await connection.close()
+      await this.connection?.close()
       throw new Error(`The MCP server ${this.settings.name} could not be started: ${messageOf(error)}`, {
         cause: error,
       })
@@ -69,6 +68,8 @@ export class ToolServer {
     const { command, args, cwd, writable_folder } = settings
     const plain: [string, ...string[]] = [command, ...args]
     const argv = writable_folder ? await sandbox.wrapServer(plain, writable_folder) : plain
+    // The last one may live on without its input.
+    await this.process?.close()
     if (this.closed) throw new Error('The runtime is closing')
     this.process = new ServerProcess(argv, cwd, environment)
     return this.process
