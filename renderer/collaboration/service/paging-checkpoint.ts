@@ -23,20 +23,24 @@ export class PagingCheckpoint {
     const taken = this.checkpoint
     const isLate = () => signal.aborted || this.checkpoint !== taken
     if (isLate()) return undefined
+    let page: Page
     try {
-      const page = await load(taken, signal)
-      if (isLate()) return undefined
-      // Whoever reads on until the last page would ask for this one without end.
-      if (taken.cursor && nextCursor(page) === taken.cursor) throw new Error('会话分页没有前进，请重试。')
-      this.checkpoint = page.has_more
-        ? { updatedAfter: taken.updatedAfter, cursor: page.next_cursor ?? null }
-        : { updatedAfter: page.watermark ?? '', cursor: null }
-      return page
+      page = await load(taken, signal)
     } catch (error) {
       if (isLate()) return undefined
       if (!taken.cursor || !isCursorInvalid(error)) throw error
       this.reset(taken.updatedAfter)
       return this.refresh(load, signal)
     }
+    if (isLate()) return undefined
+    if (taken.cursor && nextCursor(page) === taken.cursor) {
+      // Whoever reads on until the last page would ask for this one without end. Another try begins with the first.
+      this.reset(taken.updatedAfter)
+      throw new Error('会话分页没有前进，请重试。')
+    }
+    this.checkpoint = page.has_more
+      ? { updatedAfter: taken.updatedAfter, cursor: page.next_cursor ?? null }
+      : { updatedAfter: page.watermark ?? '', cursor: null }
+    return page
   }
 }

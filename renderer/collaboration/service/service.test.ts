@@ -28,7 +28,7 @@ test('an outage tells that the user’s action has failed, and promises no retry
   expect(failedActionText(refusal(403), '撤回失败')).toBe('无权访问此资源，请确认成员权限。')
 })
 
-test('a refresh with a stale cursor starts its pages again, and the last page moves the watermark', async () => {
+test('a refresh with a stale cursor, or one that leads nowhere, starts its pages again, and the last page moves the watermark', async () => {
   const checkpoint = new PagingCheckpoint()
   const asked: unknown[] = []
   const stale = refusal(400, { code: 'VIRCONNECT_PAGINATION_CURSOR_INVALID' })
@@ -44,10 +44,16 @@ test('a refresh with a stale cursor starts its pages again, and the last page mo
   await refresh({ has_more: true, next_cursor: 'c' })
   await refresh(stale, { watermark: 'friday' })
   await expect(refresh(stale)).rejects.toBe(stale)
+  await refresh({ has_more: true, next_cursor: 'd' })
+  await expect(refresh({ has_more: true, next_cursor: 'd' })).rejects.toThrow('分页没有前进')
+  await refresh({})
   expect(asked).toEqual([
     ['monday', null],
     ['monday', 'c'],
     ['monday', null],
+    ['friday', null],
+    ['friday', null],
+    ['friday', 'd'],
     ['friday', null],
   ])
 })
