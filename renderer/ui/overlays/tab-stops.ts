@@ -5,9 +5,12 @@ export function tabStopsIn(area: HTMLElement): HTMLElement[] {
   return [...area.querySelectorAll<HTMLElement>(tabStops)].filter(stop => stop.checkVisibility())
 }
 
-/** Called before a tab stop goes. Returns what finds the nearest one that can be used then, first of those behind it. */
-export function findNextTabStop(leaving: Element | null): () => HTMLElement | undefined {
-  const stops = tabStopsIn(document.body)
+/**
+ * Called before a tab stop goes. Returns what finds the nearest one that can be used then, first of those behind it.
+ * `useFocusAfterRemoval` gives the area, so that the last row's successor isn't somewhere else on the page.
+ */
+export function findNextTabStop(leaving: Element | null, area = document.body): () => HTMLElement | undefined {
+  const stops = tabStopsIn(area)
   const place = stops.findIndex(stop => stop.isSameNode(leaving))
   const nearest = place < 0 ? [] : [...stops.slice(place + 1), ...stops.slice(0, place).reverse()]
   return () => nearest.find(stop => stop.isConnected && stop.matches(tabStops) && stop.checkVisibility())
