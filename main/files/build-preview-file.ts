@@ -5,6 +5,7 @@ import type { PreviewFile, PreviewKind } from '../../common/files/index.ts'
 import { MiB } from '../../lib/pure/sizes.ts'
 import { sniffImageType } from '../../lib/pure/sniff-image-type.ts'
 import { dataUrlOf } from './data-url.ts'
+import { isEndlessSvg } from './endless-svg.ts'
 
 export const strictTextLimitBytes = MiB
 
@@ -36,13 +37,14 @@ export function buildPreviewFile(name: string, bytes: Uint8Array, path = name): 
   const extension = extname(name).toLowerCase()
   const binary: PreviewFile = { name, path, kind: 'binary', text: '', size: bytes.length }
   const media = mediaOf(extension, bytes)
-  if (media) {
-    if (bytes.length > dataUrlLimitBytes) return binary
-    return { ...binary, kind: media.kind, dataURL: dataUrlOf(media.type, bytes) }
-  }
+  if (media && bytes.length > dataUrlLimitBytes) return binary
+  const isEndless = media?.type === imageTypes['.svg'] && isEndlessSvg(bytes)
+  if (media && !isEndless) return { ...binary, kind: media.kind, dataURL: dataUrlOf(media.type, bytes) }
   const encoding = encodingOf(bytes)
   const text = encoding && decode(bytes, encoding)
-  return text === undefined ? binary : { ...binary, kind: extension === '.csv' ? 'csv' : 'text', text }
+  if (text === undefined) return binary
+  const notice = isEndless ? '此图片重复引用过多，无法绘制，因此显示其源代码。' : undefined
+  return { ...binary, kind: extension === '.csv' ? 'csv' : 'text', text, notice }
 }
 
 /** Takes only what the bytes themselves show to be an image, a PDF or a small UTF-8 text. */

@@ -3,6 +3,7 @@ export { AttachmentStaging, attachmentCopyName, type StagedEntry } from './attac
 export { buildPreviewFile, buildStrictPreviewFile, hasUtf16Mark } from './build-preview-file.ts'
 export { registerImageChannels } from './channels.ts'
 export { dataUrlOf } from './data-url.ts'
+export { isEndlessSvg } from './endless-svg.ts'
 export { type GuardedPath, withEntry, withFolder } from './guarded-path.ts'
 export { startLocalPreview } from './local-preview/start.ts'
 export { type ConvertOffice, officeFormatOf } from './office-format.ts'

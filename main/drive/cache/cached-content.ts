@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs'
 import { buffer } from 'node:stream/consumers'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
-import { dataUrlOf } from '../../files/index.ts'
+import { dataUrlOf, isEndlessSvg } from '../../files/index.ts'
 import type { CachedDriveFile } from './cache-entry.ts'
 
 const mostCharacters = 60_000
@@ -17,14 +17,15 @@ export async function readText({ path }: CachedDriveFile): Promise<string | unde
   return bytes.subarray(0, sniffedBytes).includes(0) ? undefined : cutText(bytes.toString(), mostCharacters)
 }
 
-/** Nothing for a file that is too large. */
+/** Nothing for a file that is too large, or too much to draw. */
 export async function readDataURL(
   { path, sizeBytes }: CachedDriveFile,
   mediaType: string,
 ): Promise<string | undefined> {
   if (sizeBytes > largestDataUrlBytes) return undefined
   const bytes = await readStart(path, largestDataUrlBytes + 1)
-  return bytes.length > largestDataUrlBytes ? undefined : dataUrlOf(mediaType, bytes)
+  if (bytes.length > largestDataUrlBytes || (mediaType === 'image/svg+xml' && isEndlessSvg(bytes))) return undefined
+  return dataUrlOf(mediaType, bytes)
 }
 
 function readStart(path: string, byteCount: number): Promise<Buffer> {
