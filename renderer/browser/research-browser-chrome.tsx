@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { useOwnedStore, useStore, useTaskStatus } from '../base/index.ts'
+import { useFocusAfterRemoval, useOwnedStore, useStore, useTaskStatus } from '../base/index.ts'
 import { BrowserChromeStore, type BrowserOpenRequest, selectActiveTab } from './browser-chrome-store.ts'
 import { BrowserNotices } from './browser-notices.tsx'
 import { BrowserStartPage } from './browser-start-page.tsx'
@@ -35,6 +35,8 @@ function TaskChrome({ taskId, visible, blocked = false, openURL, onLinkOpened }:
   const tab = useStore(store, selectActiveTab)
   const { isLoaded, challenge } = useStore(store, ({ task }) => ({ isLoaded: !!task, challenge: task?.challenge }))
   const surface = usePresentedSurface(store, { visible, blocked })
+  const section = useRef<HTMLElement>(null)
+  useFocusAfterRemoval(section, activeTabIn)
   const toolbar = useRef<ToolbarFocus>(null)
   const [isPanelOpen, setPanelOpen] = useState(false)
   // Each new `serial` is a new, empty find bar.
@@ -60,7 +62,7 @@ function TaskChrome({ taskId, visible, blocked = false, openURL, onLinkOpened }:
   )
 
   return (
-    <section className="vrd-pane vrd-research-browser" aria-label="任务网页" hidden={!visible}>
+    <section ref={section} className="vrd-pane vrd-research-browser" aria-label="任务网页" hidden={!visible}>
       <BrowserTabStrip store={store} />
       <BrowserToolbar store={store} ref={toolbar} />
       {finding && (
@@ -83,3 +85,7 @@ function TaskChrome({ taskId, visible, blocked = false, openURL, onLinkOpened }:
     </section>
   )
 }
+
+/** For a tab that was closed, or its start page. */
+const activeTabIn = (_: HTMLElement, section: HTMLElement) => () =>
+  section.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')

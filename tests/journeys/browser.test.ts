@@ -112,6 +112,7 @@ test('a person logs in through a pop-up, reads, saves and downloads, and is stil
   await expect.poll(() => readFile(join(folder, 'again.csv'), 'utf8').catch(() => '')).toMatch(/^gene,/)
   expect(await journey.control('textbox', '网页地址').inputValue()).toBe('')
   await journey.control('button', '关闭网页 新标签').click()
+  await page.locator('[role="tab"][aria-selected="true"]:focus').waitFor()
   await web.untilText('在新窗口下载')
   await pressKeys(journey, 'ctrl+t')
   await journey.control('navigation', '最近浏览').getByRole('button', { name: archive.hostName }).waitFor()

@@ -24,10 +24,15 @@ export class FocusKeeper {
   private owner: HTMLElement | undefined
   private isLentByWindow = false
   private returned: Promise<void> | undefined
+  /** The page with the user's keys was closed, and they wait for the one that takes its place. */
+  private isVacant = false
 
   constructor(private readonly seats: () => Iterable<Seat>) {
     // During a loan the user may turn elsewhere, and is to find the focus there.
-    addEventListener('focusin', () => this.noteOwner())
+    addEventListener('focusin', () => {
+      this.isVacant = false
+      this.noteOwner()
+    })
     // The focus that a click takes may arrive after the loan has ended.
     addEventListener('blur', () => {
       setTimeout(() => {
@@ -38,10 +43,17 @@ export class FocusKeeper {
 
   /** A page that is hidden leaves the user's keys to the one in its place, such as the new tab that its link has opened. */
   place(seat: Seat, placement: Placement): void {
-    const isUsers = seat.hasFocus && seat !== this.borrower
+    const isUsers = this.isUsers(seat)
     seat.place(placement)
+    if (this.isVacant && seat.takesInput) seat.frame.focus()
     if (!isUsers || seat.hasFocus) return
     for (const other of this.seats()) if (other.takesInput) other.frame.focus()
+  }
+
+  remove(seat: Seat): void {
+    const isUsers = this.isUsers(seat)
+    seat.remove()
+    if (isUsers) this.isVacant = true
   }
 
   async lend(seat: Seat): Promise<boolean> {
@@ -61,6 +73,10 @@ export class FocusKeeper {
     if (!seat?.hasFocus || this.owner === seat.frame) return
     this.takeFrom(seat)
     this.returned = this.isLentByWindow ? keysMove('focus') : undefined
+  }
+
+  private isUsers(seat: Seat): boolean {
+    return seat.hasFocus && seat !== this.borrower
   }
 
   /** Neither a borrower nor a thief is one. */

@@ -99,7 +99,8 @@ export default {
   },
 
   remove(id) {
-    seats.get(id)?.remove()
+    const seat = seats.get(id)
+    if (seat) focus.remove(seat)
     seats.delete(id)
   },
 

@@ -57,11 +57,12 @@ describe('keyboard and mouse', () => {
     expect(guest.state.title).toBe('a')
   })
 
-  test('a guest that takes the place of the one with the keys gets them', async () => {
+  test.each(['hidden', 'closed'])('a guest that takes the place of a %s one with the keys gets them', async fate => {
     const guest = await shownField()
     const next = await guests.open(web.page(field.replace(' ', ' autofocus ')))
+    if (fate === 'closed') await guest.requestClose()
     await guests.show(next)
-    guest.setVisible(false)
+    if (fate === 'hidden') guest.setVisible(false)
     await eventually(async () => expect(await next.evaluate('document.hasFocus()')).toBe(true))
     await running.pressKeys('a')
     await titleBecomes(next, 'a')
