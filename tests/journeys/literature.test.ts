@@ -92,6 +92,7 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
   await journey.control('button', '保存批注').click({ trial: true })
 
   await press('下一页')
+  await journey.page.locator('[aria-disabled="true"]:focus', { hasText: '下一页' }).waitFor()
   await press('← 返回文献库')
   await journey
     .control('button', /^Catalase protects/)

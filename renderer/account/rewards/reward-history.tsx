@@ -71,10 +71,15 @@ export function RewardHistory({ revision, extended, onBenefits }: RewardHistoryP
           {say(...rewardsDialogTexts.benefits)}
         </Button>
         <span className="vrd-spacer" />
-        <Button disabled={loading || offset === 0} onClick={() => store.show(type, offset - historyPageSize)}>
+        <Button
+          focusableWhenDisabled
+          disabled={loading || offset === 0}
+          onClick={() => store.show(type, offset - historyPageSize)}
+        >
           {say('上一页', 'Previous')}
         </Button>
         <Button
+          focusableWhenDisabled
           disabled={loading || offset + historyPageSize >= total}
           onClick={() => store.show(type, offset + historyPageSize)}
         >

@@ -54,13 +54,18 @@ export function AssetPicker({ store }: { store: SandboxStore }) {
           ))}
         </div>
         <div className="vrd-sandbox-line">
-          <Button disabled={busy || page === 1} onClick={() => store.showAssets(fieldKey, page - 1)}>
+          <Button
+            focusableWhenDisabled
+            disabled={busy || page === 1}
+            onClick={() => store.showAssets(fieldKey, page - 1)}
+          >
             上一页
           </Button>
           <small>
             第 {page} 页 · {total} 个文件
           </small>
           <Button
+            focusableWhenDisabled
             disabled={busy || page * sandboxAssetPageSize >= total}
             onClick={() => store.showAssets(fieldKey, page + 1)}
           >

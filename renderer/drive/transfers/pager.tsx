@@ -10,10 +10,10 @@ export function Pager({ hasPrevious, hasNext, onTurn }: PagerProps) {
   if (!hasPrevious && !hasNext) return null
   return (
     <div className="vrd-transfer-pager">
-      <Button variant="ghost" size="sm" disabled={!hasPrevious} onClick={() => onTurn(-1)}>
+      <Button focusableWhenDisabled variant="ghost" size="sm" disabled={!hasPrevious} onClick={() => onTurn(-1)}>
         上一页
       </Button>
-      <Button variant="ghost" size="sm" disabled={!hasNext} onClick={() => onTurn(1)}>
+      <Button focusableWhenDisabled variant="ghost" size="sm" disabled={!hasNext} onClick={() => onTurn(1)}>
         下一页
       </Button>
     </div>

@@ -41,6 +41,7 @@ function WindowGroup({
       <IconButton
         icon="ChevronLeft"
         label="上一区间"
+        focusableWhenDisabled
         disabled={loading || offset === 0}
         onClick={() => store.loadWindow(previous)}
       />
@@ -56,10 +57,17 @@ function WindowGroup({
         onKeyDown={event => isEnter(event) && store.jumpToWindowField()}
       />
       <span>–{offset + sequence.length}</span>
-      <IconButton icon="ArrowRight" label="跳转区间" disabled={loading} onClick={() => store.jumpToWindowField()} />
+      <IconButton
+        icon="ArrowRight"
+        label="跳转区间"
+        focusableWhenDisabled
+        disabled={loading}
+        onClick={() => store.jumpToWindowField()}
+      />
       <IconButton
         icon="ChevronRight"
         label="下一区间"
+        focusableWhenDisabled
         disabled={loading || next >= length}
         onClick={() => store.loadWindow(next)}
       />

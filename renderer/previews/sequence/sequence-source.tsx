@@ -24,6 +24,7 @@ function SourcePager({ store, page: { offset, total } }: { store: SequenceStore;
       <IconButton
         icon="ChevronLeft"
         label="上一段源码"
+        focusableWhenDisabled
         disabled={loading || offset === 0}
         onClick={() => store.showSource(Math.max(0, offset - pageBytes))}
       />
@@ -31,6 +32,7 @@ function SourcePager({ store, page: { offset, total } }: { store: SequenceStore;
       <IconButton
         icon="ChevronRight"
         label="下一段源码"
+        focusableWhenDisabled
         disabled={loading || end === total}
         onClick={() => store.showSource(end)}
       />

@@ -7,6 +7,8 @@ export interface ButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant
   size?: 'md' | 'sm' | 'icon'
   loading?: boolean
+  /** For one that its own click disables, such as “next” at the last page: the keyboard's focus would be lost with it. */
+  focusableWhenDisabled?: boolean
 }
 
 /** Class names can say the variant too, and would do so by accident: a caller that has some names it. */
@@ -17,10 +19,12 @@ export function Button({
   size = 'md',
   loading,
   disabled,
+  focusableWhenDisabled,
   className = '',
   children,
   ...attributes
 }: ButtonProps & NamedVariant) {
+  const isOff = disabled || loading
   return (
     <button
       type="button"
@@ -28,8 +32,9 @@ export function Button({
       data-variant={variant ?? variantFromClasses(className)}
       data-size={size}
       aria-busy={loading || undefined}
-      disabled={disabled || loading}
+      disabled={isOff && !focusableWhenDisabled}
       {...attributes}
+      {...(isOff && focusableWhenDisabled && { 'aria-disabled': true, onClick: undefined })}
     >
       {loading && <span className="vrd-ui-button-spinner" aria-hidden="true" />}
       {children}

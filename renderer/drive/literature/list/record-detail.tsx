@@ -44,7 +44,10 @@ export function RecordDetail({ store }: { store: LiteratureStore }) {
 
 function RecordActions({ store, record }: RecordProps) {
   function askToDelete() {
-    if (window.confirm('删除此题录？云盘文件会保留。')) void store.deleteRecord(record)
+    if (!window.confirm('删除此题录？云盘文件会保留。')) return
+    // This button goes with the paper, whose row leaves the focus to the next one.
+    document.querySelector<HTMLElement>('.vrd-literature-record[aria-current="true"]')?.focus()
+    void store.deleteRecord(record)
   }
 
   return (

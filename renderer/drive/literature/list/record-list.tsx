@@ -43,11 +43,23 @@ export function RecordList({ store, onShowSidebar }: { store: LiteratureStore; o
       <footer>
         <span>共 {total} 篇</span>
         <span className="vrd-spacer" />
-        <Button variant="ghost" size="sm" disabled={page === 1} onClick={() => store.turnTo(page - 1)}>
+        <Button
+          focusableWhenDisabled
+          variant="ghost"
+          size="sm"
+          disabled={page === 1}
+          onClick={() => store.turnTo(page - 1)}
+        >
           上一页
         </Button>
         <span>{page}</span>
-        <Button variant="ghost" size="sm" disabled={!selectHasNextPage(state)} onClick={() => store.turnTo(page + 1)}>
+        <Button
+          focusableWhenDisabled
+          variant="ghost"
+          size="sm"
+          disabled={!selectHasNextPage(state)}
+          onClick={() => store.turnTo(page + 1)}
+        >
           下一页
         </Button>
       </footer>

@@ -69,13 +69,25 @@ function PlaceControls({ reader }: { reader: ReaderStore }) {
   const hasNextPage = pageIndex + 1 < (pageCount ?? 0)
   return (
     <div className="vrd-literature-place">
-      <Button variant="ghost" size="sm" disabled={pageIndex === 0} onClick={() => reader.turnTo(pageIndex - 1)}>
+      <Button
+        focusableWhenDisabled
+        variant="ghost"
+        size="sm"
+        disabled={pageIndex === 0}
+        onClick={() => reader.turnTo(pageIndex - 1)}
+      >
         上一页
       </Button>
       <span role="status">
         {pageIndex + 1} / {pageCount ?? '…'}
       </span>
-      <Button variant="ghost" size="sm" disabled={!hasNextPage} onClick={() => reader.turnTo(pageIndex + 1)}>
+      <Button
+        focusableWhenDisabled
+        variant="ghost"
+        size="sm"
+        disabled={!hasNextPage}
+        onClick={() => reader.turnTo(pageIndex + 1)}
+      >
         下一页
       </Button>
       <NativeSelect
