@@ -146,6 +146,7 @@ test('papers are sorted under a new tag, a PDF’s links lead on, and a deleted 
   await press(/^细菌氧化应激反应研究进展/)
   await answer(journey, '删除', '确定')
   await page.getByText('暂无文献。新建题录后，可关联云盘中的 PDF 原件。').waitFor()
+  await page.locator('.vrd-literature-columns button:focus').waitFor()
   await lookAt(journey, 'empty')
 })
 
