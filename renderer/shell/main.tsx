@@ -1,6 +1,7 @@
 import './first-frame.ts'
 import { createRoot } from 'react-dom/client'
 import { RenderErrorBoundary, windowNavigation } from '../base/index.ts'
+import { calmCaret } from './calm-caret.ts'
 import { AppRoot } from './root/app-root.tsx'
 import { lazyPage } from './root/lazy-page.tsx'
 import './root/frame.css'
@@ -24,3 +25,4 @@ function bootstrapWindow(container: HTMLElement): void {
 
 const container = document.getElementById('root')
 if (container) bootstrapWindow(container)
+calmCaret()
