@@ -119,6 +119,7 @@ test('a copy leads back to its source, which is archived by then, and is deleted
   await journey.control('menuitem', '重命名').click()
   await journey.control('textbox', '会话名称').fill('另一种方法')
   await journey.control('button', '保存').click()
+  await entry(journey, '另一种方法').waitFor()
   await choose(journey, '管理会话 差异表达', '归档会话')
   await entry(journey, '差异表达').waitFor({ state: 'detached' })
   await journey.control('button', '复制自：差异表达').click()
