@@ -47,6 +47,7 @@ export {
 export { moveInMenu } from './overlays/menu-arrows.ts'
 export { findNextTabStop, keepTabInside, tabStopsIn } from './overlays/tab-stops.ts'
 export { Tooltip, TooltipContent, TooltipTrigger } from './overlays/tooltip.tsx'
+export { PageTurner, type PageTurnerProps } from './patterns/page-turner.tsx'
 export { Section, SettingRow } from './patterns/settings.tsx'
 export { hasShortcutKey, isMac } from './shortcuts.ts'
 export { useSharedRef } from './use-shared-ref.ts'

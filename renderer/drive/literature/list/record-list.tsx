@@ -1,5 +1,5 @@
 import { useStore } from '../../../base/index.ts'
-import { Button, IconButton, RetryNotice, SearchInput } from '../../../ui/index.ts'
+import { Button, IconButton, PageTurner, RetryNotice, SearchInput } from '../../../ui/index.ts'
 import { type LiteratureStore, selectHasNextPage } from '../literature-store.ts'
 import { type LiteratureRecord, sourceOf, titleOf } from '../records.ts'
 
@@ -43,25 +43,13 @@ export function RecordList({ store, onShowSidebar }: { store: LiteratureStore; o
       <footer>
         <span>共 {total} 篇</span>
         <span className="vrd-spacer" />
-        <Button
-          focusableWhenDisabled
-          variant="ghost"
-          size="sm"
-          disabled={page === 1}
-          onClick={() => store.turnTo(page - 1)}
+        <PageTurner
+          hasPrevious={page > 1}
+          hasNext={selectHasNextPage(state)}
+          onTurn={step => store.turnTo(page + step)}
         >
-          上一页
-        </Button>
-        <span>{page}</span>
-        <Button
-          focusableWhenDisabled
-          variant="ghost"
-          size="sm"
-          disabled={!selectHasNextPage(state)}
-          onClick={() => store.turnTo(page + 1)}
-        >
-          下一页
-        </Button>
+          <span>{page}</span>
+        </PageTurner>
       </footer>
     </section>
   )

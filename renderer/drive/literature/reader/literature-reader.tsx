@@ -6,7 +6,7 @@ import {
   useStore,
 } from '../../../base/index.ts'
 import { PdfStore } from '../../../previews/index.ts'
-import { Button, NativeSelect, Notice } from '../../../ui/index.ts'
+import { Button, NativeSelect, Notice, PageTurner } from '../../../ui/index.ts'
 import { PaperPage } from './paper-page.tsx'
 import { ReaderNotes } from './reader-notes.tsx'
 import { type ReaderDependencies, ReaderStore, selectNoteIsEdited } from './reader-store.ts'
@@ -66,30 +66,17 @@ function OpenPaper({ registerGuard, onClose, ...dependencies }: LiteratureReader
 
 function PlaceControls({ reader }: { reader: ReaderStore }) {
   const { pageIndex, pageCount, zoom } = useStore(reader)
-  const hasNextPage = pageIndex + 1 < (pageCount ?? 0)
   return (
     <div className="vrd-literature-place">
-      <Button
-        focusableWhenDisabled
-        variant="ghost"
-        size="sm"
-        disabled={pageIndex === 0}
-        onClick={() => reader.turnTo(pageIndex - 1)}
+      <PageTurner
+        hasPrevious={pageIndex > 0}
+        hasNext={pageIndex + 1 < (pageCount ?? 0)}
+        onTurn={step => reader.turnTo(pageIndex + step)}
       >
-        上一页
-      </Button>
-      <span role="status">
-        {pageIndex + 1} / {pageCount ?? '…'}
-      </span>
-      <Button
-        focusableWhenDisabled
-        variant="ghost"
-        size="sm"
-        disabled={!hasNextPage}
-        onClick={() => reader.turnTo(pageIndex + 1)}
-      >
-        下一页
-      </Button>
+        <span role="status">
+          {pageIndex + 1} / {pageCount ?? '…'}
+        </span>
+      </PageTurner>
       <NativeSelect
         size="sm"
         aria-label="缩放"
