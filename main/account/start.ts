@@ -24,6 +24,8 @@ type BusinessDependencies = Pick<DesktopCore, 'registerHandler' | 'presence'> &
   Pick<AccountServices, 'account' | 'businessRequests'>
 
 export async function startNetwork({ shell, clock, shutdown }: Pick<DesktopCore, 'shell' | 'clock' | 'shutdown'>) {
+  // Node loads its network client at the first use, in some 40 ms. Now Chromium is starting; later, the user would wait.
+  new Headers()
   const service = resolveServiceEnvironment(process.env)
   const networkEvents = new Emitter<{ available: [] }>()
   const onAvailable = () => networkEvents.emit('available')

@@ -60,12 +60,12 @@ async function withRegularFile<T>(path: string, read: (file: FileHandle) => Prom
 }
 
 export async function ensurePrivateDirectory(path: string): Promise<void> {
-  await mkdir(path, { recursive: true, mode: privateFolderMode }).catch(error => {
+  const created = await mkdir(path, { recursive: true, mode: privateFolderMode }).catch(error => {
     throw hasErrorCode(error, 'EEXIST') ? unreadableStorage(error) : error
   })
   if (!(await lstat(path)).isDirectory()) throw unreadableStorage()
   await restrictMode(path, privateFolderMode)
-  await syncDirectory(dirname(path))
+  if (created) await syncDirectory(dirname(path))
 }
 
 export async function restrictMode(path: string, mode: number): Promise<void> {

@@ -52,7 +52,7 @@ test('a damaged key is told, the status can be copied, and a retry after the rep
   boxes.answer('重试')
   expect(await outcome).toBe('open')
   expect(progress.at(-1)?.phase).toBe('ready')
-  expect(await folderContents(root)).not.toHaveProperty([statusFile])
+  await vi.waitFor(async () => expect(await folderContents(root)).not.toHaveProperty([statusFile]))
 })
 
 test.each([

@@ -32,8 +32,8 @@ export async function runStorageRecovery(dependencies: RecoveryDependencies): Pr
   for (;;) {
     try {
       await storage.open(report)
-      // Only support reads the file, and its time tells them that it is stale.
-      await rm(statusFile(storage), { force: true }).catch(() => {})
+      // Only support reads the file, and its time tells them that it is stale. So the start doesn't wait until it is gone.
+      rm(statusFile(storage), { force: true }).catch(() => {})
       return 'open'
     } catch (thrown) {
       const choice = await retryStorageRecovery(dependencies, thrown, last)
