@@ -3,6 +3,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { frugalRequest } from './frugal-request.ts'
+import { ServiceAnswer } from './service-answer.ts'
 
 async function aService(answer: RequestListener) {
   const service = createServer(answer)
@@ -25,7 +26,8 @@ test('it sends a body with its headers, again and again over one connection', as
   })
   for (let round = 0; round < 3; round++) {
     const answer = await post({ headers: new Headers({ Authorization: 'Bearer t' }) })
-    expect([answer.status, answer.headers.get('x-token'), await answer.json()]).toEqual([409, 'Bearer t', { 命令: 1 }])
+    const body = await new ServiceAnswer(answer, () => {}).findJson(100)
+    expect([answer.status, answer.headers.get('X-Token'), body]).toEqual([409, 'Bearer t', { 命令: 1 }])
   }
   expect(connections()).toBe(1)
 })

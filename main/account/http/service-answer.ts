@@ -2,6 +2,12 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import { readBounded } from '../../../lib/files/read-bounded.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 
+/** What is needed of a `Response`, which is costly to make. */
+export interface ServiceResponse extends Pick<Response, 'status' | 'ok' | 'bodyUsed'> {
+  headers: Pick<Headers, 'get'>
+  body: (AsyncIterable<Uint8Array> & { cancel?(): Promise<void> }) | null
+}
+
 /** An error that isn't made until it is needed. */
 export type Refusal = readonly [code: string, message: string]
 
@@ -31,7 +37,7 @@ export function isUnsupportedStatus(status: unknown): boolean {
 /** A response whose body can only be read within a limit, and only while its request still counts. */
 export class ServiceAnswer {
   constructor(
-    private readonly response: Response,
+    private readonly response: ServiceResponse,
     private readonly check: () => void,
   ) {}
 

@@ -2,9 +2,9 @@ import { setImmediate } from 'node:timers/promises'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { type Deadline, withDeadline } from '../../../lib/waiting/with-deadline.ts'
-import { ServiceAnswer } from './service-answer.ts'
+import { ServiceAnswer, type ServiceResponse } from './service-answer.ts'
 
-export type RequestFunction = (url: string, init: RequestInit) => Promise<Response>
+export type RequestFunction = (url: string, init: RequestInit) => Promise<ServiceResponse>
 
 export interface ServiceCall extends Deadline {
   /** POST when there is something to send, else GET. */
@@ -38,7 +38,7 @@ export class ServiceConnection {
         call.check?.()
       }
       const request = call.isFrequent ? this.frequentRequest : this.request
-      let response: Response | undefined
+      let response: ServiceResponse | undefined
       try {
         check()
         response = await request(this.origin + path, { ...requestInit(call, token), redirect: 'error', signal })
@@ -52,7 +52,7 @@ export class ServiceConnection {
         throw error
       } finally {
         // A body that has failed by itself refuses to be cancelled, and holds nothing.
-        if (!response?.bodyUsed) response?.body?.cancel().catch(() => {})
+        if (!response?.bodyUsed) response?.body?.cancel?.().catch(() => {})
       }
     })
   }
