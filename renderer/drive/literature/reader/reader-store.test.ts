@@ -78,3 +78,30 @@ test('what is typed while an annotation is saved stays for the next one', async 
   await saving
   expect(reader.state).toMatchObject({ annotations: [{ id: 'on-f1' }, { id: 'a1' }], quote: '', comment: '二' })
 })
+
+test('a write whose answer was lost is shown, and doesn’t stand in the way of the next', async () => {
+  const { reader, routes, sent } = await aReader()
+  const stored = { content_text: '旧', version: 3 }
+  const annotations: object[] = []
+  const loseAnswer = () => aReply({}, { status: 502 })
+  routes[`GET ${paper}/note`] = () => aReply(stored)
+  routes[`GET ${paper}/annotations`] = () => aReply({ items: annotations })
+  routes[`PUT ${paper}/note`] = () => {
+    Object.assign(stored, { content_text: '一', version: 4 })
+    return loseAnswer()
+  }
+  routes[`POST ${paper}/annotations`] = () => {
+    annotations.push({ id: 'a1', file_id: 'f1', page_idx: 0, comment_text: '批注' })
+    return loseAnswer()
+  }
+
+  reader.edit({ comment: '批注', note: '一' })
+  await reader.saveAnnotation()
+  expect(reader.state).toMatchObject({ annotations: [{ id: 'a1' }], comment: '批注' })
+
+  await reader.saveNote()
+  routes[`PUT ${paper}/note`] = () => aReply({ content_text: '二', version: 5 })
+  reader.edit({ note: '二' })
+  await reader.saveNote()
+  expect(sent('PUT').map(({ body }) => body)).toMatchObject([{ version: 3 }, { version: 4 }])
+})

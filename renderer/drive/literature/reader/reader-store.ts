@@ -39,6 +39,8 @@ export const selectNoteIsEdited = ({ note, savedNote }: ReaderState) => note !==
 export class ReaderStore extends Store<ReaderState> {
   /** Set while a change of page or zoom waits to be saved. */
   private cancelPlaceSave?: CancelTimer
+  /** Sent, but not confirmed. */
+  private sentNote?: string
 
   constructor(private readonly dependencies: ReaderDependencies) {
     const pageIndex = Math.max(0, dependencies.record.reading_state.page_idx)
@@ -50,10 +52,7 @@ export class ReaderStore extends Store<ReaderState> {
     const { api, record, file } = this.dependencies
     const { signal } = this
     void this.showingFailure(async () => this.set({ content: await api.fileContent(record.id, file.id, signal) }))
-    void this.showingFailure(async () => {
-      const annotations = await api.annotations(record.id, signal)
-      this.set({ annotations: annotations.filter(({ file_id }) => file_id === file.id) })
-    })
+    void this.showingFailure(() => this.readAnnotations())
     void this.showingFailure(async () => {
       const savedNote = await api.note(record.id, signal)
       this.set({ savedNote, note: savedNote.content_text })
@@ -94,22 +93,24 @@ export class ReaderStore extends Store<ReaderState> {
   saveAnnotation(): Promise<void> {
     const { api, record, file } = this.dependencies
     const { pageIndex, quote, comment } = this.state
-    return this.save(async () => {
-      const fields = { file_id: file.id, page_idx: pageIndex, quote_text: quote, comment_text: comment }
-      const annotation = await api.annotate(record.id, fields)
-      const { annotations, ...typed } = this.state
-      // What was typed meanwhile belongs to the next annotation.
-      this.set({
-        annotations: [...annotations, annotation],
-        quote: typed.quote === quote ? '' : typed.quote,
-        comment: typed.comment === comment ? '' : typed.comment,
-      })
-    })
+    return this.save(() =>
+      this.changeAnnotations(async () => {
+        const fields = { file_id: file.id, page_idx: pageIndex, quote_text: quote, comment_text: comment }
+        const annotation = await api.annotate(record.id, fields)
+        const { annotations, ...typed } = this.state
+        // What was typed meanwhile belongs to the next annotation.
+        this.set({
+          annotations: [...annotations, annotation],
+          quote: typed.quote === quote ? '' : typed.quote,
+          comment: typed.comment === comment ? '' : typed.comment,
+        })
+      }),
+    )
   }
 
   deleteAnnotation(annotationId: string): Promise<void> {
     const { api, record } = this.dependencies
-    return this.showingFailure(async () => {
+    return this.changeAnnotations(async () => {
       await api.deleteAnnotation(record.id, annotationId)
       this.set({ annotations: this.state.annotations.filter(({ id }) => id !== annotationId) })
     })
@@ -120,12 +121,40 @@ export class ReaderStore extends Store<ReaderState> {
     const { note, savedNote } = this.state
     if (!savedNote) return
     await this.save(async () => {
-      this.set({ savedNote: await api.saveNote(record.id, { content_text: note, version: savedNote.version }) })
+      const { version } = (await this.findUnconfirmedNote()) ?? savedNote
+      this.sentNote = note
+      this.set({ savedNote: await api.saveNote(record.id, { content_text: note, version }) })
+      this.sentNote = undefined
     })
   }
 
   discardNote(): void {
     this.set({ note: this.state.savedNote?.content_text ?? '' })
+  }
+
+  /** A save whose answer was lost may have been carried out, and the next one would conflict with it. */
+  private async findUnconfirmedNote(): Promise<LiteratureNote | undefined> {
+    if (this.sentNote === undefined) return undefined
+    const { api, record } = this.dependencies
+    const stored = await api.note(record.id, this.signal)
+    return stored.content_text === this.sentNote ? stored : undefined
+  }
+
+  private async readAnnotations(): Promise<void> {
+    const { api, record, file } = this.dependencies
+    const annotations = await api.annotations(record.id, this.signal)
+    this.set({ annotations: annotations.filter(({ file_id }) => file_id === file.id) })
+  }
+
+  /** What fails may have been carried out all the same, and then the list has to show it before the user tries again. */
+  private async changeAnnotations(write: () => Promise<void>): Promise<void> {
+    try {
+      await write()
+    } catch (error) {
+      this.set({ error: describeFailure(error) })
+      // That failure has been told, and most likely this one has the same cause.
+      await this.readAnnotations().catch(() => {})
+    }
   }
 
   private move(place: Partial<Pick<ReaderState, 'pageIndex' | 'zoom'>>): void {
