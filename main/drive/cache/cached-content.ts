@@ -5,15 +5,13 @@ import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { dataUrlOf, isEndlessSvg } from '../../files/index.ts'
 import type { CachedDriveFile } from './cache-entry.ts'
 
-const mostCharacters = 60_000
-/** No character of UTF-16 takes more than three bytes of UTF-8. */
-const mostTextBytes = 3 * (mostCharacters + 1)
 const sniffedBytes = 4096
 const largestDataUrlBytes = 20 * MiB
 
 /** The start of the file as text, or nothing for binary content. */
-export async function readText({ path }: CachedDriveFile): Promise<string | undefined> {
-  const bytes = await readStart(path, mostTextBytes)
+export async function readText({ path }: CachedDriveFile, mostCharacters: number): Promise<string | undefined> {
+  // No character of UTF-16 takes more than three bytes of UTF-8.
+  const bytes = await readStart(path, 3 * (mostCharacters + 1))
   return bytes.subarray(0, sniffedBytes).includes(0) ? undefined : cutText(bytes.toString(), mostCharacters)
 }
 

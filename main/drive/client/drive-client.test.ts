@@ -99,6 +99,8 @@ test('a preview is made by the name and the content, and not once the file is ou
     dataURL: 'data:image/png;base64,cG5n',
   })
   expect(await client.preview(addFile('a.bam', 'a\0'))).toMatchObject({ kind: 'binary', text: '' })
+  const protein = 'ATOM'.repeat(100_000)
+  expect((await client.preview(addFile('a.pdb', protein))).text === protein).toBe(true)
   await expect(client.preview(addFolder('folder'))).rejects.toThrow('请选择可预览的云盘文件。')
   services.office.drive.folders.recycle(services.trial.id, table)
   await expect(client.preview(table)).rejects.toMatchObject({ code: 'CLOUD_NODE_NOT_FOUND' })

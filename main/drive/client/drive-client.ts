@@ -33,7 +33,7 @@ export class DriveClient implements CloudDriveAdapter {
     if (call.tool === 'vrd_cloud_drive_materialize') return materialize(node, call.args, { reader, cacheNode })
 
     const file = await cacheNode(node)
-    const text = await readText(file)
+    const text = await readText(file, maxResultLength)
     reader.check()
     const result = { ...describeCached(node, file), binary: text === undefined }
     return text === undefined ? result : withTextThatFits(result, text)

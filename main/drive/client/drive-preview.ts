@@ -1,7 +1,11 @@
 import type { PreviewFile, PreviewKind } from '../../../common/files/index.ts'
+import { MiB } from '../../../lib/pure/sizes.ts'
 import type { CachedDriveFile } from '../cache/cache-entry.ts'
 import { readDataURL, readText } from '../cache/cached-content.ts'
 import type { ReadNode } from './drive-reader.ts'
+
+/** A molecule's structure that is cut short shows a fragment, or nothing. */
+const mostShownCharacters = 20 * MiB
 
 const formats = new Map<string, [kind: PreviewKind, mediaType?: string]>([
   ['png', ['image', 'image/png']],
@@ -28,6 +32,6 @@ export async function buildDrivePreview({ id, name }: ReadNode, file: CachedDriv
   const preview = { path: `cloud://${id}`, name, size: file.sizeBytes, format, cache_hit: file.hit }
   const dataURL = mediaType && (await readDataURL(file, mediaType))
   if (dataURL) return { ...preview, kind, text: '', dataURL }
-  const text = await readText(file)
+  const text = await readText(file, mostShownCharacters)
   return { ...preview, kind: text === undefined ? 'binary' : kind, text: text ?? '' }
 }
