@@ -96,7 +96,8 @@ function Grants({ store }: { store: PermissionsStore }) {
   const entries = state.loading ? [] : state.entries
   return (
     <div className="vrd-drive-grants" aria-busy={state.loading}>
-      {entries.length === 0 && <p>{state.loading ? '加载中…' : '暂无直接用户授权。'}</p>}
+      {state.loading && <p>加载中…</p>}
+      {entries.length === 0 && state.revision !== undefined && <p>暂无直接用户授权。</p>}
       {entries.map(({ user_id, permission, status }) => (
         <div key={user_id} className="vrd-drive-grant">
           <span>

@@ -1,7 +1,7 @@
 import type { DriveNode } from '../../../common/drive/index.ts'
 import { useStore } from '../../base/index.ts'
 import { FilePreviewHost } from '../../previews/index.ts'
-import { CloseButton, IconButton, Notice } from '../../ui/index.ts'
+import { CloseButton, IconButton, Notice, RetryNotice } from '../../ui/index.ts'
 import { formatCompactBytes } from '../nodes/node-labels.ts'
 import { mayManage } from '../nodes/rights.ts'
 import type { DrivePageStore } from '../page/drive-page-store.ts'
@@ -48,9 +48,9 @@ export function DrivePreviewPanel({ page, tab: { node, file, loading, error }, o
       <PageFailure page={page} />
       {loading && <Waiting>正在读取并校验文件…</Waiting>}
       {error && (
-        <Notice role="alert" flush>
+        <RetryNotice flush onRetry={() => page.previews.open(node)}>
           {error}
-        </Notice>
+        </RetryNotice>
       )}
       {file && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it.

@@ -6,6 +6,8 @@ import { type LiteratureRecord, sourceOf, titleOf } from '../records.ts'
 export function RecordList({ store, onShowSidebar }: { store: LiteratureStore; onShowSidebar: () => void }) {
   const state = useStore(store)
   const { keyword, records, selectedId, total, page, loading, error } = state
+  // After a failed read, an empty list says nothing about the library.
+  const isKnown = records.length > 0 || !error
   return (
     <section className="vrd-literature-list" aria-label="文献列表">
       <header className="vrd-bar">
@@ -26,7 +28,7 @@ export function RecordList({ store, onShowSidebar }: { store: LiteratureStore; o
         </RetryNotice>
       )}
       <div key={page} className="vrd-literature-records" aria-busy={loading}>
-        {records.length === 0 && (
+        {records.length === 0 && isKnown && (
           <p className="vrd-literature-hint">
             {loading ? '正在读取文献…' : '暂无文献。新建题录后，可关联云盘中的 PDF 原件。'}
           </p>
@@ -41,7 +43,7 @@ export function RecordList({ store, onShowSidebar }: { store: LiteratureStore; o
         ))}
       </div>
       <footer>
-        <span>共 {total} 篇</span>
+        {isKnown && <span>共 {total} 篇</span>}
         <span className="vrd-spacer" />
         <PageTurner
           hasPrevious={page > 1}
