@@ -111,9 +111,7 @@ export function HomeComposer({ home, signedIn, revision }: { home: HomeStore; si
 }
 
 function HomeAttachmentThumb({ file }: { file: File }) {
-  // A drawing has an icon, as in a task: one that repeats itself over and over could hang the window.
-  const isPicture = file.type.startsWith('image/') && file.type !== 'image/svg+xml'
-  const url = useObjectUrl(isPicture ? file : null)
+  const url = useObjectUrl(file.type.startsWith('image/') ? file : null)
   const [isBroken, setBroken] = useState(false)
   return url && !isBroken ? <img src={url} alt="" onError={() => setBroken(true)} /> : <Icon name="File" />
 }
