@@ -36,7 +36,7 @@ export function DrivePermissionsDialog({ api, node, onClose, onSaved }: DrivePer
         <DialogHeader>
           <DialogTitle>权限管理</DialogTitle>
           <DialogDescription title={node.name}>{node.name}</DialogDescription>
-          <small>{describeOwnRight(ownRight)}</small>
+          {ownRight && <small>{describeOwnRight(ownRight)}</small>}
         </DialogHeader>
         <Field label="搜索用户">
           {control => (
@@ -118,8 +118,8 @@ function Grants({ store }: { store: PermissionsStore }) {
   )
 }
 
-function describeOwnRight(right: DriveAclList['node']): string {
-  const permission = ownRightLabels[right?.effective_permission ?? ''] ?? '不可访问'
-  const source = sourceLabels[right?.permission_source ?? ''] ?? '无'
-  return `当前用户：${permission} · 来源：${source}${right?.inherited_from ? ` · 继承自 ${right.inherited_from}` : ''}`
+function describeOwnRight(right: NonNullable<DriveAclList['node']>): string {
+  const permission = ownRightLabels[right.effective_permission ?? ''] ?? '不可访问'
+  const source = sourceLabels[right.permission_source ?? ''] ?? '无'
+  return `当前用户：${permission} · 来源：${source}${right.inherited_from ? ` · 继承自 ${right.inherited_from}` : ''}`
 }
