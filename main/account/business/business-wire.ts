@@ -12,6 +12,8 @@ import type { RequestOutcome } from './business-request-manager.ts'
 export const collaborationAccept = { 'X-VL-Collaboration-Accept': 'composed-message-v2' }
 
 const octetStream = 'application/octet-stream'
+/** The window asks for them every five seconds. */
+const frequentReads = /^\/api\/cloud-computers\/v1\/(?:catalog|computers(?:\/[^/?]+\/workspace)?)$/
 const serviceRequestIdPattern = /^(?:req_[\w-]{8,124}|virelo_[a-f0-9]{32}|[a-f0-9-]{16,64})$/i
 const diagnosedCodes = /^(?:VIRCONNECT_(?:TIMEOUT|UNAVAILABLE|BUSY)|AVATAR_READ_FAILED|AVATAR_FORMAT_INVALID)$/
 
@@ -31,7 +33,8 @@ export function serviceCallOf(request: BusinessRequest, allowedPath: string): Se
     ...(isCollaborationPath(path) && collaborationAccept),
   }
   if (binary) return { method, headers: { ...headers, 'Content-Type': octetStream }, body: binary }
-  return form ? { method, headers, body: formDataOf(form) } : { method, headers, json: body }
+  if (form) return { method, headers, body: formDataOf(form) }
+  return { method, headers, json: body, isFrequent: method === 'GET' && frequentReads.test(allowedPath) }
 }
 
 export function replyLimit({ contentType }: ServiceAnswer): BodyLimit {

@@ -7,7 +7,7 @@ import { isSuccessStatus, type ServiceResponse } from './service-answer.ts'
 const answerLimitBytes = 16 * MiB
 
 /**
- * For short JSON that is sent twice a second all day, where `fetch` costs the idle application twice as much of the
+ * For short JSON that is sent every few seconds all day, where `fetch` costs the idle application twice as much of the
  * processor. It asks for no compression, follows no redirect, and is done when the whole answer is here.
  */
 export async function frugalRequest(url: string, init: RequestInit): Promise<ServiceResponse> {
