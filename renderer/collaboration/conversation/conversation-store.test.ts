@@ -71,6 +71,18 @@ test('who reads on from an old place gets the new messages page by page, and the
   expect(looks).toEqual([60, 110, 120])
 })
 
+test('far from the end nothing is polled, but opening the conversation again brings what has come', async () => {
+  const { service, chat, shown } = await aConversation(10)
+  chat.following = false
+  service.count = 12
+  await pass(100_000)
+  expect(shown()).toEqual(range(1, 10))
+
+  onTestFinished(chat.watch())
+  await pass()
+  expect(shown()).toEqual(range(1, 12))
+})
+
 test('the retry beside a failure loads the older page that failed', async () => {
   const { service, chat, shown } = await aConversation(100)
   chat.following = false

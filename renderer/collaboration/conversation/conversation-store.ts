@@ -68,6 +68,8 @@ export class ConversationStore extends Store<ConversationState> {
       // While no poll would run, the failure is that of an older page.
       onRetry: () => this.state.failure && !shouldPoll() && this.loadOlderMessages(),
     })
+    // A kept view may have missed changes while it wasn't watched, also one that opens further up.
+    this.refresh()
     return endAll(this.poller, () => this.stopLoadingOlder())
   }
 

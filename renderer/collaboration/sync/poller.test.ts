@@ -58,6 +58,13 @@ test('changes during a run make one more run, which `shouldPoll` cannot refuse',
   expect(await runsWithin(200_000)).toBe(2)
 })
 
+test('a change whose run has failed is fetched later, which `shouldPoll` cannot refuse either', async () => {
+  const { task, runsWithin, push } = await aPoller({ shouldPoll: () => false })
+  task.mockRejectedValueOnce(new Error('malformed'))
+  push({})
+  expect([await runsWithin(1000), await runsWithin(100_000)]).toEqual([1, 1])
+})
+
 test.each([
   [new DesktopRequestError('', 'HTTP_503', { status: 503, data: '' }), 15_000, 16_500],
   [new DesktopRequestError('', 'HTTP_429', { status: 429, data: '' }, 90_000), 90_000, 90_000],

@@ -99,10 +99,13 @@ class CollaborationPoller {
   private async run(): Promise<void> {
     if (!canSync()) return
     if (!this.isForced && this.options.shouldPoll?.() === false) return this.schedule(this.intervalMs)
+    const wasForced = this.isForced
     this.isForced = false
     this.running = new AbortController()
     const nextDelayMs = await this.attempt(this.running.signal)
     this.running = undefined
+    // What called for it is still to be fetched, and won't call again.
+    this.isForced ||= wasForced && this.failures > 0
     this.schedule(this.runsAgain && this.failures === 0 ? 0 : nextDelayMs)
     this.runsAgain = false
   }
