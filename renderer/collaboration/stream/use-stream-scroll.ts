@@ -72,7 +72,8 @@ export function useStreamScroll({ chat, viewport }: OpenConversation, options: S
     /** Heard before the scroll that it causes, which a new message would otherwise undo. */
     onWheel({ deltaY, currentTarget }: WheelEvent<HTMLElement>) {
       if (deltaY >= 0) return
-      chat.following = false
+      // At the top nothing moves, and a short list is at its end as well.
+      if (currentTarget.scrollTop > 0) chat.following = false
       loadOlderAtTop(currentTarget)
     },
   }
