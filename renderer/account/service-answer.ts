@@ -4,13 +4,16 @@ import { dropMisfits } from '../../lib/pure/drop-misfits.ts'
 /** JSON reads `1e999` as infinity, and what is computed from that would show as "NaN". */
 export const finiteNumber = v.pipe(v.number(), v.finite())
 
-/** An answer of another shape fails with a sentence for the user, as one that isn't JSON has already. */
 export async function checkedAnswer<Answer>(
   schema: v.GenericSchema<unknown, Answer>,
   request: Promise<unknown>,
 ): Promise<Answer> {
+  return parseAnswer(schema, await request)
+}
+
+/** An answer of another shape fails with a sentence for the user, as one that isn't JSON has already. */
+export function parseAnswer<Answer>(schema: v.GenericSchema<unknown, Answer>, answer: unknown): Answer {
   try {
-    const answer = await request
     dropMisfits(schema, answer)
     return v.parse(schema, answer)
   } catch (error) {

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import { DesktopRequestClient, refusalCode, refusalStatus } from '../../base/index.ts'
-import { checkedAnswer } from '../service-answer.ts'
+import { checkedAnswer, parseAnswer } from '../service-answer.ts'
 import {
   type PointsAccount,
   pointsAccountSchema,
@@ -52,12 +52,12 @@ async function withCode(referral: Referral | undefined, options: ReadOptions): P
 async function readPoints(options: ReadOptions): Promise<PointsAccount | undefined> {
   const account = await readAccount('/v1/activity-points/me', options)
   const isUsable = account.available !== false && typeof account.balance === 'number'
-  return isUsable ? v.parse(pointsAccountSchema, account) : undefined
+  return isUsable ? parseAnswer(pointsAccountSchema, account) : undefined
 }
 
 async function readActivityRewards(options: ReadOptions): Promise<RewardsAccount | undefined> {
   const account = await readAccount('/v1/activity-rewards/me', options)
-  return account.available === true ? v.parse(rewardsAccountSchema, account) : undefined
+  return account.available === true ? parseAnswer(rewardsAccountSchema, account) : undefined
 }
 
 /** A service that doesn't offer the account answers 404. */

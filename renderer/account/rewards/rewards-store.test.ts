@@ -5,6 +5,8 @@ import { RewardsStore } from './rewards-store.ts'
 
 const [referral, points, rewards] = ['GET /referrals/me', 'GET /activity-points/me', 'GET /activity-rewards/me']
 
+const anItem = { id: 'a', name: '会员', price: 100, remaining: 3 }
+
 function aDialog(changes: Record<string, unknown> = {}) {
   const service = aPageWithService({
     [referral]: { eligible: true },
@@ -22,6 +24,7 @@ test.each([
   [{ [points]: refusal(404), [rewards]: { available: false } }, 'referral', undefined],
   [{ [points]: { user_id: 7, balance: '90' } }, 'referral rewards', undefined],
   [{ [points]: { user_id: 7, balance: 90, items: [{ price: '贵' }] } }, 'referral rewards', 'failed'],
+  [{ [rewards]: { available: true, items: [{ price: '贵' }, anItem] } }, 'referral points rewards', undefined],
   [{ [rewards]: refusal(503) }, 'referral points', 'failed'],
   [{ [referral]: refusal(403, 'REWARDS_NOT_ENABLED') }, 'points rewards', 'unavailable'],
   [{ 'POST /code': refusal(503) }, '', 'failed'],
