@@ -16,6 +16,11 @@ export function findPlanTarget(targets: readonly PlanTarget[], reference: Target
   return targets.find(({ kind, id }) => kind === reference?.kind && id === reference.target_id)
 }
 
+/** A session that was empty when it was chosen has got another id with its first message. */
+export function isSameSession({ id, former_ids }: PlanTarget['sessions'][number], sessionId: string | null): boolean {
+  return id === sessionId || Boolean(former_ids?.some(it => it === sessionId))
+}
+
 export function planExecutionLabel(config: CloudPlanConfig, targets: readonly PlanTarget[]): string {
   if (config.type === 'human') return '个人待办'
   const chosen = config.execution_target

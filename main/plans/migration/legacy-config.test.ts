@@ -3,7 +3,7 @@ import type { LocalPlan } from '../../../common/plans/index.ts'
 import { aLocalPlan, aPlanTarget } from '../../../common/plans/plans.fixture.ts'
 import { legacyPlanToCloudConfig, withoutLostPlaces } from './legacy-config.ts'
 
-const computer = aPlanTarget({ sessions: [{ id: 'kept', project_id: 'project' }] })
+const computer = aPlanTarget({ sessions: [{ id: 'kept', former_ids: ['draft:1'], project_id: 'project' }] })
 const noteWith = (remark: string) => expect.stringContaining(`汇总昨天的日志\n${remark}`)
 const file = { id: 'a', kind: 'local-file', role: 'input', label: '表', ref: 'a.csv' } as const
 
@@ -12,6 +12,7 @@ test.each<[Partial<LocalPlan>, object]>([
     { sessionTarget: 'existing', sessionId: 'kept' },
     { status: 'paused', session_policy: { session_id: 'kept' } },
   ],
+  [{ sessionTarget: 'existing', sessionId: 'draft:1' }, { session_policy: { session_id: 'draft:1' } }],
   [
     { sessionTarget: 'existing', sessionId: 'gone' },
     { note: noteWith('[执行会话待补齐]'), session_policy: { session_id: null } },

@@ -3,6 +3,7 @@ import {
   type CloudPlanAssociation,
   type CloudPlanConfig,
   defaultCloudPlanConfig,
+  isSameSession,
   type LocalPlan,
   newSessionPolicy,
   type PlanAssociation,
@@ -46,7 +47,7 @@ export function withoutLostPlaces(config: CloudPlanConfig, computer: PlanTarget 
   if (projectId && !computer?.projects.some(it => it.id === projectId && !it.archived)) {
     return { ...renewed, execution_target: null, note: note + remarks.place }
   }
-  const session = computer?.sessions.find(({ id }) => id === session_policy.session_id)
+  const session = computer?.sessions.find(it => isSameSession(it, session_policy.session_id))
   const hasSession = session && session.project_id === projectId && !session.archived
   return session_policy.session_id && !hasSession ? { ...renewed, note: note + remarks.session } : config
 }

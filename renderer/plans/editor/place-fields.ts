@@ -1,6 +1,7 @@
 import {
   type CloudPlanConfig,
   findPlanTarget,
+  isSameSession,
   newSessionPolicy,
   type PlanExecutionTarget,
   type PlanTarget,
@@ -51,7 +52,7 @@ export function sessionField(
 ) {
   const all = findPlanTarget(computers, place)?.sessions ?? []
   const sessions = all.filter(({ project_id, archived }) => project_id === place?.project_id && !archived)
-  const chosen = sessions.find(({ id, former_ids }) => id === sessionId || former_ids?.some(it => it === sessionId))
+  const chosen = sessions.find(session => isSameSession(session, sessionId))
   return choice({
     label,
     value: chosen?.id ?? sessionId ?? '',
