@@ -35,7 +35,9 @@ async function move(source: string, destination: string): Promise<void> {
   try {
     await renameByLink({ source, destination, status, check })
   } catch (error) {
-    if (!hasErrorCode(error, ...noHardLinkCodes)) throw error
+    // A refused link is already put into words, and they hide the system's code.
+    const refusal = error instanceof DesktopError ? (error.cause ?? error) : error
+    if (!hasErrorCode(refusal, ...noHardLinkCodes)) throw refusal
     await rename(source, destination)
   }
 }
