@@ -190,6 +190,13 @@ export class AccountBrowser {
     this.emit(task)
   }
 
+  /** For what the user has asked for: the same words as the last time show again, though they were dismissed. */
+  notifyAnew(task: BrowserTask, notice: string): void {
+    task.notice = undefined
+    this.emit(task)
+    this.notify(task, notice)
+  }
+
   command(task: BrowserTask, command: BrowserCommand): void {
     if (this.isValid()) this.dependencies.events.emit('event', { kind: 'shortcut', taskId: task.id, command })
   }

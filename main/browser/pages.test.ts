@@ -222,6 +222,19 @@ test('the more menu belongs to the tab on screen', async () => {
   expect([commands(), shell.clipboardText]).toEqual([['moreClosed', 'find', 'moreClosed'], 'https://a.org/'])
 })
 
+test('what the user tries again and fails is told again, in the same words', async () => {
+  const { act, open, shell, events } = await aBrowser()
+  await open()
+  vi.spyOn(shell.system, 'openExternal').mockRejectedValue(new Error('no browser'))
+  for (let attempt = 0; attempt < 2; attempt++) {
+    await act({ kind: 'menu', menu: 'more', x: 1, y: 2 })
+    shell.popups.at(-1)?.choose('在系统浏览器打开')
+    await settle()
+  }
+  const notices = events.flatMap(event => (event.kind === 'state' ? (event.state.notice ?? '') : []))
+  expect(notices.filter((notice, index) => notice && notice !== notices[index - 1])).toHaveLength(2)
+})
+
 test('a right click offers what lies under it, and a shortcut counts only in the page on screen', async () => {
   const { open, shell, urls, events, lastPage } = await aBrowser()
   const { page } = await open()

@@ -26,7 +26,8 @@ export function showContextMenu(
     async function choose(): Promise<void> {
       if (isUsable()) await act()
     }
-    return { label, click: () => void choose().catch(error => browser.notify(tab.task, toDesktopError(error).message)) }
+    const explain = (error: unknown) => browser.notifyAnew(tab.task, toDesktopError(error).message)
+    return { label, click: () => void choose().catch(explain) }
   }
 
   const link = findWebAddress(menu.linkUrl)

@@ -38,5 +38,5 @@ function carryOut(browser: AccountBrowser, task: BrowserTask, choice: MenuChoice
   }
   browser.dependencies
     .action({ ...choice, taskId: task.id, ownerEpoch: browser.epoch })
-    .catch(() => browser.notify(task, '操作未完成，请重试。'))
+    .catch(() => browser.notifyAnew(task, '操作未完成，请重试。'))
 }

@@ -73,7 +73,7 @@ async function clearData(browser: AccountBrowser, task: BrowserTask, { origin }:
     throw invalidInput('网站来源无效。')
   }
   await browser.clearData(origin)
-  task.notice = '已清除网页数据，相关网站需要重新登录。请重新激活标签。'
+  browser.notifyAnew(task, '已清除网页数据，相关网站需要重新登录。请重新激活标签。')
 }
 
 async function download(browser: AccountBrowser, task: BrowserTask, { id, operation }: Fields): Promise<void> {
