@@ -38,8 +38,9 @@ test('the newest task is selected, and its entries are read only while they are 
   store.showItems({ failuresOnly: true })
   await pass()
   expect(fake.askedKind(channel, 'items')).toEqual([{ kind: 'items', taskId: 'new', offset: 0, failuresOnly: true }])
+  store.setAppliesToAll(true)
   store.select('old')
-  expect(store.state).toMatchObject({ itemsOpen: false, items: [] })
+  expect(store.state).toMatchObject({ itemsOpen: false, items: [], appliesToAll: false })
 })
 
 test('a burst of notices makes one read, and those during a read one more', async () => {

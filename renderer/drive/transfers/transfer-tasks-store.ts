@@ -45,7 +45,14 @@ interface TransferTasksDependencies {
 
 const refreshDelayMs = 300
 const unreadable = '无法读取传输状态。'
-const noItems = { items: [], itemTotal: 0, itemOffset: 0, itemsOpen: false, expandedSeq: undefined }
+const noItems = {
+  items: [],
+  itemTotal: 0,
+  itemOffset: 0,
+  itemsOpen: false,
+  expandedSeq: undefined,
+  appliesToAll: false,
+}
 
 export class TransferTasksStore extends Store<TransferTasksState> {
   private readonly desktop: TransferTasksDependencies['desktop']
@@ -53,7 +60,7 @@ export class TransferTasksStore extends Store<TransferTasksState> {
   private readFailure = ''
 
   constructor({ desktop, initialTaskId }: TransferTasksDependencies) {
-    const flags = { loaded: false, failuresOnly: false, appliesToAll: false, busy: false }
+    const flags = { loaded: false, failuresOnly: false, busy: false }
     super({ ...noItems, ...flags, tasks: [], taskOffset: 0, taskId: initialTaskId, error: '' })
     this.desktop = desktop
   }
