@@ -135,6 +135,13 @@ test('asking after a lost answer finds what was delivered, and sends nothing', a
   expect(services.requests(/^POST/)).toHaveLength(postsBefore)
 })
 
+test('asking after a share of which nothing was sent finds it as it is', async () => {
+  const sharer = await aSharer()
+  sharer.services.faults.next(/bootstrap/, faults.answerWith(503))
+  const job = await sharer.share(await conversation(sharer))
+  expect((await sharer.ask({ kind: 'reconcile', id: job?.id ?? '' })).job).toEqual(job)
+})
+
 test('only 50 unfinished shares fill the outbox; the finished ones make room, and all are listed from memory', async () => {
   const sharer = await aSharer()
   const { world, messenger, trial, friend, recipients, ask, share } = sharer

@@ -33,7 +33,11 @@ export class RecordActions {
     return this.withRecord(id, call, async (way, run) => (isSettled(run.record) ? undefined : way.deliver(run)))
   }
 
-  reconcile(id: unknown, call: ShareCall): Promise<ShareResult> {
+  async reconcile(id: unknown, call: ShareCall): Promise<ShareResult> {
+    const { outbox, jobs } = this.dependencies
+    // Nothing has been sent of a share that has no record yet, so there is nobody to ask.
+    const queued = (await outbox.find(call, id)) ? undefined : await jobs.find(id, call)
+    if (queued) return resultOf(queued.job, call.revision)
     return this.withRecord(id, call, (way, run) => way.reconcile(run))
   }
 

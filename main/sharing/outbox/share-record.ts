@@ -49,7 +49,7 @@ function targetSummaryOf({ id, kind, status, messageIds, confirmedAt, error }: S
   return { id, kind, status, messageIds: [...messageIds], ...(confirmedAt && { confirmedAt }), ...(error && { error }) }
 }
 
-export function resultOf(record: ShareOutboxRecord, revision: number): ShareResult {
+export function resultOf(record: ShareJobSummary, revision: number): ShareResult {
   const targets = record.targets.map(({ id, kind, status, messageIds }) => ({
     id,
     kind,
