@@ -6,7 +6,7 @@ import type {
 import { hasCode } from '../../../common/errors/index.ts'
 import { LatestRun, Store, signedInRevision } from '../../base/index.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
-import { collaborationErrorText } from '../service/failures.ts'
+import { failedActionText } from '../service/failures.ts'
 import { checkDirectConversationIdentity, isConversationWith } from './conversation-identity.ts'
 import { FeedbackContactError, feedbackFallbackText, resolveFeedbackContact } from './feedback-contact.ts'
 
@@ -92,6 +92,6 @@ function failureNotice(error: unknown, operationId: string): FeedbackState['noti
   const [text, isRetryable] =
     error instanceof FeedbackContactError
       ? [error.message, error.retryable]
-      : [collaborationErrorText(error, feedbackFallbackText), !hasCode(error, 'LOGIN_REQUIRED', 'SESSION_INVALID')]
+      : [failedActionText(error, feedbackFallbackText), !hasCode(error, 'LOGIN_REQUIRED', 'SESSION_INVALID')]
   return { text, isFailure: true, retryOperationId: isRetryable ? operationId : undefined }
 }

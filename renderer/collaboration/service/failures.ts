@@ -32,6 +32,7 @@ export function collaborationErrorText(error: unknown, fallback: string): string
 
 /** Nobody repeats what the user has asked for once, so an outage reads as its failure. */
 export function failedActionText(error: unknown, fallback: string): string {
+  if (refusalStatus(error) === 429) return '请求过于频繁，请稍后再试。'
   return isServerOrNetworkFailure(error) ? fallback : collaborationErrorText(error, fallback)
 }
 

@@ -25,6 +25,7 @@ test.each([
 
 test('an outage tells that the user’s action has failed, and promises no retry of it', () => {
   expect(failedActionText(refusal(502, '网关'), '撤回失败')).toBe('撤回失败')
+  expect(failedActionText(refusal(429), '撤回失败')).toBe('请求过于频繁，请稍后再试。')
   expect(failedActionText(refusal(403), '撤回失败')).toBe('无权访问此资源，请确认成员权限。')
 })
 

@@ -1,7 +1,7 @@
 import type { ReadingPosition } from '../../../common/collaboration/index.ts'
 import { LatestRun, Store } from '../../base/index.ts'
 import type { ConversationStore } from '../conversation/conversation-store.ts'
-import { actionErrorText, collaborationErrorText } from '../service/failures.ts'
+import { actionErrorText, failedActionText } from '../service/failures.ts'
 import type { ConversationTool } from '../service/tool-pages.ts'
 import type { LocateRequest } from '../stream/virtual-message-list.tsx'
 import type { ConversationToolFilter } from './results/tool-filter.ts'
@@ -103,7 +103,7 @@ export class ConversationToolState extends Store<ToolState> {
         () => this.set({ locating: false, target: { ...place, revision: ++this.revision } }),
       )
     } catch (error) {
-      this.set({ locating: false, locateError: collaborationErrorText(error, actionErrorText(error)) })
+      this.set({ locating: false, locateError: failedActionText(error, actionErrorText(error)) })
     }
   }
 }
