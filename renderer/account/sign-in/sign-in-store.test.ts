@@ -116,7 +116,7 @@ describe('a half-finished sign-in', () => {
     expect([store.state.pending, store.state.password, said()]).toEqual([true, '', '资料未读到。'])
     fake.answer('vrd:recover-account', () => signedIn())
     await store.submit()
-    expect([place(), fake.asked('vrd:login').length]).toEqual(['/home', 1])
+    expect([place(), said(), fake.asked('vrd:login').length]).toEqual(['/home', undefined, 1])
   })
 
   test('can be given up while a retry runs, whose answer then counts for nothing', async () => {

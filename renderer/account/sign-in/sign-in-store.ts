@@ -174,7 +174,7 @@ export class SignInStore extends Store<SignInState> {
 
   private followRecovery(action: RecoverAccountRequest, account: AccountState): void {
     this.set({ pending: account.pendingAuthentication === true })
-    if (account.status === 'signed-in') this.finishSignIn(account.revision)
+    if (account.status === 'signed-in') this.finishPendingSignIn(account.revision)
     else if (action === 'pause') this.set({ status: undefined })
     else this.showAccountProblem(account)
   }
@@ -199,12 +199,18 @@ export class SignInStore extends Store<SignInState> {
     this.set({ pending: account.pendingAuthentication === true })
     if (account.status !== 'signed-in') return
     this.connectionRetryable = false
-    this.finishSignIn(account.revision)
+    this.finishPendingSignIn(account.revision)
   }
 
   private async readAccount(): Promise<AccountState | undefined> {
     const snapshot = await askDesktop(this.desktop.snapshot)
     return snapshot.ok && !this.ended ? snapshot.value.account : undefined
+  }
+
+  /** What was still missing has come, and must not stand behind the choice of a picture. */
+  private finishPendingSignIn(revision: number): void {
+    this.set({ status: undefined })
+    this.finishSignIn(revision)
   }
 
   private finishSignIn(revision: number, suggestedPath?: string): void {
