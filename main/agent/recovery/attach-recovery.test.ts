@@ -151,12 +151,15 @@ test.each<[RecoveryRecord['modelRequests'], boolean, string | undefined]>([
   expect([coordinator.snapshot?.reason, effects]).toEqual([reason, reason ? [] : ['resumeAfterStop turn-1']])
 })
 
-test.each([
+const streams: Overrides = { recoveringModelStreams: 1, recoverModelStreams: async () => {} }
+
+test.each<[string, string | null, Overrides?]>([
   ['正在恢复连接，消息已加入队列', null],
+  ['正在恢复连接，消息已加入队列', null, streams],
   ['已暂停队列', '已暂停队列'],
   ['用户请求停止当前执行', '用户请求停止当前执行'],
-])('a pause "%s" made during the recovery is %s after it', async (during, after) => {
-  const { queue, breakLink } = aTask()
+])('a pause "%s" made during the recovery is %s after it', async (during, after, overrides) => {
+  const { queue, breakLink } = aTask(overrides)
   const recovered = breakLink()
   queue.paused = during
   await recovered

@@ -52,14 +52,16 @@ export class RecoveryAttempt {
   }
 
   private async reopenModelStreams(): Promise<AttemptResult> {
-    const { connection, signal } = this.dependencies
+    const { connection, session, signal } = this.dependencies
     try {
       await this.after(connection.recoverModelStreams(signal))
-      return { confirmed: true }
     } catch (error) {
       if (!(error instanceof ModelStreamError)) throw error
       return { confirmed: false, reason: error.message, permanent: error.permanent, retryAfterMs: error.retryAfterMs }
     }
+    // A message that the user sent meanwhile would wait for a connection that is there again.
+    if (session.composer().paused === pauseReasons.recovering) await this.restorePause()
+    return { confirmed: true }
   }
 
   private async settleMessages(): Obstacle {
