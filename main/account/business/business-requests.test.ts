@@ -107,7 +107,11 @@ describe('answers', () => {
     const { businessRequests, service } = await aSignedInAccount()
     service.on('', () => networkFailure())
     expect(await failureOf(businessRequests.businessRequest(usage))).toBe('NETWORK_UNAVAILABLE 连接暂时中断，请重试。')
-    expect(await failureOf(businessRequests.businessRequest(newFolder))).toContain('操作结果尚未确认')
+    const thread = '/v1/collaboration/direct-conversations/direct_thread_1'
+    const textAfter = (path: string) => failureOf(businessRequests.businessRequest({ method: 'POST', path }))
+    expect(await textAfter(newFolder.path)).toContain('操作结果尚未确认')
+    expect(await textAfter(`${thread}/messages`)).toContain('再重试同一条消息')
+    expect(await textAfter(`${thread}/read-cursor`)).toContain('操作结果尚未确认')
   })
 
   test('401 signs the user out and ends every other request', async () => {

@@ -11,7 +11,7 @@ import { sessionTexts } from '../session/session-texts.ts'
 import { BusinessRequestManager, type RequestHandle, type RequestOutcome } from './business-request-manager.ts'
 import {
   isAvatarPath,
-  isCollaborationPath,
+  isMessageSending,
   outcomeOf,
   replyLimit,
   serviceCallOf,
@@ -108,7 +108,7 @@ export class BusinessRequests {
 
 /** A write may have reached the service before the connection broke, so the user is asked to check first. */
 function connectionLost({ method, path }: BusinessRequest, cause: unknown): DesktopError {
-  const uncertain = isCollaborationPath(path)
+  const uncertain = isMessageSending(path)
     ? '发送结果尚未确认，请先核对记录，再重试同一条消息。'
     : '操作结果尚未确认，请先核对，再重试。'
   const message = method === 'GET' ? '连接暂时中断，请重试。' : uncertain

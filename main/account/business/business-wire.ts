@@ -14,6 +14,8 @@ export const collaborationAccept = { 'X-VL-Collaboration-Accept': 'composed-mess
 const octetStream = 'application/octet-stream'
 /** The window asks for them every five seconds. */
 const frequentReads = /^\/api\/cloud-computers\/v1\/(?:catalog|computers(?:\/[^/?]+\/workspace)?)$/
+const messageRoutes =
+  /\/(messages|composed-messages|files|composition-files|comments|publish|publish-attachment)$|forward-batches/
 const serviceRequestIdPattern = /^(?:req_[\w-]{8,124}|virelo_[a-f0-9]{32}|[a-f0-9-]{16,64})$/i
 const diagnosedCodes = /^(?:VIRCONNECT_(?:TIMEOUT|UNAVAILABLE|BUSY)|AVATAR_READ_FAILED|AVATAR_FORMAT_INVALID)$/
 
@@ -21,8 +23,13 @@ export function isAvatarPath(path: string): boolean {
   return withoutQuery(path).endsWith('/avatar')
 }
 
-export function isCollaborationPath(path: string): boolean {
+function isCollaborationPath(path: string): boolean {
   return path.startsWith('/v1/collaboration/')
+}
+
+/** Whether a write puts something into a conversation. Others recall, revoke or save what is there. */
+export function isMessageSending(path: string): boolean {
+  return isCollaborationPath(path) && messageRoutes.test(path)
 }
 
 export function serviceCallOf(request: BusinessRequest, allowedPath: string): ServiceCall {
