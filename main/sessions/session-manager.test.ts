@@ -52,6 +52,15 @@ test('what was asked of a new session while its first message was on its way is 
   expect((await act('attachment', { sessionId: id, input })).draft.attachments).toMatchObject([{ name: 'counts.csv' }])
 })
 
+test('a new session whose first message failed is listed under its new id', async () => {
+  const { runtime, act, write } = await aManager()
+  const id = (await act('sessionNew', {})).sessionId ?? ''
+  runtime.refuseNext('turn/start', 'broken')
+  await expect(write(id, '分析')).rejects.toThrow()
+  const { sessionId, sessions } = await act('snapshot', {})
+  expect(sessions).toMatchObject([{ id: sessionId, name: '分析' }])
+})
+
 test('a thread that a kill kept from its session is not listed as a second one', async () => {
   const { act, runtime, addSession, projectId, folder } = await aManager()
   const named = addSession('比较两组')

@@ -46,10 +46,9 @@ export function adoptThread(host: QueueHost, adoption: Adoption): string {
   for (const map of [host.runtimes, host.stopVersions, host.cloudQueueAccess]) moveEntry<unknown>(map, oldId, threadId)
   const updatedAt = Math.floor(host.clock.now() / 1000)
   const { projectId } = connection
-  data.locals = [
-    { id: threadId, projectId, name, preview: message.text, updatedAt, archived: false, status: 'starting' },
-    ...data.locals.filter(({ id }) => id !== oldId),
-  ]
+  const row = { id: threadId, projectId, name, preview: message.text, updatedAt, archived: false, status: 'starting' }
+  data.locals = [row, ...data.locals.filter(({ id }) => id !== oldId)]
+  host.sessions = host.sessions.map(listed => (listed.id === oldId ? row : listed))
   if (data.sessionId === oldId) data.sessionId = threadId
   // Also without a stored record: the browser may hold tabs that it has yet to store.
   host.events.emit('browser-task-renamed', oldId, threadId)

@@ -31,6 +31,7 @@ export class TestHost implements HomeHost {
   owner = 'ada'
   data = emptyState()
   projects: ProjectRecord[]
+  sessions: HomeHost['sessions'] = []
   archived = false
   search = ''
   settings = defaultAppSettings()

@@ -99,7 +99,9 @@ export interface QueueHost {
   readonly owner: string
   readonly data: SendingState
   readonly projects: readonly ProjectRecord[]
-  /** The session list shows the recycle bin. */
+  /** The session list that the window is shown. */
+  sessions: SessionRow[]
+  /** It shows the recycle bin. */
   readonly archived: boolean
   /** The connections of the sessions that were opened. */
   readonly runtimes: Map<string, SendingConnection>
