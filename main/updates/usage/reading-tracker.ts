@@ -25,7 +25,8 @@ export function startReadingTracker(dependencies: ReadingDependencies): void {
     const { id, visible, revision } = fieldsOf(payload)
     if (!matches(id, /^[0-9a-f-]{36}$/) || revision !== account.generation) return null
     if (visible === false) readings.delete(id)
-    if (visible === true && isInFront() && !readings.has(id)) {
+    // The page hears of its focus before the shell does, so whether the window is in front is left to the timer.
+    if (visible === true && !readings.has(id)) {
       readings.set(id, { owner: account.accountKey(), revision, since: performance.now(), done: false })
       dropOldest(readings, mostReadings)
     }
@@ -34,8 +35,10 @@ export function startReadingTracker(dependencies: ReadingDependencies): void {
 
   startupTimers.every(tickMs, () => {
     for (const [id, reading] of readings) {
-      if (!isInFront() || reading.revision !== account.generation) readings.delete(id)
-      else if (!reading.done && performance.now() - reading.since >= leastReadingMs) {
+      const readForMs = performance.now() - reading.since
+      const isOver = readForMs >= tickMs && !isInFront()
+      if (isOver || reading.revision !== account.generation) readings.delete(id)
+      else if (!reading.done && readForMs >= leastReadingMs) {
         reading.done = true
         void activity?.record('conversation_read', reading.owner, id, leastReadingMs)
       }

@@ -132,9 +132,10 @@ test('a conversation counts as read once, after ten seconds in the foreground', 
   show(left)
   window.focused = false
   vi.advanceTimersByTime(1000)
-  window.focused = true
   show(newId(), 0)
+  // The page speaks of its new focus before the shell has noticed it.
   show(read)
+  window.focused = true
   vi.advanceTimersByTime(9000)
   expect(record).not.toHaveBeenCalled()
   vi.advanceTimersByTime(30_000)
