@@ -61,7 +61,7 @@ function PlansBar({ page }: { page: PlansStore }) {
       <Button variant="ghost" disabled={saving} onClick={() => page.refresh()}>
         刷新
       </Button>
-      <Button disabled={!useCanCreate(page)} onClick={() => page.editor.openNew()}>
+      <Button disabled={!useCanCreate(page)} onClick={() => page.create()}>
         ＋ 新建计划
       </Button>
     </header>

@@ -111,7 +111,7 @@ function CreateButton({ page, day, isToday }: Pick<DayProps, 'page' | 'day' | 'i
       aria-label={`${day} 新建计划`}
       aria-current={isToday ? 'date' : undefined}
       disabled={!useCanCreate(page)}
-      onClick={() => page.editor.openNew(day)}
+      onClick={() => page.create(day)}
     >
       <b>{day.slice(5)}</b>
       <small>{isToday ? '今天' : weekdays[localInstant(day).getDay()]}</small>

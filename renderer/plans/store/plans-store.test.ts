@@ -52,10 +52,10 @@ describe('following the service', () => {
     expect(page.state).toMatchObject({ day: '2027-01-31', today: '2027-02-02' })
   })
 
-  test('neither the details of a plan nor its editor open with an earlier failure', async () => {
+  test('neither the details of a plan nor the editor open with an earlier failure', async () => {
     const { open } = aPlansService({ 'GET /runs': { items: [] }, 'POST /actions': refusal(404, 'PLAN_NOT_FOUND') })
     const page = await open()
-    for (const view of [() => page.select(plan.id), () => page.edit(plan)]) {
+    for (const view of [() => page.select(plan.id), () => page.edit(plan), () => page.create()]) {
       await page.act({ ...plan, id: 'f'.repeat(32) }, 'pause')
       expect(page.state.message).not.toBe('')
       view()

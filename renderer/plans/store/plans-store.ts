@@ -150,7 +150,12 @@ export class PlansStore extends Store<PlansState> {
     return this.submit(`/proposals/${proposalId}/decision`, { decision })
   }
 
-  /** A failure that was told in the details would read as being about the edit. */
+  /** An earlier failure would read as being about the new plan. */
+  create(day?: string): void {
+    this.dismissMessage()
+    this.editor.openNew(day)
+  }
+
   edit(plan: CloudPlan): void {
     this.dismissMessage()
     this.editor.open(plan, this.selected.state.runs)
