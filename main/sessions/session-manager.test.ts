@@ -26,6 +26,17 @@ test('a file that is refused on the home page is named, the others are kept, and
   expect(runtime.requests('turn/start')).toEqual([])
 })
 
+test('the list has the session of a home submission that failed, and only those of its project', async () => {
+  const { act, runtime, addSession, homeRoot } = await aManager()
+  addSession('比较两组')
+  await act('snapshot', {})
+  const { id: projectId } = runtime.addProject({ name: 'mice', roots: [{ path: homeRoot }] })
+  runtime.refuseNext('thread/start', 'broken')
+  const task = { key: newId(), revision: 1, projectId, text: '分析', files: [], permission: 'workspace' as const }
+  const { sessionId } = (await act('homeSubmit', task)).homeSubmission
+  expect(await act('snapshot', {})).toMatchObject({ sessionId, sessions: [{ id: sessionId, projectId }] })
+})
+
 test("a home receipt and a pin still lead to their session after that has been sent and has its thread's id", async () => {
   const { act, write, projectId } = await aManager()
   const files = [{ name: 'empty.txt', bytes: Buffer.alloc(0) }]

@@ -34,6 +34,10 @@ export async function submitHome(host: HomeHost, request: HomeSubmission): Promi
 
   const record = prepare(host, { ...request, model }, project.id, settings)
   await send(host, request, record).catch(error => recordFailure(host, request, record, error))
+  // A send reads the list anew only if the message went out, but the new session is the open one in any case.
+  if (!host.sessions.some(({ id }) => id === record.sessionId)) {
+    await host.list().catch(error => host.events.emit('diagnostic', error))
+  }
   await host.persist()
   host.events.emit('change')
   return reportedSubmission(record)
