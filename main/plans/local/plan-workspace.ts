@@ -1,5 +1,11 @@
 import { DesktopError, standardError } from '../../../common/errors/index.ts'
-import { type LocalPlan, type LocalPlanWorkspace, normalizePlansWorkspace } from '../../../common/plans/index.ts'
+import {
+  type LocalPlan,
+  type LocalPlanWorkspace,
+  normalizePlansWorkspace,
+  planHistoryLimit,
+} from '../../../common/plans/index.ts'
+import { KiB } from '../../../lib/pure/sizes.ts'
 import type { DraftStore } from '../../sessions/index.ts'
 
 export const workspaceKey = 'plans-workspace-v1'
@@ -18,6 +24,19 @@ export const accountChanged = () => new DesktopError('SESSION_CHANGED', '账号�
 export const planNotFound = () => new DesktopError('PLAN_NOT_FOUND', '计划不存在。')
 
 export const findPlan = ({ plans }: { plans: LocalPlan[] }, id: unknown) => plans.find(plan => plan.id === id)
+
+/** Just below what the store takes, which adds a little itself. */
+const longestText = 511 * KiB
+
+/** The oldest results make room. The store would else refuse every further run of any plan. */
+export function fitToStore<Workspace extends { plans: LocalPlan[] }>(workspace: Workspace): Workspace {
+  let fitting = workspace
+  for (let kept = planHistoryLimit / 2; kept >= 1 && JSON.stringify(fitting).length > longestText; kept /= 2) {
+    const shorten = (plan: LocalPlan) => ({ ...plan, executionHistory: plan.executionHistory.slice(-kept) })
+    fitting = { ...workspace, plans: workspace.plans.map(shorten) }
+  }
+  return fitting
+}
 
 /** The stored plans of whoever is signed in. Each call names the account that it is meant for. */
 export class PlanWorkspace {
@@ -73,7 +92,9 @@ export class PlanWorkspace {
         const workspace = this.normalize(stored)
         const before = JSON.stringify(workspace)
         const result = change(workspace)
-        return JSON.stringify(workspace) === before ? { result } : { value: this.withNextRevision(workspace), result }
+        return JSON.stringify(workspace) === before
+          ? { result }
+          : { value: this.withNextRevision(fitToStore(workspace)), result }
       }, owner),
     )
   }

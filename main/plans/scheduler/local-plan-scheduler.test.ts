@@ -53,6 +53,19 @@ test('a run whose message had to wait for its turn still takes the agent’s rep
   ])
 })
 
+test('a plan goes on when its results have filled the store: the oldest make room', async () => {
+  const reported = { status: 'success', reportedBy: 'agent', reportedAt: '2025-03-02T00:00:00.000Z' } as const
+  const executionHistory = Array.from({ length: 90 }, (_, day) => {
+    return { ...reported, id: `${day}`, runId: `${day}`, summary: '好'.repeat(5695) }
+  })
+  const { tickAt, endTurn, started, failures, plan } = await someLocalPlans([aLocalPlan({ executionHistory })])
+  await tickAt('09:00')
+  await endTurn('session-1')
+  expect([started.length, failures]).toEqual([1, []])
+  const kept = (await plan())?.executionHistory.map(({ reportedBy }) => reportedBy)
+  expect([kept?.length, kept?.at(-1)]).toEqual([51, 'system'])
+})
+
 test('a start that is refused is recorded, and not tried again', async () => {
   const { world, tickAt, started, plan } = await someLocalPlans([aLocalPlan()])
   world.refusal = new Error('The project is archived')

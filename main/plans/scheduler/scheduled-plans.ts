@@ -5,7 +5,7 @@ import {
   type ScheduledWorkspace,
 } from '../../../common/plans/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
-import { findPlan, type WorkspaceDependencies, workspaceKey } from '../local/plan-workspace.ts'
+import { findPlan, fitToStore, type WorkspaceDependencies, workspaceKey } from '../local/plan-workspace.ts'
 
 /** The plans of the account for which one job of the scheduler began. */
 export class ScheduledPlans {
@@ -31,7 +31,7 @@ export class ScheduledPlans {
     return this.dependencies.drafts.changePlans(stored => {
       const workspace = normalizeScheduledWorkspace(stored)
       const plan = findPlan(workspace, id)
-      return plan && change(plan) !== false ? { value: workspace, result: plan } : { result: undefined }
+      return plan && change(plan) !== false ? { value: fitToStore(workspace), result: plan } : { result: undefined }
     }, this.owner)
   }
 
