@@ -22,6 +22,7 @@ export function useProtectedImage(path: string, createdAt: string | undefined) {
   }, [load, path, createdAt])
 
   const { url = '', failed = false } = outcome?.load === load ? outcome : {}
+  useEffect(() => (failed ? onWindowEvent('vrd:collaboration-retry', reload) : undefined), [failed])
   return {
     url,
     failed,

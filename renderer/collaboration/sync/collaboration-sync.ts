@@ -43,12 +43,18 @@ export function startCollaborationSync(revision: number): Unsubscribe {
   }
 }
 
+/** The change feed's last request has failed. */
+let isFeedDown = false
+
 function hear(event: BusinessChangesEvent): void {
   const { domain, online, baseline, page } = event
   if (domain === 'collaboration') {
     collaborationPushWindow.set(online)
     if (page) applyCollaborationChangePage(page)
     if (page && withdrawsContent(page)) dropCollaborationMedia()
+    // The pollers get over an outage by themselves. A picture or a further page waits until somebody asks again.
+    if (online && isFeedDown) raiseWindowEvent('vrd:collaboration-retry')
+    isFeedDown = !online
   }
   if (baseline || page?.reset_required || page?.items.length) raiseWindowEvent('vrd:business-changes', event)
 }

@@ -97,6 +97,12 @@ test('minimising calls the run off without counting a failure, and nothing runs 
   expect(fake.asked('vrd:business-sync').map(asked => asked.foreground)).toEqual([true, false, true])
 })
 
+test('when the feed is back after an outage, what failed is tried again', async () => {
+  const { raised, push } = await aPoller()
+  for (const online of [true, false, false, true, true]) push(undefined, { online })
+  expect(raised('vrd:collaboration-retry')).toHaveLength(1)
+})
+
 test('a recall withdraws every picture, another change none', async () => {
   const { raised, push } = await aPoller()
   push({})
