@@ -1,11 +1,12 @@
-import { useEffect } from 'react'
-import { useOwnedStore, useStore } from '../../base/index.ts'
+import { useEffect, useRef } from 'react'
+import { useFocusAfterRemoval, useOwnedStore, useStore } from '../../base/index.ts'
 import {
   CloseButton,
   Dialog,
   DialogContent,
   DialogDescription,
   DialogTitle,
+  findNextTabStop,
   Icon,
   RetryNotice,
 } from '../../ui/index.ts'
@@ -42,8 +43,7 @@ interface RewardsDialogProps {
 export function RewardsDialog({ onClose, onReturnFocus, onBenefits }: RewardsDialogProps) {
   const { say, language } = useWording()
   const store = useOwnedStore(() => new RewardsStore(onClose))
-  const { revision, referral, points, loading, problem, section } = useStore(store)
-  const problemText: Bilingual | undefined = problem && texts[problem]
+  const { revision, referral, points, loading, section } = useStore(store)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language loads anew.
   useEffect(() => void store.load(), [store, language])
 
@@ -57,34 +57,7 @@ export function RewardsDialog({ onClose, onReturnFocus, onBenefits }: RewardsDia
         showCloseButton={false}
         onCloseAutoFocus={onReturnFocus}
       >
-        <header className="vrd-rewards-head">
-          <div>
-            <small className="vrd-rewards-brand">
-              <Icon name="Gift" size={14} /> Virelo
-            </small>
-            <DialogTitle>{say(...texts.title)}</DialogTitle>
-            <DialogDescription>{say(...texts.description)}</DialogDescription>
-          </div>
-          {points && <Balance points={points} />}
-          <CloseButton label={say(...texts.close)} data-slot="dialog-close" onClick={onClose} />
-          {problemText && (
-            <RetryNotice retryLabel={say(...texts.retry)} disabled={loading} onRetry={store.load}>
-              {say(...problemText)}
-            </RetryNotice>
-          )}
-          <nav className="vrd-workspace-tabs">
-            {sections.map(([name, label]) => (
-              <button
-                key={name}
-                type="button"
-                aria-current={name === section ? 'page' : undefined}
-                onClick={() => store.select(name)}
-              >
-                {say(...label)}
-              </button>
-            ))}
-          </nav>
-        </header>
+        <Head store={store} onClose={onClose} />
         {loading && !referral && !points ? (
           <p role="status" className="vrd-rewards-section vrd-when-slow">
             {say(...texts.loading)}
@@ -94,6 +67,45 @@ export function RewardsDialog({ onClose, onReturnFocus, onBenefits }: RewardsDia
         )}
       </DialogContent>
     </Dialog>
+  )
+}
+
+function Head({ store, onClose }: { store: RewardsStore; onClose: () => void }) {
+  const { say } = useWording()
+  const { points, loading, problem, section } = useStore(store)
+  const problemText: Bilingual | undefined = problem && texts[problem]
+  const head = useRef<HTMLElement>(null)
+  useFocusAfterRemoval(head, findNextTabStop)
+
+  return (
+    <header ref={head} className="vrd-rewards-head">
+      <div>
+        <small className="vrd-rewards-brand">
+          <Icon name="Gift" size={14} /> Virelo
+        </small>
+        <DialogTitle>{say(...texts.title)}</DialogTitle>
+        <DialogDescription>{say(...texts.description)}</DialogDescription>
+      </div>
+      {points && <Balance points={points} />}
+      <CloseButton label={say(...texts.close)} data-slot="dialog-close" onClick={onClose} />
+      {problemText && (
+        <RetryNotice retryLabel={say(...texts.retry)} disabled={loading} onRetry={store.load}>
+          {say(...problemText)}
+        </RetryNotice>
+      )}
+      <nav className="vrd-workspace-tabs">
+        {sections.map(([name, label]) => (
+          <button
+            key={name}
+            type="button"
+            aria-current={name === section ? 'page' : undefined}
+            onClick={() => store.select(name)}
+          >
+            {say(...label)}
+          </button>
+        ))}
+      </nav>
+    </header>
   )
 }
 

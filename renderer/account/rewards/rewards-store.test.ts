@@ -35,6 +35,16 @@ test.each([
   expect([parts.join(' '), store.state.problem, store.state.loading]).toEqual([loaded, problem, false])
 })
 
+test('a failure is shown, with its button, until the next load has ended', async () => {
+  const { store, answers } = aDialog({ [points]: refusal(503) })
+  await store.load()
+  answers[points] = { user_id: 7, balance: 90 }
+  const loading = store.load()
+  expect(store.state).toMatchObject({ loading: true, problem: 'failed' })
+  await loading
+  expect(store.state).toMatchObject({ loading: false, problem: undefined })
+})
+
 test('the dialog closes when nobody is signed in any more', async () => {
   const { store, fake, close } = aDialog()
   fake.changeAccount(signedOut())

@@ -25,9 +25,9 @@ export class RewardsStore extends Store<RewardsState> {
     super({ revision: 0, channel: '', loading: true, copied: false, section: 'invite' })
   }
 
-  /** What was loaded before stays on screen meanwhile. */
+  /** What was loaded before stays on screen meanwhile, as does the button that asked for this. */
   readonly load = async (): Promise<void> => {
-    this.set({ loading: true, problem: undefined })
+    this.set({ loading: true })
     try {
       await this.loads.run(readForCurrentAccount, loaded =>
         loaded ? this.set({ ...loaded, loading: false }) : this.onSignedOut(),

@@ -68,7 +68,7 @@ export function RetryNotice({
   return (
     <Notice className={classNames('vrd-retry-notice', className)} {...props} role="alert">
       <span>{children}</span>
-      <Button size="sm" disabled={disabled} onClick={() => onRetry()}>
+      <Button size="sm" focusableWhenDisabled disabled={disabled} onClick={() => onRetry()}>
         {retryLabel}
       </Button>
     </Notice>
