@@ -25,3 +25,9 @@ export function planOccurrence(plan: LocalPlan, now: number): PlanOccurrence | n
   if (plan.scheduleMode === 'window') return { ...occurrence, endAt: scheduledAt + Math.max(1, plan.duration) * 60_000 }
   return now - scheduledAt > pointPlanGrace ? null : occurrence
 }
+
+/** Whether its only time has gone by, so that it would stand as active and never run. */
+export function hasMissedItsTime({ trigger, repeat, date, time, scheduleMode, duration }: LocalPlan, now: number) {
+  if (trigger === 'event' || repeat !== 'once' || !date || !time) return false
+  return now > localInstant(date, time).getTime() + (scheduleMode === 'window' ? duration * 60_000 : pointPlanGrace)
+}

@@ -54,6 +54,7 @@ test.each([
   [{ schedule_mode: 'window' }, '持续执行计划需要完整的开始和结束时间。'],
   [{ schedule_mode: 'window', end_date: wish.date, end_time: '09:00' }, '持续执行计划的结束时间必须晚于开始时间。'],
   [{ trigger: 'event' }, '事件计划需要条件模板。'],
+  [{ date: '2025-03-03', time: '07:44' }, '计划的执行时间已经过去，请改到以后。'],
 ])('a proposal with %o is refused', async (fields, message) => {
   const { tool } = await someLocalPlans()
   await expect(tool('create', { ...wish, ...fields })).rejects.toThrow(message)

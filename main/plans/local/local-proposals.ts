@@ -1,5 +1,6 @@
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import {
+  hasMissedItsTime,
   type LocalPlan,
   type LocalPlanWorkspace,
   type PlanSummary,
@@ -36,6 +37,7 @@ export class LocalProposals {
     const proposalId = args.proposal_id ?? `proposal-${newId()}`
     if (!args.proposal_id) {
       const plan = makePlan(`plan-${newId()}`, args)
+      if (hasMissedItsTime(plan, this.clock.now())) throw invalidInput('计划的执行时间已经过去，请改到以后。')
       this.proposals.set(proposalId, { owner, plan, expiresAt: this.clock.now() + planProposalLifetime })
     }
     const { plan, expiresAt } = this.readLive(proposalId, owner)
