@@ -144,6 +144,24 @@ test('a stream that the gateway cuts is taken up again without a second run of t
   expect(textsOf(connection)).toEqual(['分析', '这一回答只生成一次'])
 })
 
+test('a turn whose stream stays broken is stopped for certain, and can be resumed', async () => {
+  const { services, connect } = await aWorkplace()
+  const connection = await connect()
+  const parked = vi.fn()
+  connection.events.on('recovery-needed', parked)
+  services.model.next([steps.say('一半')], [steps.say('另一半')])
+  services.faults.next(modelRequest, faults.cutAfter(3))
+  await connection.start(message('开始'))
+  await expect.poll(() => parked.mock.calls).toHaveLength(1)
+  const { turnId } = connection.state
+
+  await connection.fenceRecovery()
+  expect(await connection.stop(true)).toMatchObject({ status: 'interrupted', error: undefined })
+  expect(await connection.reconcileTask(turnId, 1, new AbortController().signal, true)).toEqual({ state: 'running' })
+  await untilTurnEnds(connection)
+  expect(textsOf(connection).at(-1)).toBe('另一半')
+})
+
 test('a failure of the gateway is shown, and the next message is answered', async () => {
   const { services, connect } = await aWorkplace()
   const connection = await connect()

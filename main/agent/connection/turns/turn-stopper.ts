@@ -45,7 +45,7 @@ export class TurnStopper {
   /** Makes sure that nothing of an interrupted execution still runs, before a recovery gives it up or resumes it. */
   async fenceRecovery(): Promise<true> {
     const { context, connector, route } = this.dependencies
-    const confirmations = [await this.succeeds(connector.closeTaskBrowser()), await route.close().catch(() => false)]
+    const confirmations = [await this.succeeds(connector.closeTaskBrowser())]
     context.browserCalls.retire()
     confirmations.push(
       await this.succeeds(context.subAgents?.cleanChildren()),
@@ -54,6 +54,8 @@ export class TurnStopper {
     context.epoch++
     const ending = [connector.stopDisconnectedClient(), context.client && connector.stopClient(context.client)]
     confirmations.push(...(await Promise.all(ending.map(work => this.succeeds(work)))))
+    // A runtime that lost its model before would end the turn as failed, and set off a stop beside this one.
+    confirmations.push(await route.close().catch(() => false))
     context.stopUnconfirmed = confirmations.includes(false)
     if (context.stopUnconfirmed) throw stopUnconfirmed('执行资源的停止仍待确认。')
     return true
