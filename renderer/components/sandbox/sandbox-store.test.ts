@@ -38,6 +38,20 @@ test('a failed poll leaves an open result', async () => {
   stop()
 })
 
+test('the catalogue shows also where the linked project cannot be read, and the project that the user chose stays', async () => {
+  const projects = [{ id: 'vl', name: 'VL' }]
+  const { desktop } = new FakeDesktop().answer('vrd:sandbox-query', ({ kind }) => {
+    if (kind === 'agentConfig') throw new DesktopError('SEALED_STATE_DAMAGED', 'damaged')
+    return { projects, apps: [] }
+  })
+  const store = new SandboxStore({ desktop, localProjectId: 'p', confirm: () => true })
+  await store.loadCatalog()
+  expect(store.state).toMatchObject({ projects, error: 'damaged', loadingCatalog: false })
+  store.chooseProject('vl')
+  await store.reload()
+  expect(store.state).toMatchObject({ projectId: 'vl', error: '' })
+})
+
 test('only what differs from the defaults is submitted, so that a field which does not apply stays empty', () => {
   const fields = ['hidden', 'changed', 'cleared'].map(key => ({ key, label: key, type: 'text', required: false }))
   const app = { id: 'a', version: '1', fields: fields.map(field => ({ ...field, default_value: 5 })) } as SandboxApp

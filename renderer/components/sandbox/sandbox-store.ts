@@ -100,15 +100,18 @@ export class SandboxStore extends Store<SandboxState> {
 
   async loadCatalog(): Promise<void> {
     const { desktop } = this.dependencies
-    const read = async () => {
+    const read = async (signal: AbortSignal) => {
       const catalog = await ask(() => desktop.sandboxQuery({ kind: 'catalog' }), '沙盒目录暂不可用。')
-      return this.hasChosenProject ? catalog : { ...catalog, projectId: await this.readLinkedProject(catalog) }
+      signal.throwIfAborted()
+      // At once: where the link can't be read, the user chooses the project.
+      this.set(catalog)
+      return this.hasChosenProject ? this.state.projectId : this.readLinkedProject(catalog)
     }
     this.set({ loadingCatalog: true })
     await this.catalogs
-      .run(read, loaded => {
+      .run(read, projectId => {
         this.hasChosenProject = true
-        this.set({ ...loaded, loadingCatalog: false })
+        this.set({ projectId, loadingCatalog: false })
       })
       .catch((failure: Error) => this.set({ error: failure.message, loadingCatalog: false }))
   }
@@ -129,6 +132,7 @@ export class SandboxStore extends Store<SandboxState> {
 
   chooseProject(projectId: string): void {
     if (!this.closeForm()) return
+    this.hasChosenProject = true
     this.listings.abort()
     this.set({ projectId, jobs: [], listed: false, uncertain: 0, detail: null, preview: null, error: '' })
   }
