@@ -53,7 +53,7 @@ export function RewardHistory({ revision, extended, onBenefits }: RewardHistoryP
               ))}
             </NativeSelect>
           </Label>
-          <Button variant="ghost" disabled={loading} onClick={() => store.show(type, offset)}>
+          <Button variant="ghost" focusableWhenDisabled disabled={loading} onClick={() => store.show(type, offset)}>
             {say('刷新记录', 'Refresh')}
           </Button>
         </div>
