@@ -56,6 +56,7 @@ export class QuickSidebarStore extends Store<{ error: string; refreshing: boolea
     this.set({ refreshing: true })
     this.projects.catalog.invalidate()
     this.projects.computers.refresh()
+    this.cloudOperations.retry()
     return this.read()
   }
 
