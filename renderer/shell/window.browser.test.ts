@@ -135,8 +135,13 @@ describe('the root', () => {
     expect([followed, fake.asked('vrd:open-external-link')]).toEqual([[false, true], ['https://example.org/a']])
 
     await refusal.getByRole('button', { name: '关闭提示' }).click()
-    await page.locator('a[href="https://example.org/a"]').dispatchEvent('click')
+    const link = page.locator('a[href="https://example.org/a"]')
+    await link.evaluate(shown => shown.addEventListener('click', event => event.preventDefault(), { once: true }))
+    await link.dispatchEvent('click')
+    expect(await refusal.count(), 'a click that its view has taken').toBe(0)
+    await link.dispatchEvent('click')
     await refusal.waitFor()
+    expect(fake.asked('vrd:open-external-link')).toHaveLength(2)
   })
 
   test('refuses a pasted or dropped text that its field would cut, and holds nothing else up', async () => {
