@@ -72,6 +72,15 @@ test('a new session whose first message failed is listed under its new id', asyn
   expect(sessions).toMatchObject([{ id: sessionId, name: '分析' }])
 })
 
+test('the sessions are listed even if the end of a plan opened the selected one before the window asked', async () => {
+  const { manager, act, addSession, projectId } = await aManager()
+  const id = addSession('比较两组')
+  await act('sessionOpen', { id, projectId })
+  await manager.close()
+  await manager.stopLocalPlan(id)
+  expect(await act('snapshot', {})).toMatchObject({ sessionId: id, sessions: [{ id }] })
+})
+
 test('a thread that a kill kept from its session is not listed as a second one', async () => {
   const { act, runtime, addSession, projectId, folder } = await aManager()
   const named = addSession('比较两组')

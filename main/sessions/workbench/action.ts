@@ -38,10 +38,12 @@ export async function action(context: SessionContext, request: WorkbenchRequest)
   return workbenchView(context)
 }
 
+/** A plan may have opened the selected session before its list was ever read. */
 async function isSelectionLoaded(context: SessionContext): Promise<boolean> {
   const id = context.data.sessionId ?? ''
-  const isLoaded = context.runtimes.has(id) || context.sessionLoadErrors.has(id)
-  return isLoaded && (await context.localAuthorize()) === context.owner
+  const isOpen = context.runtimes.has(id) || context.sessionLoadErrors.has(id)
+  const isListed = context.sessions.length > 0 || context.search !== ''
+  return isOpen && isListed && (await context.localAuthorize()) === context.owner
 }
 
 async function perform(context: SessionContext, request: WorkbenchRequest, sameAccount: Fence): Promise<Result> {
