@@ -42,7 +42,7 @@ export async function deleteSession(context: SessionContext, id: string, options
   const snapshots = new ImageSnapshots(context)
   for (const member of draft ? [] : ids) await fence.after(snapshots.deleteThread(member).catch(context.report))
 
-  forgetSessions(data, ids)
+  forgetSessions(data, ids, context.clock.now())
   for (const member of ids) context.events.emit('browser-task-deleted', member)
   await context.persist()
   await fence.after(collectAttachments(context))

@@ -1,4 +1,5 @@
-import { clearSelectedSession, type DesktopState } from '../state/desktop-state.ts'
+import { isFinishedRecord } from '../plans/remote-task-record.ts'
+import { clearSelectedSession, currentSessionId, type DesktopState } from '../state/desktop-state.ts'
 
 const recordsBySession = [
   'agentPolicies',
@@ -25,7 +26,8 @@ const recordsBySession = [
 ] as const satisfies (keyof DesktopState)[]
 
 /** An attachment stays for as long as another session's history holds it. */
-export function forgetSessions(data: DesktopState, ids: readonly string[]): void {
+export function forgetSessions(data: DesktopState, ids: readonly string[], now: number): void {
+  endPlanRuns(data, ids, now / 1000)
   for (const field of recordsBySession) for (const id of ids) delete data[field]?.[id]
   data.locals = data.locals.filter(({ id }) => !ids.includes(id))
   if (data.sessionId !== null && ids.includes(data.sessionId)) clearSelectedSession(data)
@@ -38,5 +40,13 @@ export function forgetSessions(data: DesktopState, ids: readonly string[]): void
       delete data.historyAttachmentOwners[attachmentId]
       delete data.historyAttachments[attachmentId]
     }
+  }
+}
+
+/** With their sessions goes all that could tell how they ended, and a run without an end keeps its project from the bin. */
+function endPlanRuns(data: DesktopState, sessionIds: readonly string[], now: number): void {
+  for (const run of Object.values(data.planRuns ?? {})) {
+    if (isFinishedRecord(run) || !sessionIds.includes(currentSessionId(data, run.session_id))) continue
+    Object.assign(run, { state: 'cancelled', finished_at: now, updated_at: now })
   }
 }

@@ -94,6 +94,19 @@ test('nor is one with an unfinished cloud run, a busy thread or a listing that n
   await expect(check()).rejects.toThrow('项目状态分页异常，请重试。')
 })
 
+test('a cloud run of unknown outcome ends with its session, and no longer keeps the project from the bin', async () => {
+  const run = { ...cloudRun, session_id: 'draft:old', state: 'reconciling' } as const
+  const { manager, runtime, act, projectId, folder, savedState } = await aManager({
+    state: id => ({ planRuns: { run: { ...run, project_id: id } }, remoteAliases: { 'draft:old': 'thread' } }),
+  })
+  const { id } = runtime.addThread({ id: 'thread', name: '每日汇总', projectId, cwd: folder, archived: true })
+  runtime.handlers['thread/delete'] = () => ({})
+  await expect(manager.assertProjectArchivable(projectId)).rejects.toThrow('项目计划仍在执行。')
+  await act('sessionDelete', { id, projectId })
+  await manager.assertProjectArchivable(projectId)
+  expect((await savedState()).planRuns?.run).toMatchObject({ state: 'cancelled' })
+})
+
 test.each([
   ["the cloud plan's turn takes its recommended option", 'mobile-send_op', 'submitting'],
   ["a turn of the user's in the same session waits", 'by-the-user', 'waiting'],
