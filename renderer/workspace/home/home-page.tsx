@@ -24,7 +24,10 @@ export function HomePage({ signedIn, active, revision }: HomePageProps) {
   const home = useOwnedStore(() => new HomeStore({ desktop: window.desktop, navigation: windowNavigation, revision }))
   useEffect(() => home.setSignedIn(signedIn), [home, signedIn])
   useEffect(() => home.setActive(active), [home, active])
-  const recent = useRecentSessions(useStore(home, state => (state.active && state.loaded ? state.projectId : null)))
+  const recent = useRecentSessions(
+    useStore(home, state => (state.loaded ? state.projectId : null)),
+    active,
+  )
 
   return (
     <section className="vrd-page" aria-label="首页" hidden={!active}>
@@ -45,9 +48,10 @@ export function HomePage({ signedIn, active, revision }: HomePageProps) {
 }
 
 /** A store for each project, so that no list outlives the choice that it belongs to. */
-function useRecentSessions(projectId: string | null): RecentSessionsStore {
+function useRecentSessions(projectId: string | null, active: boolean): RecentSessionsStore {
   const store = useMemo(() => new RecentSessionsStore(window.desktop, projectId), [projectId])
   useEffect(() => store.start(), [store])
+  useEffect(() => (active ? store.follow() : undefined), [store, active])
   return store
 }
 

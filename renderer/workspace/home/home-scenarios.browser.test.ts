@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { newComposerQueue } from '../../../common/workbench/index.ts'
+import { aHomeView, aProject, aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
 import { headlessWindows } from '../../../tests/support/window/headless-window.ts'
 import { manyProjects } from '../sidebar/many-projects.fixture.ts'
 
@@ -24,4 +26,24 @@ test('a scene that the keyboard reaches in a narrow English window is seen whole
       await expect.poll(cutOff).toBe(false)
     }
   }
+})
+
+test('the recent tasks are still listed when the user comes back from another page', async () => {
+  const { fake } = manyProjects(0, 0)
+  const home = aHomeView({ projects: [aProject({ id: 'p' })], projectId: 'p' })
+  const sessions = [aSessionRow({ id: 's', projectId: 'p', name: '上周的比对' })]
+  fake.answerKinds('vrd:workbench', {
+    homeSnapshot: () => ({ ...home, composer: newComposerQueue() }),
+    homeRecent: () => ({ ...home, sessions }),
+  })
+  const page = await openWindow(fake)
+  await page.getByRole('button', { name: '历史任务' }).click()
+  const task = page.getByRole('button', { name: '上周的比对' })
+  await task.waitFor()
+
+  fake.push('vrd:desktop-navigate', 'settings')
+  await task.waitFor({ state: 'hidden' })
+  fake.answerKinds('vrd:workbench', { homeRecent: () => new Promise(() => {}) })
+  await page.getByRole('button', { name: '进入首页' }).click()
+  await task.waitFor({ timeout: 3000 })
 })

@@ -1,10 +1,11 @@
 import type { DesktopApi } from '../../../common/bridge/index.ts'
 import type { SessionRow } from '../../../common/workbench/index.ts'
+import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
 import { askDesktop, Store } from '../../base/index.ts'
 
 const pauseMs = 500
 
-/** The pinned and the latest sessions of one project, for as long as the home page shows that project. */
+/** The pinned and the latest sessions of one project. They stay listed while another page is shown. */
 export class RecentSessionsStore extends Store<{ sessions: SessionRow[]; error: string }> {
   private cancelPause?: () => void
   private phase: 'idle' | 'reading' | 'outdated' = 'idle'
@@ -16,9 +17,14 @@ export class RecentSessionsStore extends Store<{ sessions: SessionRow[]; error: 
     super({ sessions: [], error: '' })
   }
 
-  protected override onStart(): void {
-    this.endWithView(this.desktop.onWorkbench(() => this.reloadSoon()))
+  /** Reads them now and after each change, until the returned function is called. */
+  follow(): Unsubscribe {
+    const stopListening = this.desktop.onWorkbench(() => this.reloadSoon())
     void this.reload()
+    return () => {
+      stopListening()
+      this.cancelPause?.()
+    }
   }
 
   dismissError(): void {
