@@ -58,6 +58,13 @@ export class NearTurns {
     flushSync(() => this.waiting.get(turn)?.(undefined))
   }
 
+  /** Just before the browser copies: what isn't drawn would be missing, without a word. */
+  drawSelected(): void {
+    if (!this.dependencies.viewport.current?.clientHeight) return
+    const selected = [...this.waiting.keys()].filter(turn => isSelectingText(turn))
+    if (selected.length > 0) this.drawInPlace(selected)
+  }
+
   /**
    * A turn can take most of a frame, so only those on the screen are drawn at once. The other work goes step by step:
    * each changed turn is added again, and that asks for the next frame.

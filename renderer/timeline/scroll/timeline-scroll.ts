@@ -61,6 +61,7 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
     viewport.addEventListener('scrollend', () => this.onScrollEnd(), { signal })
     viewport.addEventListener('pointerdown', event => this.onPress(event), { capture: true, signal })
     document.addEventListener('selectionchange', () => this.onSelection(), { signal })
+    document.addEventListener('copy', () => this.nearTurns.drawSelected(), { capture: true, signal })
     document.addEventListener('pointerup', () => this.onRelease(), { capture: true, signal })
     document.addEventListener('pointercancel', () => this.onRelease(), { capture: true, signal })
     window.addEventListener('blur', () => this.onRelease(), { signal })

@@ -173,6 +173,17 @@ test('selected text is neither scrolled away by new content nor dropped when it 
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe('第 159 个结论')
 })
 
+test('all that is selected is copied, also what was never drawn', async () => {
+  const { page, viewport, distanceToEnd } = await aReader()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await viewport.press('Control+a')
+  await settle(page)
+  await page.keyboard.press('Control+c')
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  await expect.poll(async () => (await copied()).match(/第 \d+ 个结论/g)).toHaveLength(60)
+  expect(await distanceToEnd()).toBe(0)
+})
+
 test('what the user has opened in a turn stays open when that is far from the screen', async () => {
   const { page, manager, state } = await aReader()
   const opened = { text: '一行\n'.repeat(40), images: [{ name: 'gel.png', dataURL: 'data:image/png;base64,' }] }
