@@ -111,14 +111,14 @@ function rowOf(
   return { id: target.sessionId, projectId: target.projectId, name: title, preview: '', archived: false, ...facts }
 }
 
-function needsUser({ key, entry }: QuickSessionEntry, { seen }: SessionShortcutsRecord, now: number): boolean {
+function needsUser({ key, entry, isTask }: QuickSessionEntry, { seen }: SessionShortcutsRecord, now: number): boolean {
   const { kind, freshness, unread } = normalizeSessionStatusInfo(entry)
   const isStale = freshness === 'stale'
   const isRecent = (time: number) => time > 0 && now - time <= recentMs
   const endedAt = endOf(entry)
   if (isStale && seen[key] === sessionStatusSignature(entry)) return false
   if (!activeKinds.includes(kind)) return isSettledStatus(kind) && unread && isRecent(endedAt)
-  return !isStale || endedAt === 0 || isRecent(Math.max(endedAt, entry.updatedAt * 1000))
+  return !isStale || (isTask && endedAt === 0) || isRecent(Math.max(endedAt, entry.updatedAt * 1000))
 }
 
 function rankOf(row: SessionRow): number {
