@@ -187,7 +187,11 @@ test('all that is selected is copied, also what was never drawn', async () => {
 test('what the user has opened in a turn stays open when that is far from the screen', async () => {
   const { page, manager, state } = await aReader()
   const opened = { text: '一行\n'.repeat(40), images: [{ name: 'gel.png', dataURL: 'data:image/png;base64,' }] }
-  state.items = state.items.map(each => (each.id === 't130:request' ? { ...each, ...opened } : each))
+  const toolDisplay = { title: '运行命令', state: 'completed' as const, status: '已完成', fields: [] }
+  state.items = state.items.map(each => {
+    if (each.id === 't130:request') return { ...each, ...opened }
+    return each.id === 't120:command0' ? { ...each, toolDisplay } : each
+  })
   manager.announce()
   await jumpTo(page, 130)
   await button(page, '展开全文').click()
@@ -195,6 +199,16 @@ test('what the user has opened in a turn stays open when that is far from the sc
   await jumpTo(page, 105)
   expect(await item(page, 't131:answer').textContent()).toBe('')
   expect(await button(page, '收起').count()).toBe(1)
+
+  await jumpTo(page, 120)
+  const command = item(page, 't120:command0')
+  await page.locator('.vrd-process-group', { has: command }).getByText('执行了 7 次命令').click()
+  await command.getByRole('button', { name: '运行命令' }).click()
+  await command.getByText('技术详情', { exact: true }).click()
+  await page.getByRole('textbox').first().focus()
+  await jumpTo(page, 105)
+  expect(await item(page, 't121:answer').textContent()).toBe('')
+  expect(await command.locator('details[open]').count()).toBe(1)
 
   await jumpTo(page, 130)
   await button(page, '收起').click()

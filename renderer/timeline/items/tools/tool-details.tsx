@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { CollabToolCall, DisplayItem } from '../../../../common/conversation/index.ts'
 import { Button, type ButtonProps, Icon, type OpenFile } from '../../../ui/index.ts'
 import { longestDetail } from '../item-summary.ts'
@@ -13,7 +14,6 @@ const rawTextOf = ({ detail, text }: DisplayItem) => detail || text
 /** What a tool received and returned, the readable first and the raw record last. */
 export function ToolDetails({ item, onFile }: DetailsProps) {
   const fields = item.toolDisplay?.fields ?? []
-  const raw = rawTextOf(item)
   return (
     <div className="vrd-tool-details">
       {item.collabToolCall && <CollabToolDetails details={item.collabToolCall} />}
@@ -29,16 +29,27 @@ export function ToolDetails({ item, onFile }: DetailsProps) {
         </dl>
       )}
       <ProducedFiles item={item} onFile={onFile} />
-      <details className="vrd-tool-technical">
-        <summary>
-          <Icon name="ChevronRight" size={14} />
-          技术详情
-        </summary>
-        <CopyDetailButton text={raw}>复制技术详情</CopyDetailButton>
-        <DetailText text={raw || '此项未提供可展示的详细内容。'} />
-        <LimitNote text={raw} />
-      </details>
+      <TechnicalDetails text={rawTextOf(item)} />
     </div>
+  )
+}
+
+function TechnicalDetails({ text }: { text: string }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <details
+      className="vrd-tool-technical"
+      data-keeps-turn={open || undefined}
+      onToggle={event => setOpen(event.currentTarget.open)}
+    >
+      <summary>
+        <Icon name="ChevronRight" size={14} />
+        技术详情
+      </summary>
+      <CopyDetailButton text={text}>复制技术详情</CopyDetailButton>
+      <DetailText text={text || '此项未提供可展示的详细内容。'} />
+      <LimitNote text={text} />
+    </details>
   )
 }
 
