@@ -81,13 +81,16 @@ export class WorkbenchConnection extends Store<{ failure: BridgeFailure | null; 
     const { failure, recovering } = this.state
     const delayMs = connectionRetryDelays[this.retries]
     if (recovering || !failure || !retryableConnectionCodes.includes(failure.code) || !delayMs) return
-    this.retries++
-    this.recoverAfter(delayMs)
+    // Each change that meets the failure again puts the retry off, and must not use it up.
+    this.recoverAfter(delayMs, () => this.retries++)
   }
 
-  private recoverAfter(delayMs: number): void {
+  private recoverAfter(delayMs: number, onDue?: () => void): void {
     this.cancelTimer?.()
-    this.cancelTimer = this.timers.after(delayMs, () => void this.recover())
+    this.cancelTimer = this.timers.after(delayMs, () => {
+      onDue?.()
+      void this.recover()
+    })
   }
 
   private async recover(): Promise<void> {

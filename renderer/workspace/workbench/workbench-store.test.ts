@@ -395,6 +395,18 @@ const scenarios: Record<string, Scenario> = {
     expect(store.connection.state).toEqual({ failure: null, recovering: false })
   },
 
+  async 'a failure that every change meets again uses up no retry before one is made'(workbench) {
+    const { manager, announce, recoveries } = workbench
+    manager.fake.refuse('vrd:recover-connection', 'NETWORK_UNAVAILABLE', '网络不可用')
+    for (let change = 0; change < 5; change++) {
+      manager.fail('snapshot', refusal('NETWORK_TIMEOUT'))
+      await announce()
+    }
+    const counts = []
+    for (const waitMs of [1000, 3000, 8000]) counts.push(await pass(waitMs).then(recoveries))
+    expect(counts).toEqual([1, 2, 3])
+  },
+
   async 'a changed account is told to the window, and not retried'({ manager, announce, raised, recoveries }) {
     manager.fail('snapshot', refusal('SESSION_CHANGED'))
     await announce()
