@@ -4,12 +4,11 @@ import type { Figure } from './measuring/figure.ts'
 const kills = 200
 
 export default async function* (): AsyncIterable<Figure> {
-  const tally = await sharesUnderKills(kills, 1)
-  const moments = Object.entries(tally).map(([moment, count]) => `${count} ${moment}`)
-  const value = Object.values(tally).reduce((sum, count) => sum + count, 0)
+  const outcomes = await sharesUnderKills({ kills, sideBySide: 4 })
+  const moments = [...new Set(outcomes)].map(it => `${outcomes.filter(other => other === it).length} ${it}`)
   yield {
     name: `kills after which all arrived once (${moments.join(', ')})`,
-    value,
+    value: outcomes.length,
     unit: '',
     goal: { atLeast: kills },
   }

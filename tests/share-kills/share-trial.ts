@@ -8,6 +8,7 @@ import type { EffectName } from '../../services/effects.ts'
 import { seededRandom } from '../support/random.ts'
 import { sampleFiles, TestMessenger } from '../support/services/messenger.ts'
 import { TestServices } from '../support/services.ts'
+import { runTrials } from '../support/trials.ts'
 import { Sender } from './sender.ts'
 
 interface Kind {
@@ -17,13 +18,13 @@ interface Kind {
   texts: string[]
 }
 
-/** How the shares stood when the application was back. */
-type Tally = Record<'unsaved' | 'unfrozen' | 'paused' | 'completed' | 'copies', number>
+/** How a share stood when the application was back, or that it was a saved copy. */
+type Outcome = 'unsaved' | 'unfrozen' | 'paused' | 'completed' | 'copy'
 
 type Scene = Awaited<ReturnType<typeof aScene>>
 
 /** With more than 50 shares, an outbox drops the oldest finished ones. */
-const killsPerAccount = 40
+const killsPerTrial = 25
 const title = '结果'
 const counted: EffectName[] = ['share-snapshot.created', 'share-delivery.created', 'forward-batch.created']
 
@@ -31,24 +32,25 @@ const counted: EffectName[] = ['share-snapshot.created', 'share-delivery.created
  * Kills the real application at a random moment of each share and each saved copy, and goes on as a person would.
  * Throws unless everything is made once and reaches each recipient once.
  */
-export async function sharesUnderKills(kills: number, seed: number): Promise<Tally> {
-  const tally = { unsaved: 0, unfrozen: 0, paused: 0, completed: 0, copies: 0 }
-  const random = seededRandom(seed)
-  for (let done = 0; done < kills; done += killsPerAccount) {
-    const services = await TestServices.start({ samples: ['sharing'] })
-    const sender = await Sender.start(services, services.trial, '条带清楚。')
-    try {
-      const scene = await aScene(services, sender, random)
-      for (let round = 0; round < Math.min(killsPerAccount, kills - done); round++) {
-        const kind = scene.kinds[round % (scene.kinds.length + 1)]
-        tally[kind ? await shareOnce(scene, kind) : await copyOnce(scene)]++
-      }
-    } finally {
-      await sender.person.leave()
-      await services.close()
+export function sharesUnderKills(scale: { kills: number; sideBySide: number }): Promise<Outcome[]> {
+  return runTrials(scale, runTrial)
+}
+
+async function runTrial(seed: number): Promise<Outcome[]> {
+  const services = await TestServices.start({ samples: ['sharing'] })
+  const sender = await Sender.start(services, services.trial, '条带清楚。')
+  try {
+    const scene = await aScene(services, sender, seededRandom(seed))
+    const outcomes: Outcome[] = []
+    while (outcomes.length < killsPerTrial) {
+      const kind = scene.kinds[outcomes.length % (scene.kinds.length + 1)]
+      outcomes.push(kind ? await shareOnce(scene, kind) : await copyOnce(scene))
     }
+    return outcomes
+  } finally {
+    await sender.person.leave()
+    await services.close()
   }
-  return tally
 }
 
 async function aScene(services: TestServices, sender: Sender, random: () => number) {
@@ -116,7 +118,7 @@ function watchEffects(services: TestServices, names: EffectName[]): () => number
   return () => names.map((name, index) => services.effects(name).length - (before[index] ?? 0))
 }
 
-async function shareOnce({ services, sender, recipients, killDuring, texts }: Scene, kind: Kind): Promise<keyof Tally> {
+async function shareOnce({ services, sender, recipients, killDuring, texts }: Scene, kind: Kind): Promise<Outcome> {
   const confirm = async () => sender.draftOf(await kind.open(), { title, recipients, ...kind.draft })
   const [made, before] = [watchEffects(services, counted), texts()]
   const draft = await confirm()
@@ -139,7 +141,7 @@ async function shareOnce({ services, sender, recipients, killDuring, texts }: Sc
   return found.status === 'completed' ? 'completed' : 'paused'
 }
 
-async function copyOnce({ services, messenger, sender, killDuring }: Scene): Promise<keyof Tally> {
+async function copyOnce({ services, messenger, sender, killDuring }: Scene): Promise<Outcome> {
   const { trial, office } = services
   const reader = messenger.member(messenger.direct(trial, colleagueOf(office)), trial)
   const deliveryId =
@@ -154,5 +156,5 @@ async function copyOnce({ services, messenger, sender, killDuring }: Scene): Pro
   await killDuring(save())
   assert.equal(await save(), 'completed')
   assert.deepEqual(made(), [1, 2, 3])
-  return 'copies'
+  return 'copy'
 }
