@@ -42,8 +42,7 @@ export async function action(context: SessionContext, request: WorkbenchRequest)
 async function isSelectionLoaded(context: SessionContext): Promise<boolean> {
   const id = context.data.sessionId ?? ''
   const isOpen = context.runtimes.has(id) || context.sessionLoadErrors.has(id)
-  const isListed = context.sessions.length > 0 || context.search !== ''
-  return isOpen && isListed && (await context.localAuthorize()) === context.owner
+  return isOpen && context.isListed && (await context.localAuthorize()) === context.owner
 }
 
 async function perform(context: SessionContext, request: WorkbenchRequest, sameAccount: Fence): Promise<Result> {
