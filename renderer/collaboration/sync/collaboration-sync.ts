@@ -39,6 +39,7 @@ export function startCollaborationSync(revision: number): Unsubscribe {
     stopListening()
     for (const timer of timers) clearInterval(timer)
     collaborationPushWindow.set(false)
+    isFeedDown = false
     report(false)
   }
 }
