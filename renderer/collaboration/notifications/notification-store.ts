@@ -32,8 +32,8 @@ type Outcome<Item> = PromiseSettledResult<ListPage<Item> | undefined>
 
 const noticeKey = (notice: CollaborationNotification) => notice.notification_id
 
-const errorsOf = (outcome: PromiseSettledResult<unknown>, fallback: string) =>
-  outcome.status === 'rejected' ? [collaborationErrorText(outcome.reason, fallback)] : []
+const errorsOf = (outcome: PromiseSettledResult<unknown>, fallback: string, textOf = collaborationErrorText) =>
+  outcome.status === 'rejected' ? [textOf(outcome.reason, fallback)] : []
 
 /** Incoming friend requests and system notices. Each of the two loads, and fails, by itself. */
 export class NotificationStore extends Store<NotificationState> {
@@ -89,7 +89,8 @@ export class NotificationStore extends Store<NotificationState> {
       noticeCursor ? CollaborationApi.notifications({ cursor: noticeCursor }) : undefined,
     ])
     this.take(requests, notices, { movesCursor: true })
-    this.set({ busy: false, errors: [requests, notices].flatMap(outcome => errorsOf(outcome, '加载更多失败')) })
+    const errors = [requests, notices].flatMap(outcome => errorsOf(outcome, '加载更多失败', failedActionText))
+    this.set({ busy: false, errors })
   }
 
   private async poll(withNotices: boolean, signal: AbortSignal): Promise<void> {

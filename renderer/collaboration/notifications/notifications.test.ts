@@ -67,6 +67,13 @@ test('why an answer failed stays in view until the user tries again', async () =
   expect(store.state.answerError).toBe('')
 })
 
+test('a further page that an outage has spoiled promises no retry, since only the first is read again', async () => {
+  await aMessengerPage(() => aReply({}, { status: 502 }))
+  const store = new OutgoingRequestStore({ items: [], has_more: true, next_cursor: 'c' })
+  await Promise.all([store.loadMore(), pass(60_000)])
+  expect(store.state.error).toBe('更多申请加载失败')
+})
+
 test('sent requests are refreshed by the clock until more are loaded', async () => {
   const { fake } = await aService()
   const store = new OutgoingRequestStore({ items: [] })

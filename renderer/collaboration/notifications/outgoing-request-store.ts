@@ -2,7 +2,7 @@ import type { FriendRequest, ListPage } from '../../../common/collaboration/inde
 import { LatestRun, Store } from '../../base/index.ts'
 import { mergeByKey } from '../inbox/list-rules.ts'
 import { CollaborationApi } from '../service/collaboration-api.ts'
-import { collaborationErrorText } from '../service/failures.ts'
+import { collaborationErrorText, failedActionText } from '../service/failures.ts'
 import { nextCursor } from '../service/requests.ts'
 import { requestKey } from './notification-events.ts'
 
@@ -60,7 +60,9 @@ export class OutgoingRequestStore extends Store<OutgoingRequestState> {
         },
       )
     } catch (failure) {
-      const error = collaborationErrorText(failure, cursor ? '更多申请加载失败' : '发出的好友申请加载失败')
+      const error = cursor
+        ? failedActionText(failure, '更多申请加载失败')
+        : collaborationErrorText(failure, '发出的好友申请加载失败')
       this.set({ loading: false, error })
     }
   }

@@ -3,7 +3,7 @@ import type { CollaborationFriend, GroupMember } from '../../../../common/collab
 import { useOwnedStore, useStore } from '../../../base/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
 import { Button, InlineError, SearchInput } from '../../../ui/index.ts'
-import { shownFailure } from '../../service/failures.ts'
+import { failedActionText } from '../../service/failures.ts'
 import { CandidateStore } from './candidate-store.ts'
 
 interface CandidateListProps {
@@ -21,7 +21,6 @@ export function CandidateList({ members = [], busy, children }: CandidateListPro
   const { search, candidates, cursor, loading, loadingMore, failure } = useStore(store)
   const memberIds = members.map(member => member.principal_id)
   const offered = candidates.filter(candidate => !memberIds.includes(candidate.principal_id))
-  const error = shownFailure(failure, translate('group.candidatesFailed'))
   // biome-ignore lint/correctness/useExhaustiveDependencies: with other members the list begins anew.
   useEffect(() => void store.reload(), [store, String(memberIds)])
 
@@ -35,7 +34,7 @@ export function CandidateList({ members = [], busy, children }: CandidateListPro
         // In a form, Enter would create the group while its members are still being looked for.
         onKeyDown={event => event.key === 'Enter' && event.preventDefault()}
       />
-      {error && <InlineError>{error}</InlineError>}
+      {failure && <InlineError>{failedActionText(failure, translate('group.candidatesFailed'))}</InlineError>}
       <fieldset className="collaboration-people" aria-label={translate('group.memberCandidates')}>
         {offered.map(children)}
         {loading && <small role="status">{translate('group.loadingCandidates')}</small>}
