@@ -123,7 +123,6 @@ export class AccountLoader {
     context.catalog = null
     context.projects = []
     context.sessions = []
-    context.isListed = false
     context.nextCursor = null
     context.select(null, null)
   }

@@ -51,8 +51,6 @@ export class SessionContext implements HomeHost {
 
   // The session list of the selected project.
   sessions: SessionRow[] = []
-  /** Whether it has ever been read. It may be empty then, too. */
-  isListed = false
   nextCursor: string | null = null
   archived = false
   search = ''

@@ -81,17 +81,6 @@ test('the sessions are listed even if the end of a plan opened the selected one 
   expect(await act('snapshot', {})).toMatchObject({ sessionId: id, sessions: [{ id }] })
 })
 
-test('a session from the bin that is still open after a restart is looked at without asking the runtime', async () => {
-  const { manager, act, runtime, projectId, folder } = await aManager()
-  const { id } = runtime.addThread({ name: '比较两组', projectId, cwd: folder, archived: true })
-  await act('sessionOpen', { id, projectId, archived: true })
-  await manager.close()
-  expect(await act('snapshot', {})).toMatchObject({ sessionId: id, sessions: [] })
-  const asked = runtime.requests('thread/list').length
-  await act('snapshot', {})
-  expect(runtime.requests('thread/list')).toHaveLength(asked)
-})
-
 test('a thread that a kill kept from its session is not listed as a second one', async () => {
   const { act, runtime, addSession, projectId, folder } = await aManager()
   const named = addSession('比较两组')

@@ -21,7 +21,6 @@ export async function listSessions(context: SessionContext, cursor?: string): Pr
     .filter(({ id, name }) => !search || !matchesOnlyInternalControl(data.userMessages[id], search, name))
   const locals = data.locals.filter(row => row.projectId === projectId && row.archived === archived)
   context.sessions = mergeRows([...locals, ...(cursor ? context.sessions : []), ...rows])
-  context.isListed = true
   context.nextCursor = page.nextCursor ?? null
   for (const { id, name, projectId, archived } of context.sessions) {
     setDirectoryEntry(data, id, { name, projectId, projectName: context.projectName(projectId), archived })

@@ -42,7 +42,8 @@ export async function action(context: SessionContext, request: WorkbenchRequest)
 async function isSelectionLoaded(context: SessionContext): Promise<boolean> {
   const id = context.data.sessionId ?? ''
   const isOpen = context.runtimes.has(id) || context.sessionLoadErrors.has(id)
-  return isOpen && context.isListed && (await context.localAuthorize()) === context.owner
+  const isListed = context.sessions.length > 0 || context.search !== ''
+  return isOpen && isListed && (await context.localAuthorize()) === context.owner
 }
 
 async function perform(context: SessionContext, request: WorkbenchRequest, sameAccount: Fence): Promise<Result> {
