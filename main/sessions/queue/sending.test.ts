@@ -10,6 +10,7 @@ import { aHost, anOpenSession, outcomeOf, type TestHost } from './queue-host.fix
 import type { SendingConnection } from './queue-host.ts'
 import { repairQueueAfterRestart } from './queue-repair.ts'
 import { composerOf, draftOf } from './session-records.ts'
+import { reconnectTask } from './session-recovery.ts'
 
 type Arrange = (host: TestHost, connection: SendingConnection) => unknown
 const cut = (method: string) => new RuntimeTransportError('RUNTIME_DISCONNECTED', '', { method, stage: 'written' })
@@ -210,6 +211,21 @@ test.each([
   await vi.waitFor(() => expect(host.disk.taskRecoveries?.s1?.phase).toBe('recovered'))
   expect([host.items, host.sent, host.composer.paused]).toEqual([items, sent, '用户请求停止当前执行'])
   expect(reconciled.mock.calls.filter(([, , , resume]) => resume)).toEqual([])
+})
+
+test.each([
+  [true, null],
+  [false, '自动恢复已结束，消息已保留'],
+])('with a confirmed stop (%s), the pause after a reconnect by hand is %s', async (stopConfirmed, paused) => {
+  const { host, connection } = await anOpenSession()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  Object.assign(host.composer, { items: [aQueueItem()], paused: '自动恢复已结束，消息已保留' })
+  Object.assign(connection.state, { recovery: { phase: 'failed', turnId: 'turn-1', stopConfirmed } })
+  await reconnectTask(host, 's1')
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(host.disk.taskRecoveries?.s1?.phase).toBe('recovered'))
+  expect(host.composer.paused).toBe(paused)
 })
 
 test('the first send moves all that belongs to a draft session to its thread', async () => {

@@ -51,11 +51,13 @@ export async function reconnectTask(host: QueueHost, sessionId: string): Promise
   const coordinator = host.recoveries.get(connection)?.coordinator
   if (!coordinator) throw new DesktopError('RECOVERY_UNAVAILABLE', '恢复服务暂不可用。')
   const { threadId, turnId, recovery } = connection.state
+  const resumeExecution = recovery?.stopConfirmed === true
   await coordinator.begin({
     threadId: threadId ?? '',
     turnId: recovery?.turnId ?? turnId,
     manual: true,
-    resumeExecution: recovery?.stopConfirmed === true,
-    queuePause: null,
+    resumeExecution,
+    // Where no turn goes on, none will end and move the queue on, so it must show that it waits.
+    queuePause: resumeExecution ? null : composerOf(host.data, sessionId).paused,
   })
 }
