@@ -1,5 +1,5 @@
 import type { BridgeResult } from '../../../common/bridge/index.ts'
-import { DesktopError } from '../../../common/errors/index.ts'
+import { DesktopError, isTransientConnection } from '../../../common/errors/index.ts'
 import type { WorkbenchView } from '../../../common/workbench/index.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { askDesktop, type CancelTimer, type ViewTimers } from '../../base/index.ts'
@@ -21,6 +21,7 @@ export interface DraftMark {
 }
 
 const autosaveDelayMs = 350
+const retryMs = 15_000
 const unsavedText = '草稿尚未保存'
 
 /** The composer's text for one session. It is saved to that session and no other, also after the page has left it. */
@@ -64,11 +65,15 @@ export class ComposerDraft {
     this.saveSoon()
   }
 
-  saveSoon(): void {
+  saveSoon(delayMs = autosaveDelayMs): void {
     this.cancelAutosave?.()
     if (!this.dirty) return
-    this.cancelAutosave = this.dependencies.timers.after(autosaveDelayMs, () => {
-      this.flush().catch(({ message }: Error) => this.dependencies.onAutosaveFailed(message))
+    this.cancelAutosave = this.dependencies.timers.after(delayMs, () => {
+      this.flush().catch((error: Error) => {
+        const isStillAway = delayMs === retryMs && isTransientConnection(error)
+        // Told again every time, it would come back whenever it is closed.
+        if (!isStillAway) this.dependencies.onAutosaveFailed(error.message)
+      })
     })
   }
 
@@ -134,6 +139,8 @@ export class ComposerDraft {
     if (!result.ok) {
       // The session got its thread's id on the way: the text is still dirty, and goes there next.
       if (sessionId !== this.sessionId) return
+      // Nothing tells that an outage has ended, and the user may have finished typing.
+      if (isTransientConnection(result)) this.saveSoon(retryMs)
       const message = result.message || unsavedText
       this.failures.add(message)
       throw new DesktopError(result.code, message)

@@ -14,7 +14,8 @@ export class ComposerDrafts {
     if (this.current?.dirty) void this.leave(this.current)
     this.current = undefined
     if (sessionId === null) return
-    this.current = this.left.get(sessionId) ?? new ComposerDraft(sessionId, draft.text, this.dependencies)
+    const left = this.left.get(sessionId)
+    this.current = left?.dirty ? left : new ComposerDraft(sessionId, draft.text, this.dependencies)
     this.left.delete(sessionId)
     this.current.saveSoon()
   }

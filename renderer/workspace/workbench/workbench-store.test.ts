@@ -93,6 +93,15 @@ const scenarios: Record<string, Scenario> = {
     expect(store.state).toMatchObject({ text: '火山图', error: '' })
   },
 
+  async 'a text that an outage kept from being saved is saved after it, and its error goes'({ manager, store, type }) {
+    for (const message of ['网络不可用', '网络仍不可用']) manager.fail('draft', refusal('NETWORK_UNAVAILABLE', message))
+    await type('断网时写的', 350)
+    await pass(15_000)
+    expect(store.state.error).toBe('网络不可用')
+    await pass(15_000)
+    expect([manager.drafts.s1, store.state.error]).toEqual(['断网时写的', ''])
+  },
+
   async 'a draft that was emptied elsewhere takes the typed text'({ manager, store, type }) {
     await type('旧', 350)
     manager.drafts.s1 = ''
