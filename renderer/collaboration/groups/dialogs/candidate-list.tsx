@@ -38,7 +38,7 @@ export function CandidateList({ members = [], busy, children }: CandidateListPro
       <fieldset className="collaboration-people" aria-label={translate('group.memberCandidates')}>
         {offered.map(children)}
         {loading && <small role="status">{translate('group.loadingCandidates')}</small>}
-        {!loading && offered.length === 0 && <small>{translate('group.noCandidates')}</small>}
+        {!loading && !failure && offered.length === 0 && <small>{translate('group.noCandidates')}</small>}
         {cursor && (
           <Button variant="ghost" size="sm" disabled={loadingMore || busy} onClick={() => store.loadMore()}>
             {translate(loadingMore ? 'direct.loadingMore' : 'direct.loadMore')}

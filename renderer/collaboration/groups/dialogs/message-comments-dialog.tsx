@@ -52,7 +52,7 @@ export function MessageCommentsDialog({ principal, detail, message, onClose }: M
 
 function CommentList({ store, authorOf }: PartProps) {
   const { translate } = useMessages('collaboration')
-  const { comments, cursor, loading, loadingEarlier } = useStore(store)
+  const { comments, cursor, loading, loadingEarlier, failure } = useStore(store)
   const now = useMinuteClock()
   const list = useRef<HTMLElement>(null)
   const newestId = comments.at(-1)?.comment_id
@@ -83,7 +83,7 @@ function CommentList({ store, authorOf }: PartProps) {
         </article>
       ))}
       {loading && <small role="status">{translate('group.loadingComments')}</small>}
-      {!loading && comments.length === 0 && <small>{translate('group.noComments')}</small>}
+      {!loading && !failure && comments.length === 0 && <small>{translate('group.noComments')}</small>}
     </section>
   )
 }
