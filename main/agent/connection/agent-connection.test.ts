@@ -157,6 +157,7 @@ test('a turn whose stream stays broken is stopped for certain, and can be resume
 
   await connection.fenceRecovery()
   expect(await connection.stop(true)).toMatchObject({ status: 'interrupted', error: undefined })
+  expect(connection.state.turnTimings?.[turnId ?? '']).toMatchObject({ completedAt: expect.any(Number) })
   expect(await connection.reconcileTask(turnId, 1, new AbortController().signal, true)).toEqual({ state: 'running' })
   await untilTurnEnds(connection)
   expect(textsOf(connection).at(-1)).toBe('另一半')

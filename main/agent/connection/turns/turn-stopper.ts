@@ -51,6 +51,9 @@ export class TurnStopper {
       await this.succeeds(context.subAgents?.cleanChildren()),
       await this.succeeds(this.cancelBrowserWork()),
     )
+    const { client, state } = context
+    // Otherwise nobody would hear when the turn ended, and the conversation would just break off.
+    if (client && state.threadId && state.turnId) await interruptTurn(client, state.threadId, state.turnId)
     context.epoch++
     const ending = [connector.stopDisconnectedClient(), context.client && connector.stopClient(context.client)]
     confirmations.push(...(await Promise.all(ending.map(work => this.succeeds(work)))))
