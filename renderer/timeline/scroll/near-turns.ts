@@ -1,7 +1,7 @@
 import { createContext, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 import { childrenWithin } from './children-within.ts'
-import { isSelectingText } from './text-selection.ts'
+import { holdsSelectionEnd, isSelectingText } from './text-selection.ts'
 
 /** Empties the turn at this height, or draws its contents when there is none. */
 type SetWaitingHeight = (heightPx: number | undefined) => void
@@ -114,5 +114,5 @@ export class NearTurns {
 }
 
 function isInUse(turn: Element): boolean {
-  return turn.matches(':focus-within') || turn.querySelector('[data-keeps-turn]') !== null || isSelectingText(turn)
+  return turn.matches(':focus-within') || turn.querySelector('[data-keeps-turn]') !== null || holdsSelectionEnd(turn)
 }

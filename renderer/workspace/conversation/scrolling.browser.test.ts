@@ -173,14 +173,19 @@ test('selected text is neither scrolled away by new content nor dropped when it 
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe('第 159 个结论')
 })
 
-test('all that is selected is copied, also what was never drawn', async () => {
+test('all that is selected is copied, also what is not drawn, and that stays so', async () => {
   const { page, viewport, distanceToEnd } = await aReader()
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await viewport.press('Control+a')
   await settle(page)
-  await page.keyboard.press('Control+c')
   const copied = () => page.evaluate(() => navigator.clipboard.readText())
-  await expect.poll(async () => (await copied()).match(/第 \d+ 个结论/g)).toHaveLength(60)
+  for (const _time of ['first', 'second']) {
+    await page.evaluate(() => navigator.clipboard.writeText(''))
+    await page.keyboard.press('Control+c')
+    await expect.poll(async () => (await copied()).match(/第 \d+ 个结论/g)).toHaveLength(60)
+    await settle(page)
+    expect(await page.locator('.vrd-turn:not([data-waiting])').count()).toBeLessThan(16)
+  }
   expect(await distanceToEnd()).toBe(0)
 })
 
