@@ -1,7 +1,7 @@
 import { createContext, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 import { childrenWithin } from './children-within.ts'
-import { holdsSelectionEnd, isSelectingText } from './text-selection.ts'
+import { isSelectingText } from './text-selection.ts'
 
 /** Empties the turn at this height, or draws its contents when there is none. */
 type SetWaitingHeight = (heightPx: number | undefined) => void
@@ -62,7 +62,10 @@ export class NearTurns {
   drawSelected(): void {
     if (!this.dependencies.viewport.current?.clientHeight) return
     const selected = [...this.waiting.keys()].filter(turn => isSelectingText(turn))
-    if (selected.length > 0) this.drawInPlace(selected)
+    if (selected.length === 0) return
+    this.drawInPlace(selected)
+    // Left there, they would take longer than all the rest: the browser searches the selection for each folded part.
+    requestAnimationFrame(() => this.emptyAll(selected))
   }
 
   /**
@@ -103,16 +106,21 @@ export class NearTurns {
   private emptyOutside(top: number, bottom: number): void {
     // A dialog is drawn into the body, whichever turn opened it.
     if (document.querySelector('dialog[open]')) return
-    const far = [...this.drawn]
-      .map(([turn, empty]) => ({ turn, empty, box: turn.getBoundingClientRect() }))
-      .filter(({ turn, box }) => (box.top > bottom || box.bottom < top) && !isInUse(turn))
-    if (far.length < leastEmptied) return
+    const far = [...this.drawn.keys()].filter(turn => {
+      const box = turn.getBoundingClientRect()
+      return (box.top > bottom || box.bottom < top) && !isInUse(turn)
+    })
+    if (far.length >= leastEmptied) this.emptyAll(far)
+  }
+
+  private emptyAll(turns: Element[]): void {
+    const measured = turns.map(turn => ({ turn, height: turn.getBoundingClientRect().height }))
     flushSync(() => {
-      for (const { empty, box } of far) empty(box.height)
+      for (const { turn, height } of measured) this.drawn.get(turn)?.(height)
     })
   }
 }
 
 function isInUse(turn: Element): boolean {
-  return turn.matches(':focus-within') || turn.querySelector('[data-keeps-turn]') !== null || holdsSelectionEnd(turn)
+  return turn.matches(':focus-within') || turn.querySelector('[data-keeps-turn]') !== null || isSelectingText(turn)
 }

@@ -12,9 +12,3 @@ export function isSelectingText(element: Element | null): boolean {
   const ranges = Array.from({ length: selection.rangeCount }, (_, index) => selection.getRangeAt(index))
   return ranges.some(range => !range.collapsed && range.intersectsNode(element))
 }
-
-/** The selection would shrink if this element's contents went. */
-export function holdsSelectionEnd(element: Element): boolean {
-  const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
-  return isSelectingText(element) && (element.contains(anchorNode) || element.contains(focusNode))
-}
