@@ -6,6 +6,7 @@ import { resolve } from 'node:path'
 import { logApplication } from './launch/application-log.mjs'
 import { lacksDisplay } from './launch/launch-environment.mjs'
 import { areOursRunning } from './launch/local-services.mjs'
+import { applicationOptions } from './launch/node-options.mjs'
 import { fail } from './run.mjs'
 
 const logFile = resolve('.local/colleague.log')
@@ -17,7 +18,7 @@ if (lacksDisplay) fail('There is no screen. Set DISPLAY to the one that `npm sta
 // These secrets are for the services alone: the application starts commands that a model has written.
 const { VIRELO_MODEL_KEY, VIRELO_TRIAL_PASSWORD, ...inherited } = process.env
 const env = { ...inherited, VRD_TEST_USER_DATA: resolve('.local/colleague') }
-const application = spawn(process.execPath, ['out/main/main.js', '--second-window'], { env })
+const application = spawn(process.execPath, [...applicationOptions, 'out/main/main.js', '--second-window'], { env })
 const announce = () => console.log("The colleague's window is open. Sign in as 13800000099 with the trial password.")
 const run = logApplication(application, announce, logFile)
 // Ctrl+C reaches the application too, and this tool ends after it.

@@ -6,6 +6,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { setTimeout } from 'node:timers/promises'
 import { logApplication, logFile } from './launch/application-log.mjs'
 import { lacksDisplay, startLaunchEnvironment } from './launch/launch-environment.mjs'
+import { applicationOptions } from './launch/node-options.mjs'
 import { prepare } from './setup/prepare.mjs'
 
 const pidFile = '.local/application.pid'
@@ -16,7 +17,9 @@ await prepare({
 })
 
 const { env, servicesEnded, close } = await startLaunchEnvironment()
-const application = spawn(process.execPath, ['out/main/main.js', ...process.argv.slice(2)], { env })
+const application = spawn(process.execPath, [...applicationOptions, 'out/main/main.js', ...process.argv.slice(2)], {
+  env,
+})
 const run = logApplication(application, () => {
   writeFileSync(pidFile, String(application.pid))
   console.log(`Application's log  ${logFile}`)

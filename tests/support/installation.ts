@@ -4,6 +4,7 @@ import { cp, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Edition } from '../../common/build.ts'
+import { applicationOptions } from '../../tools/launch/node-options.mjs'
 import { eventually } from './eventually.ts'
 import { processesNaming } from './machine/processes.ts'
 import { startVirtualDesktop, type VirtualDesktop } from './machine/virtual-desktop.ts'
@@ -63,7 +64,7 @@ export class Installation {
   launch(): ApplicationProcess {
     const { edition = 'standard', serviceOrigin, packaged, env } = this.options
     const program = packaged ? join(this.folder, 'virelo-desktop/virelo-desktop') : process.execPath
-    const child = spawn(program, packaged ? [] : [programs[edition]], {
+    const child = spawn(program, packaged ? [] : [...applicationOptions, programs[edition]], {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...this.desktop.env,

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import { buildMain } from '../build/application.mjs'
 import { quotedNodePath } from '../build/runtime/folder.mjs'
 import { buildUpdateHelper } from '../build/update-helper.mjs'
+import { applicationOptions } from '../launch/node-options.mjs'
 
-const starter = `#!/bin/sh\nexec ${quotedNodePath} "\${0%/*}/out/main/main.js" "$@"\n`
+const starter = `#!/bin/sh\nexec ${quotedNodePath} ${applicationOptions.join(' ')} "\${0%/*}/out/main/main.js" "$@"\n`
 
 /** Fills one version's folder with all that it needs but Node and Chromium. Window and resources are taken as built. */
 export async function assembleProgram(folder, variant = {}) {
