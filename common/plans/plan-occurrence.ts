@@ -2,6 +2,7 @@ import type { LocalPlan } from './local-plan.ts'
 import { localInstant, planDayKey, repeatsOnDay } from './plan-values.ts'
 
 const pointPlanGrace = 900_000
+const windowMs = ({ duration }: LocalPlan) => Math.max(1, duration) * 60_000
 
 export interface PlanOccurrence {
   date: string
@@ -22,12 +23,13 @@ export function planOccurrence(plan: LocalPlan, now: number): PlanOccurrence | n
   const scheduledAt = localInstant(date, plan.time).getTime()
   if (now < scheduledAt) return null
   const occurrence = { date, key: `${plan.id}:${date}:${plan.time}`, scheduledAt }
-  if (plan.scheduleMode === 'window') return { ...occurrence, endAt: scheduledAt + Math.max(1, plan.duration) * 60_000 }
+  if (plan.scheduleMode === 'window') return { ...occurrence, endAt: scheduledAt + windowMs(plan) }
   return now - scheduledAt > pointPlanGrace ? null : occurrence
 }
 
 /** Whether its only time has gone by, so that it would stand as active and never run. */
-export function hasMissedItsTime({ trigger, repeat, date, time, scheduleMode, duration }: LocalPlan, now: number) {
+export function hasMissedItsTime(plan: LocalPlan, now: number): boolean {
+  const { trigger, repeat, date, time, scheduleMode } = plan
   if (trigger === 'event' || repeat !== 'once' || !date || !time) return false
-  return now > localInstant(date, time).getTime() + (scheduleMode === 'window' ? duration * 60_000 : pointPlanGrace)
+  return now > localInstant(date, time).getTime() + (scheduleMode === 'window' ? windowMs(plan) : pointPlanGrace)
 }

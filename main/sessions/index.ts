@@ -1,4 +1,5 @@
 export { registerSessionChannels } from './channels.ts'
+export { longestPlansWorkspace } from './drafts/draft-keys.ts'
 export { DraftStore } from './drafts/draft-store.ts'
 export { startDrafts } from './drafts/start.ts'
 export * from './home/index.ts'

@@ -6,7 +6,7 @@ import {
   planHistoryLimit,
 } from '../../../common/plans/index.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
-import type { DraftStore } from '../../sessions/index.ts'
+import { type DraftStore, longestPlansWorkspace } from '../../sessions/index.ts'
 
 export const workspaceKey = 'plans-workspace-v1'
 
@@ -25,8 +25,8 @@ export const planNotFound = () => new DesktopError('PLAN_NOT_FOUND', '计划不�
 
 export const findPlan = ({ plans }: { plans: LocalPlan[] }, id: unknown) => plans.find(plan => plan.id === id)
 
-/** Just below what the store takes, which adds a little itself. */
-const longestText = 511 * KiB
+/** The store adds a little itself. */
+const longestText = longestPlansWorkspace - KiB
 
 /** The oldest results make room. The store would else refuse every further run of any plan. */
 export function fitToStore<Workspace extends { plans: LocalPlan[] }>(workspace: Workspace): Workspace {

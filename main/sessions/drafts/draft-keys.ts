@@ -8,6 +8,9 @@ import { isCloudOperation, isPlanOperation } from './stored-operations.ts'
 /** Of the JSON text of any value, in characters, and of any staged file, in bytes. */
 export const maxDraftSize = 128 * MiB
 
+/** In characters. Who writes the plans makes them fit, since no run can be recorded otherwise. */
+export const longestPlansWorkspace = 512 * KiB
+
 /** The keys that have more rules than the table below can hold. */
 export const draftKeys = {
   notifications: 'desktop-notifications-v1',
@@ -86,7 +89,7 @@ const keyRules: KeyRule[] = [
   {
     key: draftKeys.plansWorkspace,
     durable: true,
-    limit: { characters: 512 * KiB, refusal: '计划数量或内容超过本机保存限制。' },
+    limit: { characters: longestPlansWorkspace, refusal: '计划数量或内容超过本机保存限制。' },
     isUsable: anything,
   },
   { key: /^plans-cloud-(cache|editor|migration-backup|migration-state)-v1$/, durable: true },
