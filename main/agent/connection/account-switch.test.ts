@@ -5,7 +5,7 @@ import { defaultConversationState } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { anExchange } from '../../../tests/support/scripted-runtime/index.ts'
 import type { AgentConnection } from './agent-connection.ts'
-import { aConnection, aMessage, aRunningTurn } from './scripted-connection.fixture.ts'
+import { aConnection, aMessage, aResumption, aRunningTurn } from './scripted-connection.fixture.ts'
 
 type Operation = (connection: AgentConnection, given: { threadId: string; folder: string }) => Promise<unknown>
 
@@ -17,7 +17,7 @@ const operations: Record<string, Operation> = {
   open: (connection, { threadId }) => connection.openKnownThread(threadId),
   'more history': connection => connection.moreHistory(),
   jump: connection => connection.jumpHistory(connection.state.navigation?.entries[0]?.id ?? ''),
-  reconcile: connection => connection.reconcileTask('turn', 1, new AbortController().signal),
+  reconcile: connection => connection.reconcileTask({ ...aResumption('turn'), action: 'check' }),
   'check a receipt': connection => connection.checkMessageReceipt('m'),
   'select a model': connection => connection.selectModel('other'),
   'select a folder': (connection, { folder }) => connection.selectWorkspace(folder),

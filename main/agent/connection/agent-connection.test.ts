@@ -6,6 +6,7 @@ import { chunk, startModelEndpoint, streaming } from '../../../tests/support/ser
 import { faults, steps } from '../../../tests/support/services.ts'
 import { aWorkplace, untilTurnEnds } from './agent-connection.fixture.ts'
 import type { AgentConnection } from './agent-connection.ts'
+import { aResumption } from './scripted-connection.fixture.ts'
 
 const message = (text: string, clientUserMessageId = text) => ({ text, attachments: [], clientUserMessageId })
 const textsOf = ({ state }: AgentConnection) =>
@@ -70,7 +71,7 @@ test('a turn whose runtime was killed goes on under its id after a recovery', as
   expect(connection.state).toMatchObject({ status: 'failed', error: '连接暂时中断，消息和执行记录已保留。' })
 
   services.model.next([steps.say('另一半')])
-  expect(await connection.reconcileTask(turnId, 1, new AbortController().signal, true)).toEqual({ state: 'running' })
+  expect(await connection.reconcileTask(aResumption(turnId))).toEqual({ state: 'running' })
   await untilTurnEnds(connection)
   expect(connection.state).toMatchObject({ status: 'completed', error: undefined })
   expect(connection.state.items.at(-1)).toMatchObject({ text: '另一半', id: expect.stringContaining(`${turnId}:`) })
@@ -158,7 +159,7 @@ test('a turn whose stream stays broken is stopped for certain, and can be resume
   await connection.fenceRecovery()
   expect(await connection.stop(true)).toMatchObject({ status: 'interrupted', error: undefined })
   expect(connection.state.turnTimings?.[turnId ?? '']).toMatchObject({ completedAt: expect.any(Number) })
-  expect(await connection.reconcileTask(turnId, 1, new AbortController().signal, true)).toEqual({ state: 'running' })
+  expect(await connection.reconcileTask(aResumption(turnId))).toEqual({ state: 'running' })
   await untilTurnEnds(connection)
   expect(textsOf(connection).at(-1)).toBe('另一半')
 })

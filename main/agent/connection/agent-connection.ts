@@ -24,6 +24,7 @@ import { assembleConnection, type ConnectionParts } from './connection-parts.ts'
 import { ConnectionContext } from './context.ts'
 import type { AgentConnectionDependencies } from './dependencies.ts'
 import type { ConnectionEvents } from './events.ts'
+import type { ReconcileRequest } from './threads/thread-opener.ts'
 import type { CloudPermission, SendHooks } from './turns/turn-starter.ts'
 
 /** The desktop's side of one conversation with the agent. It only holds its parts and hands on to them. */
@@ -136,6 +137,7 @@ export class AgentConnection {
   readonly assertModelSwitchIdle = () => this.parts.modelSwitch.assertModelSwitchIdle()
 
   readonly openKnownThread = (threadId: string) => this.parts.opener.openKnownThread(threadId)
+  readonly reconcileTask = (request: ReconcileRequest) => this.parts.opener.reconcileTask(request)
   readonly moreHistory = () => this.parts.history.moreHistory()
   readonly jumpHistory = (entryId: string) => this.parts.history.jumpHistory(entryId)
   readonly newThread = () => this.parts.picker.newThread()
@@ -165,11 +167,6 @@ export class AgentConnection {
   readonly recoverModelStreams = async (signal: AbortSignal) => this.parts.route.gateway?.reconnect(signal)
   readonly confirmModelCancellation = (requests: GatewayCancelTarget[], signal: AbortSignal) =>
     this.parts.route.confirmModelCancellation(requests, signal)
-
-  reconcileTask(turnId: string | null, generation: number, signal: AbortSignal, resume = false, afterStop = false) {
-    const resumption = afterStop ? 'resumeAfterStop' : 'resume'
-    return this.parts.opener.reconcileTask({ turnId, generation, signal, action: resume ? resumption : 'check' })
-  }
 
   async renameThread(name: string): Promise<void> {
     const client = await this.connect()

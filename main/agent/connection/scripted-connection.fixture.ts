@@ -8,6 +8,14 @@ import type { ModelSettings } from '../launch/model-settings.ts'
 import { AgentConnection } from './agent-connection.ts'
 import type { AgentConnectionDependencies } from './dependencies.ts'
 import type { ConnectionEvents } from './events.ts'
+import type { ReconcileRequest } from './threads/thread-opener.ts'
+
+export const aResumption = (turnId: string | null, signal = new AbortController().signal): ReconcileRequest => ({
+  turnId,
+  generation: 1,
+  signal,
+  action: 'resume',
+})
 
 export const aMessage = (given: Partial<TurnInput> = {}): TurnInput => ({ text: '分析', attachments: [], ...given })
 

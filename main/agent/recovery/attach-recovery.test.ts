@@ -34,8 +34,8 @@ function aTask(overrides: Overrides = {}, queueFields: Partial<ComposerQueue> = 
     recoveryModelRequests: [],
     recoverModelStreams: async () => {},
     confirmModelCancellation: async () => true,
-    reconcileTask: async (turnId, _generation, _signal, resume, afterStop) => {
-      if (turnId) effects.push(`${afterStop ? 'resumeAfterStop' : resume ? 'resume' : 'check'} ${turnId}`)
+    reconcileTask: async ({ turnId, action }) => {
+      if (turnId) effects.push(`${action} ${turnId}`)
       return { state: 'running' }
     },
     messageReceipt: async () => ({ state: 'unknown' }),

@@ -1,6 +1,7 @@
 import type { ConversationState, GatewayCancelTarget } from '../../../common/conversation/index.ts'
 import type { TurnReceipt } from '../../../common/runtime/index.ts'
 import type { ComposerQueue, QueueItem } from '../../../common/workbench/index.ts'
+import type { ReconcileRequest } from '../connection/threads/thread-opener.ts'
 
 /** What a recovery uses of an agent connection. */
 export interface RecoverableConnection {
@@ -11,13 +12,7 @@ export interface RecoverableConnection {
   readonly recoveryModelRequests: GatewayCancelTarget[]
   recoverModelStreams(signal: AbortSignal): Promise<unknown>
   confirmModelCancellation(requests: GatewayCancelTarget[], signal: AbortSignal): Promise<boolean>
-  reconcileTask(
-    turnId: string | null,
-    generation: number,
-    signal: AbortSignal,
-    resume?: boolean,
-    afterStop?: boolean,
-  ): Promise<{ state: string; reason?: string }>
+  reconcileTask(request: ReconcileRequest): Promise<{ state: string; reason?: string }>
   messageReceipt(clientUserMessageId: string): Promise<TurnReceipt>
   hasUserMessage(clientUserMessageId: string): Promise<boolean>
   fenceRecovery(): Promise<unknown>

@@ -130,8 +130,10 @@ export class RecoveryAttempt {
 
   private reconcile(turnId: string | null) {
     const { connection, record, signal } = this.dependencies
-    const resume = turnId !== null && record.resumeExecution === true
-    return this.after(connection.reconcileTask(turnId, record.generation, signal, resume, resume && record.manual))
+    const { generation, resumeExecution, manual } = record
+    const resumption = manual ? 'resumeAfterStop' : 'resume'
+    const action = turnId !== null && resumeExecution ? resumption : 'check'
+    return this.after(connection.reconcileTask({ turnId, generation, signal, action }))
   }
 
   private async after<T>(work: Promise<T>): Promise<T> {

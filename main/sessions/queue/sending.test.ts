@@ -210,7 +210,7 @@ test.each([
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(host.disk.taskRecoveries?.s1?.phase).toBe('recovered'))
   expect([host.items, host.sent, host.composer.paused]).toEqual([items, sent, '用户请求停止当前执行'])
-  expect(reconciled.mock.calls.filter(([, , , resume]) => resume)).toEqual([])
+  expect(reconciled.mock.calls.filter(([{ action }]) => action !== 'check')).toEqual([])
 })
 
 test.each([

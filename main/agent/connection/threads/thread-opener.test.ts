@@ -1,13 +1,12 @@
 import { expect, test } from 'vitest'
 import { aRuntimeItem } from '../../../../tests/support/scripted-runtime/index.ts'
-import { aConnection, aMessage, aRunningTurn } from '../scripted-connection.fixture.ts'
+import { aConnection, aMessage, aResumption, aRunningTurn } from '../scripted-connection.fixture.ts'
 
 async function aLostTurn() {
   const setting = await aRunningTurn()
   const recoveries = setting.heard('recovery-needed')
   setting.runtime.client.crash()
-  const recover = (signal = new AbortController().signal) =>
-    setting.connection.reconcileTask(setting.turnId, 1, signal, true)
+  const recover = (signal?: AbortSignal) => setting.connection.reconcileTask(aResumption(setting.turnId, signal))
   return { ...setting, recoveries, recover }
 }
 
@@ -50,7 +49,7 @@ test('a turn that had failed speaks again once it is recovered', async () => {
   const { connection, runtime, turn, threadId, turnId } = await aRunningTurn()
   runtime.endTurn(threadId, { status: 'failed' })
   runtime.next('turn/recover', () => ({ state: 'running' }))
-  await connection.reconcileTask(turnId, 1, new AbortController().signal, true)
+  await connection.reconcileTask(aResumption(turnId))
   runtime.notify('item/agentMessage/delta', { ...turn, itemId: 'a', delta: '继续' })
   expect(connection.state).toMatchObject({ status: 'running', items: [{}, { text: '继续' }] })
 })
