@@ -18,7 +18,15 @@ export type PlanSummary = Omit<LocalPlan, KeptPrivate | 'latestResult'> & {
 export function summarizePlanRun(result: PlanResult): PlanResultSummary {
   const { id, runId, status, summary, startedAt, finishedAt, sessionId, reportedBy, reportedAt } = result
   return {
-    ...{ id, runId, status, summary, startedAt, finishedAt, sessionId, reportedBy, reportedAt },
+    id,
+    runId,
+    status,
+    summary,
+    startedAt,
+    finishedAt,
+    sessionId,
+    reportedBy,
+    reportedAt,
     artifactCount: result.artifacts?.length ?? 0,
     metricKeys: Object.keys(result.metrics ?? {}).slice(0, 50),
   }

@@ -13,8 +13,17 @@ function aTask(taskId: string, given: Partial<TaskStatusEntry> = {}): TaskStatus
 
 function aBrowser(lease: Partial<BrowserLease> = {}): BrowserTaskStatusEntry {
   return {
-    ...{ taskId: 'a', taskTitle: '查文献', ...place, executionTaskId: 'a', executionName: '主智能体' },
-    ...{ tabId: 'tab', title: '', ownerEpoch: 'owner', epoch: 1, operationId: 'op', blockers: { pending: [] } },
+    taskId: 'a',
+    taskTitle: '查文献',
+    ...place,
+    executionTaskId: 'a',
+    executionName: '主智能体',
+    tabId: 'tab',
+    title: '',
+    ownerEpoch: 'owner',
+    epoch: 1,
+    operationId: 'op',
+    blockers: { pending: [] },
     lease: { phase: 'human', tabId: 'tab', turnId: 'turn', cycleId: 'cycle', operationId: 'op', ...lease },
   }
 }

@@ -76,7 +76,18 @@ export async function aBrowser(
 
   await act({ kind: 'present', visible: true, obscured: false, bounds: area })
   return {
-    ...{ browser, shell, window, account, storage, records, visits, events, state, act, open, lastPage },
+    browser,
+    shell,
+    window,
+    account,
+    storage,
+    records,
+    visits,
+    events,
+    state,
+    act,
+    open,
+    lastPage,
     urls: async (taskId = 'task') => (await state(taskId)).tabs.map(({ url }) => url),
     activeTab: () => state().then(({ tabs, activeId }) => tabs.find(({ id }) => id === activeId)),
     shownPages: () => shell.guests.all.filter(page => page.placement.visible && !page.isDestroyed()),

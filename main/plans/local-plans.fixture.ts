@@ -13,8 +13,12 @@ import type { SessionState } from './scheduler/run-end.ts'
 const at = (time: string) => new Date(time.length > 5 ? time : `2025-03-03T${time}`).getTime()
 
 const busySession: SessionState = {
-  ...{ project_id: 'project', turn_id: 'turn', approval_count: 0, waiting_input: false },
-  ...{ status: 'running', turnTimings: {} },
+  project_id: 'project',
+  turn_id: 'turn',
+  approval_count: 0,
+  waiting_input: false,
+  status: 'running',
+  turnTimings: {},
 }
 
 export async function aDraftStore(accountKey: () => string): Promise<DraftStore> {
@@ -33,7 +37,9 @@ export async function someLocalPlans(plans: LocalPlan[] = [], given: { drafts?: 
   }
   const drafts = given.drafts ?? (await aDraftStore(() => world.account))
   const shared = {
-    ...{ drafts, clock: { now: () => world.now }, findAccountKey: () => world.account },
+    drafts,
+    clock: { now: () => world.now },
+    findAccountKey: () => world.account,
     readSession: async () => world.session,
   }
   const turns = new Emitter<{ 'local-turn-completed': [turn: CompletedTurn] }>()
@@ -51,7 +57,11 @@ export async function someLocalPlans(plans: LocalPlan[] = [], given: { drafts?: 
   const begin = () => {
     const service = new LocalPlanService(shared)
     const scheduler = new LocalPlanScheduler({
-      ...{ ...shared, sessions, turns, executions: service.executions, holdNewExecutions: given.hold ?? false },
+      ...shared,
+      sessions,
+      turns,
+      executions: service.executions,
+      holdNewExecutions: given.hold ?? false,
       report: failure => failures.push(failure),
     })
     scheduler.start()
@@ -64,7 +74,11 @@ export async function someLocalPlans(plans: LocalPlan[] = [], given: { drafts?: 
   /** A job's writes queue one more tick. */
   const settle = () => life.scheduler.idle().then(() => life.scheduler.idle())
   return {
-    ...{ world, drafts, started, stopped, failures },
+    world,
+    drafts,
+    started,
+    stopped,
+    failures,
     service: () => life.service,
     scheduler: () => life.scheduler,
     plan: async (index = 0) => (await life.service.readWorkspaceDraft('ada'))?.plans[index],

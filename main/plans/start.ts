@@ -59,7 +59,11 @@ function startCloudPlans(dependencies: StartDependencies, local: LocalPlanServic
   const service = new CloudPlansService(dependencies)
   const planIdentity = async () => remoteHost?.planIdentity()
   const migration = new PlanMigration({
-    ...{ ...sharedOf(dependencies), account, service, scheduler, planIdentity },
+    ...sharedOf(dependencies),
+    account,
+    service,
+    scheduler,
+    planIdentity,
     installationId: async () => (await deviceIdentity.read()).id,
   })
   registerMigrationChannel(dependencies.registerHandler, account, migration)
@@ -71,7 +75,10 @@ function startCloudPlans(dependencies: StartDependencies, local: LocalPlanServic
 
 function sharedOf({ drafts, clock, account, sessionManager, remoteWorkspace }: StartDependencies) {
   return {
-    ...{ drafts, clock, findAccountKey: () => account.findAccountKey(), report: sessionManager.context.report },
+    drafts,
+    clock,
+    findAccountKey: () => account.findAccountKey(),
+    report: sessionManager.context.report,
     readSession: (id: string, isLive: () => boolean) => remoteWorkspace.read(id, allProjects, null, isLive),
   }
 }

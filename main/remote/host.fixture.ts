@@ -78,8 +78,18 @@ export async function aHost(given: Partial<RemoteScope> = {}, readAttachment?: R
 
   return {
     ...parts,
-    ...{ scope, workspace, journalPath, clock, relay, request, posted },
-    ...{ restartBridge, deliver, ask, catalog, startRemoteTask },
+    scope,
+    workspace,
+    journalPath,
+    clock,
+    relay,
+    request,
+    posted,
+    restartBridge,
+    deliver,
+    ask,
+    catalog,
+    startRemoteTask,
     tick: () => bridge.tick({}),
     askResource: (session_id: string, query: object) =>
       ask({ session_id, cursor: resourceCursorPrefix + JSON.stringify(query) }),

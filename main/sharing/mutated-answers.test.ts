@@ -55,8 +55,13 @@ function outcomesOf(count: number, sound: ServiceRecord, check: (answer: Service
 }
 
 const target: ShareTarget = {
-  ...{ id: idOf('group'), kind: 'group', status: 'unknown', messageIds: [] },
-  ...{ key: 'k', deliveryId: idOf('delivery'), batchId: idOf('forward_batch') },
+  id: idOf('group'),
+  kind: 'group',
+  status: 'unknown',
+  messageIds: [],
+  key: 'k',
+  deliveryId: idOf('delivery'),
+  batchId: idOf('forward_batch'),
 }
 const [first, second] = ['1', '2'].map(digit => ({
   message_id: idOf('message', digit),
@@ -67,7 +72,11 @@ const [first, second] = ['1', '2'].map(digit => ({
 const published = { delivery_id: target.deliveryId, status: 'published' }
 const batch = {
   schema_version: 'virconnect.direct-forward-batch/v1',
-  ...{ batch_id: target.batchId, total: 2, status: 'completed', next_index: 2, receipts: [first, second] },
+  batch_id: target.batchId,
+  total: 2,
+  status: 'completed',
+  next_index: 2,
+  receipts: [first, second],
 }
 const task = { deliveryId: target.deliveryId, next: 0, total: 0 } as ShareCopyTask
 

@@ -142,7 +142,19 @@ export async function aSharer(options?: ServiceOptions) {
   const settled = () => running.service.flush()
 
   return {
-    ...{ services, messenger, trial, friend, group, recipients, root, world, account, ask, draftOf, jobOf, settled },
+    services,
+    messenger,
+    trial,
+    friend,
+    group,
+    recipients,
+    root,
+    world,
+    account,
+    ask,
+    draftOf,
+    jobOf,
+    settled,
     businessRequests: made.businessRequests,
     restart() {
       running.life.isKilled = true

@@ -38,7 +38,10 @@ function aChrome() {
     await settle()
   }
   return {
-    ...{ store, sent, openedLinks, end },
+    store,
+    sent,
+    openedLinks,
+    end,
     push: (state: BrowserTaskState) => push({ kind: 'state', state }),
     answer: (value = aTaskState()) => reply({ ok: true, value }),
     refuse: (message: string) => reply({ ok: false, code: asErrorCode('INVALID_INPUT'), message }),

@@ -74,8 +74,13 @@ test('a paid order gets one invoice, which is corrected at its revision and down
   const { services, order, post, call, outcome } = await anOrder()
   const path = `payments/orders/${order.order_no}/invoice`
   const details = {
-    ...{ title_type: 'personal', title: '<b>林晓</b>', taxpayer_id: null, email: 'a@b.cn' },
-    ...{ phone: null, invoice_type: 'vat_normal', remark: null },
+    title_type: 'personal',
+    title: '<b>林晓</b>',
+    taxpayer_id: null,
+    email: 'a@b.cn',
+    phone: null,
+    invoice_type: 'vat_normal',
+    remark: null,
   }
   const request = () => outcome(`POST ${path}`, details, randomUUID())
   const correct = (expected_revision: number) =>

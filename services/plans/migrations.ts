@@ -26,8 +26,12 @@ const oldResults = v.fallback(v.array(v.unknown()), [])
 const maybeText = v.nullish(v.string())
 // One result that the window can't read would cost it the whole page.
 const oldResult = v.looseObject({
-  ...{ id: v.string(), summary: v.string() },
-  ...{ status: maybeText, detail: maybeText, finishedAt: maybeText, reportedAt: maybeText },
+  id: v.string(),
+  summary: v.string(),
+  status: maybeText,
+  detail: maybeText,
+  finishedAt: maybeText,
+  reportedAt: maybeText,
 })
 
 /** Plans that come from a desktop's own store. Each is handed over in stages, and keeps what it was. */

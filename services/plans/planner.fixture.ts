@@ -20,7 +20,8 @@ export async function aPlanner(options?: ServiceOptions) {
   const host = new PlayedHost(() => services.office.relay, services.trial.id)
   const send = (address: string, body?: object, headers?: Record<string, string>) =>
     services.request(address.replace(' ', ' /api/plans/v1/'), {
-      ...{ token, headers },
+      token,
+      headers,
       body: body && { operation_id: randomUUID(), ...body },
     })
   const call = async (...request: Parameters<typeof send>) => {
@@ -31,13 +32,23 @@ export async function aPlanner(options?: ServiceOptions) {
   /** Every day at nine. */
   const agentConfig = ({ schedule, ...fields }: ConfigFields = {}) =>
     aPlanConfig({
-      ...{ type: 'agent', status: 'active', note: '汇总日志', execution_target: host.place, ...fields },
+      type: 'agent',
+      status: 'active',
+      note: '汇总日志',
+      execution_target: host.place,
+      ...fields,
       schedule: { start_date: '2030-01-07', local_time: '09:00', repeat: 'daily', time_zone: 'UTC', ...schedule },
     })
   const change = async (id: string, path: string, body: object) =>
     send(path.replace('…', `plans/${id}`), { expected_revision: (await call(`GET plans/${id}`)).revision, ...body })
   return {
-    ...{ services, host, now, goTo, send, call, agentConfig },
+    services,
+    host,
+    now,
+    goTo,
+    send,
+    call,
+    agentConfig,
     outcome: (...request: Parameters<typeof send>) => outcomeOf(send(...request)),
     create: async (fields?: ConfigFields): Promise<string> =>
       (await call('POST plans', { expected_revision: 0, config: agentConfig(fields) })).id,

@@ -19,7 +19,14 @@ export function openPlanner(dependencies: PlannerDependencies) {
   const triggers = new Triggers(records, runs)
   const power = new ComputerPower(records)
   return {
-    ...{ revisions, targets, planStore, runStore, occurrenceStore, runs, plans, triggers },
+    revisions,
+    targets,
+    planStore,
+    runStore,
+    occurrenceStore,
+    runs,
+    plans,
+    triggers,
     proposals: new Proposals(records, plans),
     migrations: new Migrations(records, plans),
     scheduler: new Scheduler(records, triggers, new Dispatcher(records, plans, power), power),

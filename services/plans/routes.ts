@@ -90,7 +90,8 @@ function serviceRoutes({ planner, switches, operations }: PlanRouteDependencies,
     route(`GET ${base}/capabilities`, signedIn, () => {
       const enabled = !switches.isSet('plans-off')
       return json({
-        ...{ contract, enabled },
+        contract,
+        enabled,
         writable: enabled && !switches.isSet('plans-read-only'),
         dispatch_enabled: enabled && !switches.isSet('plan-dispatch-off'),
         migration_enabled: enabled && !switches.isSet('plan-migration-off'),

@@ -11,7 +11,9 @@ export function planView({ id, revision, config, nextDueAt, migrationId }: Plan,
   const isOpenToDo = config.type === 'human' && config.status === 'active'
   const dueAt = nextDueAt ?? (isOpenToDo ? onlyTimeOf(config.schedule) : undefined)
   return {
-    ...{ id, revision, config },
+    id,
+    revision,
+    config,
     next_due_at: dueAt && unixSeconds(dueAt),
     latest_run: latestRun && runView(latestRun),
     migration_id: migrationId,

@@ -210,7 +210,11 @@ test('a share in a group ends for whoever has left it', async () => {
   const group = messenger.group('课题组', ann, bob)
   const { delivery_id } = await ann.call('POST /shares', {
     snapshot_id: await librarySnapshot([{ kind: 'cloud_folder', id: folderId }]),
-    ...{ recipient_type: 'research_group', recipient_id: group.id, allow_copy: false, expires_at: null, ...everything },
+    recipient_type: 'research_group',
+    recipient_id: group.id,
+    allow_copy: false,
+    expires_at: null,
+    ...everything,
   })
   const read = () => bob.outcome(`GET /shares/${delivery_id}/content`)
   expect(await read()).toBe('404 SHARE_NOT_FOUND')

@@ -49,7 +49,10 @@ export function paperWithPdf(artifacts: Artifacts): Partial<Content> {
     year: 2023,
     journal: 'Sample Journal of Microbiology',
     abstract: 'Half of the regulator was oxidised thirty seconds after the addition of peroxide.',
-    ...{ doi: '', pmid: '', pmcid: '', arxiv_id: '' },
+    doi: '',
+    pmid: '',
+    pmcid: '',
+    arxiv_id: '',
     artifact_ids: [file.artifact_id],
   }
   const { file_name: path, artifact_id } = file

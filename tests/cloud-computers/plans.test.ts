@@ -22,7 +22,12 @@ test('a plan starts a stopped computer only with current consent, and stops only
       billing_consent: computer.consent,
     } as const
     const config = aPlanConfig({
-      ...{ type: 'agent', status: 'active', note: '分析表格', execution_target, ...automatic, ...fields },
+      type: 'agent',
+      status: 'active',
+      note: '分析表格',
+      execution_target,
+      ...automatic,
+      ...fields,
       schedule: { start_date: '2099-01-01', local_time: '09:00' },
     })
     const { id } = runs.openNow(plans.create(services.trial.id, config as PlanConfig))

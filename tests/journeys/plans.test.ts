@@ -61,8 +61,15 @@ test('a proposed plan is confirmed and runs; others wait, are cancelled, are tri
   await plans.row('分析表格').waitFor()
   // Before the services' clock runs ahead of the desktop's: a plan takes no event from before it was activated.
   await plans.create('新数据到了', {
-    ...{ 类型: '智能体计划', 计划事项: '分析表格', 执行电脑: '本地', 项目: '小鼠体重', 触发方式: '条件满足后执行' },
-    ...{ 触发条件: '指定会话产出文件', 来源电脑: '本地', 来源项目: '小鼠体重', 来源会话: '称重记录' },
+    类型: '智能体计划',
+    计划事项: '分析表格',
+    执行电脑: '本地',
+    项目: '小鼠体重',
+    触发方式: '条件满足后执行',
+    触发条件: '指定会话产出文件',
+    来源电脑: '本地',
+    来源项目: '小鼠体重',
+    来源会话: '称重记录',
     项目内文件路径: '演示结果-2/report.md',
   })
   await plans.press('关闭详情')
@@ -231,8 +238,13 @@ test('a plan starts a stopped cloud computer and stops it again', { timeout: lon
   await computer.power('stop')
   await plans.visit()
   await plans.create('云端分析', {
-    ...{ 类型: '智能体计划', 计划事项: '分析表格', 执行电脑: '云端', 项目: '云端低氧', 触发方式: '条件满足后执行' },
-    ...{ 允许计划自动启动这台云电脑: true, 执行或窗口结束后停止本计划启动的电脑: true },
+    类型: '智能体计划',
+    计划事项: '分析表格',
+    执行电脑: '云端',
+    项目: '云端低氧',
+    触发方式: '条件满足后执行',
+    允许计划自动启动这台云电脑: true,
+    执行或窗口结束后停止本计划启动的电脑: true,
   })
   await plans.press('确认条件已满足')
   await plans.untilRun(/已完成.*图和报告已写入/)

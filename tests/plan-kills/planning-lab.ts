@@ -74,7 +74,10 @@ export class PlanningLab {
     if (new Date().getSeconds() > 55) await sleep(5000)
     const [start_date, local_time] = new Date().toISOString().slice(0, 16).split('T')
     const config = aPlanConfig({
-      ...{ type: 'agent', status: 'active', note, schedule: { start_date, local_time, time_zone: 'UTC' } },
+      type: 'agent',
+      status: 'active',
+      note,
+      schedule: { start_date, local_time, time_zone: 'UTC' },
       execution_target: { kind: 'desktop', target_id: this.targetId, project_id: this.projectId },
     })
     return (await this.call<{ result: CloudPlan }>('plans', { operation_id: newId(), expected_revision: 0, config }))

@@ -128,7 +128,9 @@ export class BusyScientist {
     })
     const [start_date, local_time] = new Date().toISOString().slice(0, 16).split('T')
     const config = aPlanConfig({
-      ...{ type: 'agent', status: 'active', note: assignments.plan },
+      type: 'agent',
+      status: 'active',
+      note: assignments.plan,
       schedule: { start_date, local_time, time_zone: 'UTC' },
       execution_target: { kind: 'desktop', target_id: targetId, project_id: projectId },
     })

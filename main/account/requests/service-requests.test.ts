@@ -133,7 +133,11 @@ test.each<[(made: TestAccount) => Promise<unknown>, string]>([
   [
     made =>
       made.noticeRequests.clientAnnouncementEvent({
-        ...{ ...client, eventId: 'e', revision: 1, eventType: 'read', clientVersion: '1' },
+        ...client,
+        eventId: 'e',
+        revision: 1,
+        eventType: 'read',
+        clientVersion: '1',
         announcementId: '..',
       }),
     '无效的公告。',

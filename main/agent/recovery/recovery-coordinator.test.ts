@@ -157,8 +157,16 @@ test.each<[Partial<RecoveryRecord>, number[], Partial<RecoveryRecord>]>([
   [{ phase: 'failed' }, [], { phase: 'failed', generation: 4 }],
 ])('after a restart, a stored record with %j', async (fields, seconds, outcome) => {
   const stored: RecoveryRecord = {
-    ...{ id: 'r', threadId: 't', turnId: null, manual: false, phase: 'checking' },
-    ...{ generation: 4, attempt: 2, startedAt: 0, deadline: 180_000, ...fields },
+    id: 'r',
+    threadId: 't',
+    turnId: null,
+    manual: false,
+    phase: 'checking',
+    generation: 4,
+    attempt: 2,
+    startedAt: 0,
+    deadline: 180_000,
+    ...fields,
   }
   const { coordinator, attemptSeconds } = aRecovery({ stored })
   await coordinator.restore()

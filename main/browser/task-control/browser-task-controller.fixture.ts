@@ -47,7 +47,13 @@ export async function aController(overrides: Partial<BrowserTaskControllerDepend
     shell.messages.invoke('vrd:browser-task-control', request, sender) as Promise<BridgeResult<TaskOverview>>
 
   return {
-    ...{ controller, shell, sessions, account, preferences, counts, ask },
+    controller,
+    shell,
+    sessions,
+    account,
+    preferences,
+    counts,
+    ask,
     /** With the identity of the overview as it is now. */
     async act(request: object) {
       const state = await ask({ kind: 'state' })

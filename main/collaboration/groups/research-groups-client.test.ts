@@ -71,7 +71,9 @@ test('after a lost reply and a restart the draft cannot be edited, and its repea
 })
 
 const page = (kind: string, more: object) => ({
-  ...{ schema_version: `virelo.collaboration-${kind}-page/v1`, items: [], has_more: false },
+  schema_version: `virelo.collaboration-${kind}-page/v1`,
+  items: [],
+  has_more: false,
   ...more,
 })
 const comment = { comment_id: idOf('comment'), author_principal_id: idOf('principal'), body: '', created_at: '' }

@@ -10,9 +10,19 @@ const linux = { platform: 'linux', arch: 'x64' }
 const windows = { platform: 'win32', arch: 'x64', python: 'env/python.exe', rscript: 'env/lib/R/bin/x64/Rscript.exe' }
 
 const manifest = {
-  ...{ schema: 1, id: 'science-base', ...linux, version: '1.0.0', appRange: '>=1.0.0', bytes: 10, installedBytes: 20 },
-  ...{ sha256: 'a'.repeat(64), file: 'base.tar', packages: ['???>>>'], url: `${base}base.tar` },
-  ...{ python: 'env/bin/python', rscript: 'env/bin/Rscript' },
+  schema: 1,
+  id: 'science-base',
+  ...linux,
+  version: '1.0.0',
+  appRange: '>=1.0.0',
+  bytes: 10,
+  installedBytes: 20,
+  sha256: 'a'.repeat(64),
+  file: 'base.tar',
+  packages: ['???>>>'],
+  url: `${base}base.tar`,
+  python: 'env/bin/python',
+  rscript: 'env/bin/Rscript',
 }
 
 function signed(changes: object = {}, key = privateKey) {

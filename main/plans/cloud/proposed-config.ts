@@ -15,14 +15,21 @@ export function proposedConfig(args: CreateArguments, ownNodeId: string | undefi
   const continues = args.schedule_mode === 'point' && args.session_target === 'existing'
   return {
     ...defaults,
-    ...{ type: 'agent', status: 'active', title, note, result_required, max_run_minutes: args.duration_minutes },
+    type: 'agent',
+    status: 'active',
+    title,
+    note,
+    result_required,
+    max_run_minutes: args.duration_minutes,
     execution_target: { kind: args.execution_kind ?? 'desktop', target_id, project_id },
     session_policy: continues
       ? { mode: 'existing', session_id: args.session_id ?? null }
       : newSessionPolicy(args.schedule_mode),
     schedule: {
       ...defaults.schedule,
-      ...{ repeat, trigger, mode: args.schedule_mode },
+      repeat,
+      trigger,
+      mode: args.schedule_mode,
       time_zone: args.time_zone ?? defaults.schedule.time_zone,
       start_date: args.date ?? null,
       local_time: args.time ?? null,

@@ -12,7 +12,16 @@ export function makePlan(id: string, args: CreateArguments): LocalPlan {
   const { repeat, trigger, predicate } = args
   if (trigger !== 'time' && !predicate) throw invalidInput('事件计划需要条件模板。')
   return {
-    ...{ id, type: 'agent', title, note, status: 'active', projectId, repeat, trigger, predicate, ...times },
+    id,
+    type: 'agent',
+    title,
+    note,
+    status: 'active',
+    projectId,
+    repeat,
+    trigger,
+    predicate,
+    ...times,
     duration: args.duration_minutes,
     scheduleMode: args.schedule_mode,
     intervalMinutes: args.interval_minutes,
@@ -22,7 +31,9 @@ export function makePlan(id: string, args: CreateArguments): LocalPlan {
     sessionTarget: args.session_target,
     sessionId: trimmedText(args.session_id, 200),
     resultRequired: args.result_required,
-    ...{ associations: [], executionHistory: [], logs: [] },
+    associations: [],
+    executionHistory: [],
+    logs: [],
   }
 }
 

@@ -140,13 +140,23 @@ export class PlanExecutions {
 function resultOf({ id, planId, startedAt, sessionId }: PlanExecution, report: Report, now: string): PlanResult {
   const { status, reportedBy, metrics } = report
   return {
-    ...{ id: `result-${newId()}`, runId: id, status, reportedBy, metrics, sessionId },
-    ...{ startedAt, finishedAt: now, reportedAt: now },
+    id: `result-${newId()}`,
+    runId: id,
+    status,
+    reportedBy,
+    metrics,
+    sessionId,
+    startedAt,
+    finishedAt: now,
+    reportedAt: now,
     summary: cutText(report.summary.trim(), 10_000),
     detail: report.detail && cutText(report.detail, 30_000),
     artifacts: report.artifacts?.map(({ kind = 'local-file', label, ref }, index) => ({
       id: `result-artifact-${index}-${planId}`,
-      ...{ kind, role: 'result', label, ref },
+      kind,
+      role: 'result',
+      label,
+      ref,
     })),
   }
 }

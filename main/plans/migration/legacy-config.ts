@@ -30,7 +30,11 @@ export function legacyPlanToCloudConfig(stored: unknown, targetId: string): Clou
   const conditionRemark = plan.trigger === 'time' || plan.predicate === 'confirmed' ? '' : remarks.condition
   return {
     ...defaultCloudPlanConfig(),
-    ...{ title, type, status: 'paused', schedule, note: plan.note + windowRemark + conditionRemark },
+    title,
+    type,
+    status: 'paused',
+    schedule,
+    note: plan.note + windowRemark + conditionRemark,
     max_run_minutes: plan.duration,
     result_required: plan.resultRequired,
     session_policy: continues ? { mode: 'existing', session_id: sessionId } : newSessionPolicy(schedule.mode),
@@ -57,7 +61,11 @@ function scheduleOf(plan: LocalPlan): CloudPlanConfig['schedule'] {
   const isWindow = plan.scheduleMode === 'window' && date && time && endDate && endTime
   return {
     ...defaultCloudPlanConfig().schedule,
-    ...{ trigger, start_date: date, local_time: time, end_date: endDate, end_time: endTime },
+    trigger,
+    start_date: date,
+    local_time: time,
+    end_date: endDate,
+    end_time: endTime,
     mode: isWindow ? 'window' : 'point',
     repeat: isWindow ? 'once' : plan.repeat,
     interval_minutes: intervalMinutes,
@@ -75,7 +83,11 @@ function associationOf({
   contentDigest,
 }: PlanAssociation): CloudPlanAssociation {
   return {
-    ...{ id, kind, role, label, ref },
+    id,
+    kind,
+    role,
+    label,
+    ref,
     ...(versionId && { version_id: versionId }),
     ...(matches(contentDigest, /^[0-9a-f]{64}$/) && { content_digest: contentDigest }),
   }

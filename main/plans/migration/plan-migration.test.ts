@@ -36,7 +36,9 @@ async function oldPlans(plans: unknown[] = [oldPlan]) {
   await drafts.action({ kind: 'write', key: workspaceKey, value: { plans } })
   const stepAfter = <T>(work: Promise<T>) => work.finally(() => hooks.step())
   const shared = {
-    ...{ clock: systemClock, findAccountKey: () => account.findAccountKey(), report() {} },
+    clock: systemClock,
+    findAccountKey: () => account.findAccountKey(),
+    report() {},
     drafts: Object.assign(Object.create(drafts), {
       action: (request: { kind: 'read'; key: string }) =>
         request.kind === 'read' ? drafts.action(request) : stepAfter(drafts.action(request)),
@@ -47,7 +49,8 @@ async function oldPlans(plans: unknown[] = [oldPlan]) {
   }
   const aLife = () =>
     new PlanMigration({
-      ...{ ...made, ...shared },
+      ...made,
+      ...shared,
       scheduler: new LocalPlanScheduler({
         ...shared,
         turns: { on: () => () => {} },

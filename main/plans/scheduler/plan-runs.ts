@@ -140,8 +140,14 @@ export class PlanRuns {
     const { summary, line } = endings[status]
     const now = this.dependencies.clock.now()
     const result: PlanResult = {
-      ...{ id: `result-${now}`, runId: sessionId, sessionId, status, summary, finishedAt },
-      ...{ reportedBy: 'system', reportedAt: new Date(now).toISOString() },
+      id: `result-${now}`,
+      runId: sessionId,
+      sessionId,
+      status,
+      summary,
+      finishedAt,
+      reportedBy: 'system',
+      reportedAt: new Date(now).toISOString(),
       artifacts: artifacts.map(fileResult),
     }
     return plans.mutate(id, plan => {

@@ -51,8 +51,12 @@ const longestArguments = 65_536
 const defaults: Record<string, object> = {
   vrd_local_plan_list: { limit: 20 },
   vrd_local_plan_create: {
-    ...{ repeat: 'once', trigger: 'time', schedule_mode: 'point' },
-    ...{ duration_minutes: 60, session_target: 'new', result_required: true },
+    repeat: 'once',
+    trigger: 'time',
+    schedule_mode: 'point',
+    duration_minutes: 60,
+    session_target: 'new',
+    result_required: true,
   },
 }
 

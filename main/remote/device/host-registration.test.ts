@@ -27,7 +27,11 @@ test('the phone is shut out at once, also while the service leaves a registratio
   const folder = await temporaryFolder()
   const { manager: sessionManager } = await aManager()
   const host = new RemoteHostRegistration({
-    ...{ account, folder, sessionManager, clock: systemClock, sealer: plainSealer },
+    account,
+    folder,
+    sessionManager,
+    clock: systemClock,
+    sealer: plainSealer,
     deviceIdentity: new DeviceIdentity(join(folder, 'identity.json'), 'lab'),
     remoteWorkspace: new RemoteWorkspace({ sessionManager }),
   })

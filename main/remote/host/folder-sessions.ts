@@ -102,7 +102,12 @@ export class FolderSessions {
     const { homeSubmission } = await sessionManager.action({
       kind: 'homeSubmit',
       revision: this.context.dependencies.accountRevision(),
-      ...{ key, projectId: null, path: folder, text, permission: 'workspace', files: [] },
+      key,
+      projectId: null,
+      path: folder,
+      text,
+      permission: 'workspace',
+      files: [],
     })
     if (homeSubmission?.status === 'accepted') return homeSubmission.sessionId
     throw new Error(homeSubmission?.message || 'VRD 未确认任务提交，请在桌面端核对')

@@ -106,7 +106,11 @@ export class CloudPlanRuns {
     access.check()
     const { execution_id: id, plan_id, binding_revision, max_run_minutes, result_required } = plan
     const run: PlanRunRecord = {
-      ...{ id, plan_id, binding_revision, max_run_minutes, result_required },
+      id,
+      plan_id,
+      binding_revision,
+      max_run_minutes,
+      result_required,
       operation_id: operation.operation_id,
       project_id: project.id,
       session_id: sessionId ?? '',

@@ -20,7 +20,10 @@ async function aBrowserTask() {
   const taskId = turn.threadId
   const resume = (given = {}) =>
     setting.manager.continueBrowser('alice', taskId, {
-      ...{ operationId: 'op', attemptId: 'attempt', executionTaskId: taskId, check() {} },
+      operationId: 'op',
+      attemptId: 'attempt',
+      executionTaskId: taskId,
+      check() {},
       ...given,
     })
   async function controlStatuses() {

@@ -20,9 +20,21 @@ import { startRecovery } from './session-recovery.ts'
 
 function emptyState(): SendingState {
   return {
-    ...{ projectId: 'p1', sessionId: null, locals: [], drafts: {}, composers: {}, interactions: {}, userMessages: {} },
-    ...{ pending: {}, attention: {}, pins: {}, browserTasks: {}, replacedEmptySessions: {} },
-    ...{ managedAttachments: {}, historyAttachments: {}, historyAttachmentOwners: {} },
+    projectId: 'p1',
+    sessionId: null,
+    locals: [],
+    drafts: {},
+    composers: {},
+    interactions: {},
+    userMessages: {},
+    pending: {},
+    attention: {},
+    pins: {},
+    browserTasks: {},
+    replacedEmptySessions: {},
+    managedAttachments: {},
+    historyAttachments: {},
+    historyAttachmentOwners: {},
   }
 }
 
@@ -181,7 +193,12 @@ function aConnection(host: TestHost, sessionId: string): SendingConnection {
   }
 
   const connection: SendingConnection = {
-    ...{ state, projectId: 'p1', selectedModel: 'm1', connected: true, waitingHitl: false, permission: 'workspace' },
+    state,
+    projectId: 'p1',
+    selectedModel: 'm1',
+    connected: true,
+    waitingHitl: false,
+    permission: 'workspace',
     userMessages: data.userMessages[sessionId],
     events: new Emitter<{ 'recovery-needed': [] }>(),
     start: (input, hooks) => send('start', input, hooks),

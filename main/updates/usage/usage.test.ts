@@ -38,7 +38,11 @@ describe('telemetry', () => {
   test("takes over an older version's file, with the events' own times", async () => {
     const { telemetry, sentNames, olderFile, sealer, account, arrived } = await aTelemetryQueue()
     const stored = (hoursAgo: number) => ({
-      ...{ name: 'heartbeat', event_id: newId(), session_id: newId(), app_version: '0.0.9', platform: 'linux' },
+      name: 'heartbeat',
+      event_id: newId(),
+      session_id: newId(),
+      app_version: '0.0.9',
+      platform: 'linux',
       occurred_at: new Date(Date.now() - hoursAgo * hourMs).toISOString(),
     })
     const recent = stored(1)

@@ -37,7 +37,9 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
   const { chat, frame, refreshMetadata, files, forwarding, composer, failure, stream } = useChatPane(
     { kind: 'direct', id },
     {
-      ...{ messenger, model, active },
+      messenger,
+      model,
+      active,
       personOf: useCallback(() => ({ name, avatarPath }), [name, avatarPath]),
       onRecalled(messageId) {
         direct.changeConversation(id, conversation => withoutRecalled(conversation, messageId))

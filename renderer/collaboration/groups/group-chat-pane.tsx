@@ -47,7 +47,10 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   const { chat, frame, files, forwarding, composer, failure, stream, refreshMetadata, isLocal } = useChatPane(
     { kind: 'group', id },
     {
-      ...{ messenger, model, active, onDiscuss },
+      messenger,
+      model,
+      active,
+      onDiscuss,
       personOf: useMemo(() => peopleOf(id, model.friends, detail), [id, model.friends, detail]),
       onPage: ({ latest_sequence, last_read_sequence, unread_count }) =>
         groups.changeGroup(id, group => ({ ...group, latest_sequence, last_read_sequence, unread_count })),

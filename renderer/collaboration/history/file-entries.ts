@@ -60,9 +60,19 @@ function entryOf(message: CollaborationMessage, file: FilePart | ObjectRefAction
   const { file_name, media_type = null, size_bytes = null, content_path, preview_path, download_path, save_path } = file
   return {
     schema_version: 'virconnect.direct-message/v1',
-    ...{ message_id, sender_principal_id, sequence_no, created_at, message_type: 'file' },
-    ...{ file_name, media_type, size_bytes, file_grant_id: null },
-    ...{ content_path, preview_path, download_path, save_path },
+    message_id,
+    sender_principal_id,
+    sequence_no,
+    created_at,
+    message_type: 'file',
+    file_name,
+    media_type,
+    size_bytes,
+    file_grant_id: null,
+    content_path,
+    preview_path,
+    download_path,
+    save_path,
   }
 }
 

@@ -46,7 +46,16 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
   }, [forwarding, active])
 
   const host = useUnchanged<MessageHost>({
-    ...{ principal, tools, feedback, recalledTexts, forwarding, mayForward, personOf, onLocate, onRecalled, onDiscuss },
+    principal,
+    tools,
+    feedback,
+    recalledTexts,
+    forwarding,
+    mayForward,
+    personOf,
+    onLocate,
+    onRecalled,
+    onDiscuss,
     onOpenFile: files.open,
     onReply: useStableCallback(reply => composer.current?.setReply(reply)),
     onRestoreText: useStableCallback(text => composer.current?.restoreText(text) ?? false),

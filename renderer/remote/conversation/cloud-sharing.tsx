@@ -15,7 +15,9 @@ export function useCloudAnswerHost({ view, open }: OfSession): AnswerHost {
   const mayShare = useStore(view, ({ conditions }) => conditions.capabilities.share !== false)
   return useMemo(
     () => ({
-      ...{ sessionId, cloudComputerId, revision: view.revision },
+      sessionId,
+      cloudComputerId,
+      revision: view.revision,
       onForward: mayShare ? answer => open.share({ answer }) : undefined,
     }),
     [view, open, sessionId, cloudComputerId, mayShare],

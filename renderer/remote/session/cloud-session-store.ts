@@ -296,7 +296,10 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     const queued = open.state.editing
     const editing = operation && endsEditOf(queued?.id, operation) ? undefined : queued
     const conditions = conditionsOf({
-      ...{ workspace, availableWidth, folded, hidden },
+      workspace,
+      availableWidth,
+      folded,
+      hidden,
       target: open.target,
       snapshot: open.refresh.state.snapshot,
       // The last tree of a computer that has stopped would keep the session active for good.

@@ -77,7 +77,13 @@ function factsOf({ target, workspace, snapshot = {}, treeStatus = snapshot.treeS
   const autostart = capabilities.task_autostart_v1 === true
   const isReady = computer?.state === 'ready'
   return {
-    ...{ computer, project, session, capabilities, autostart, isReady, treeStatus },
+    computer,
+    project,
+    session,
+    capabilities,
+    autostart,
+    isReady,
+    treeStatus,
     allows: composerAllowances(computer),
     isReachable: autostart || isReady,
     /** A message needn't wait in the composer for the running turn to end. */

@@ -81,7 +81,10 @@ function useCloudSession({ revision, target, hidden, ...listeners }: CloudSessio
   const view = useOwnedStore(
     () =>
       new CloudSessionStore({
-        ...{ revision, target, onTargetChange, onCatalog },
+        revision,
+        target,
+        onTargetChange,
+        onCatalog,
         drafts: cloudDraftsOf(revision),
         tabs: cloudTabsOf(revision),
         readTicket: shown => cloudReadMarksOf(revision).ticket(shown),

@@ -8,7 +8,9 @@ import { shareOfferOf } from './share-offer.ts'
 
 const allOn = {
   schema_version: 'vrd.sharing-capabilities/v1',
-  ...{ publication: true, direct_forward: true, direct_merged: true },
+  publication: true,
+  direct_forward: true,
+  direct_merged: true,
 }
 
 async function open(subject: ShareSubject) {

@@ -144,7 +144,15 @@ function draftOf(id: string, state: PickerState): ShareDraft {
   const { accountRevision, source } = inputs
   const { recipients, mode, limits, expires, isAttachment } = reviewChoices(state)
   const draft = checkShareDraft({
-    ...{ id, accountRevision, source, selection, recipients, mode, title, note, limits },
+    id,
+    accountRevision,
+    source,
+    selection,
+    recipients,
+    mode,
+    title,
+    note,
+    limits,
     duration: expires ? duration : undefined,
     delivery: isAttachment ? 'attachment' : undefined,
   })

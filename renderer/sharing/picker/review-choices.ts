@@ -56,7 +56,15 @@ export function reviewChoices(state: PickerState) {
     note.length <= limits.maxNoteLength
 
   return {
-    ...{ limits, listed, selectable, unavailableCount, chosen, recipients, isAttachment, isMessageFile, mode },
+    limits,
+    listed,
+    selectable,
+    unavailableCount,
+    chosen,
+    recipients,
+    isAttachment,
+    isMessageFile,
+    mode,
     allChosen: selectable.length > 0 && selectable.every(candidate => isChosenWhole(selection, candidate)),
     /** Only a card expires; files and messages arrive as ordinary ones. */
     expires: mode === 'merged' && !isAttachment,

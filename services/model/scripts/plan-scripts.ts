@@ -5,7 +5,9 @@ import { plain } from './markdown.ts'
 import { answerOf, discover, linesOf, run } from './tools.ts'
 
 const targetSchema = v.object({
-  ...{ id: v.string(), kind: v.string(), state: v.string() },
+  id: v.string(),
+  kind: v.string(),
+  state: v.string(),
   projects: v.array(v.object({ id: v.string(), name: v.nullish(v.string(), '') })),
 })
 const listSchema = v.object({ execution_targets: v.array(targetSchema) })

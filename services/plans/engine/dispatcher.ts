@@ -80,7 +80,10 @@ export class Dispatcher {
     const report = reports.list(hostId, 'plan_runs').find(({ id }) => id === run.id)
     if (run.cancelRequested && report) this.stop(run, report)
     return progressOf(run, {
-      ...{ now: now(), operation, report, hasListened },
+      now: now(),
+      operation,
+      report,
+      hasListened,
       version: reports.versionOf(hostId, 'plan_runs'),
       claimedAt: host.claimedAt,
       isOnline: relay.hosts.isOnline(host),

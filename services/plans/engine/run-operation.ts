@@ -24,13 +24,16 @@ export function runOperation(plan: Plan, run: Run, sessionId: string | undefined
     kind: 'plan.run',
     project_id: run.place.project_id,
     ...(sessionId ? { session_id: sessionId } : { name: title.trim() }),
-    ...{ text: taskText(plan, run), permission, effort },
+    text: taskText(plan, run),
+    permission,
+    effort,
     plan_context: {
       plan_id: plan.id,
       execution_id: run.id,
       binding_revision: plan.bindingRevision,
       expires_at: unixSeconds(run.deadline),
-      ...{ max_run_minutes, result_required },
+      max_run_minutes,
+      result_required,
     },
   }
 }

@@ -47,7 +47,10 @@ export class Targets {
   private desktop(host: Host): Target {
     const { id, name, registration } = host
     return {
-      ...{ kind: 'desktop', id, name, ...this.contentsOf(id) },
+      kind: 'desktop',
+      id,
+      name,
+      ...this.contentsOf(id),
       state: this.dependencies.hosts.isOnline(host) ? 'ready' : 'offline',
       plans_v1: registration?.capabilities?.plans_v1 === true,
     }
@@ -56,7 +59,12 @@ export class Targets {
   private computer({ id, name, state, offerId }: Computer): Target {
     const label = `${offers[offerId].name}电脑在开机期间按时长使用智能体额度。`
     return {
-      ...{ kind: 'cloud_computer', id, name, state: computerStates[state], plans_v1: true, ...this.contentsOf(id) },
+      kind: 'cloud_computer',
+      id,
+      name,
+      state: computerStates[state],
+      plans_v1: true,
+      ...this.contentsOf(id),
       billing: { ...this.dependencies.computers.tariff.consent, label },
     }
   }

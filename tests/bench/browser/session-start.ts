@@ -49,7 +49,10 @@ function aBridge(): PlaywrightBrowserBridge {
   const shell = new FakeShell()
   const unused = () => Promise.reject(new Error('The browser was opened'))
   const researchBrowser = new ResearchBrowser({
-    ...{ shell, newId, clock: systemClock, accountKey: () => accountKey },
+    shell,
+    newId,
+    clock: systemClock,
+    accountKey: () => accountKey,
     window: shell.createWindow({ width: 1, height: 1, minWidth: 1, minHeight: 1, preload: '' }),
     storage: { load: unused, save: unused, recents: unused, recordRecent: unused },
   })

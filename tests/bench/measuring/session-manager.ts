@@ -28,7 +28,9 @@ export function openSessionManager(options: Options): SessionManager {
     agentHost: {
       binary: resolve('resources/runtime/bin/virelo-runtime'),
       homeRoot: accountsFolder(userData),
-      ...{ userData, serviceOrigin, playwrightFactory },
+      userData,
+      serviceOrigin,
+      playwrightFactory,
       request: fetch,
       createClient: launch => new RuntimeClient(launch, '1.0.0'),
       authorize: async () => accountKey,

@@ -42,7 +42,11 @@ async function readEntry(
   const blockers = await sessions.browserBlockers(accountKey, taskId, executionTaskId)
   return {
     ...metadata,
-    ...{ taskId, executionTaskId, ownerEpoch, epoch, operationId },
+    taskId,
+    executionTaskId,
+    ownerEpoch,
+    epoch,
+    operationId,
     blockers: tab ? blockers : { ...blockers, code: blockers.code ?? 'TAB_NOT_FOUND' },
     tabId: tab?.id ?? '',
     title: tab ? tab.title || '网页任务' : '执行网页已关闭',

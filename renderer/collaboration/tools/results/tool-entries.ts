@@ -23,7 +23,10 @@ export function fileFromToolEntry(entry: ConversationToolEntry): CollaborationFi
   const action = entry.actions ?? message?.object_ref_actions?.find(({ ref_index }) => ref_index === index)
   const reference = message?.object_refs?.[index]
   return {
-    ...{ message_id, sequence_no: 0, sender_principal_id: '', created_at: entry.created_at ?? '' },
+    message_id,
+    sequence_no: 0,
+    sender_principal_id: '',
+    created_at: entry.created_at ?? '',
     ...message,
     ...action,
     composition: undefined,
