@@ -10,11 +10,12 @@ import { newId, systemClock } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import type { SendHooks } from '../../agent/index.ts'
 import type { HomeHost } from '../home/home-host.ts'
 import type { SessionEvents } from '../session-dependencies.ts'
 import { composerAction } from './composer-action.ts'
 import { schedule } from './drain.ts'
-import type { SendHooks, SendingConnection, SendingState } from './queue-host.ts'
+import type { SendingConnection, SendingState } from './queue-host.ts'
 import { composerOf, draftOf } from './session-records.ts'
 import { startRecovery } from './session-recovery.ts'
 
@@ -187,7 +188,7 @@ function aConnection(host: TestHost, sessionId: string): SendingConnection {
       state.threadId = await host.wait('thread', () => state.threadId ?? `thread-${host.runtimes.size}`)
       await hooks?.onThreadStarted?.(state.threadId)
     }
-    await hooks?.onMessageDispatch?.()
+    await hooks?.onMessageDispatch?.(input.clientUserMessageId ?? '')
     await host.wait('request', () => host.received.push({ ...input, as, permission: connection.permission }))
     await host.wait('response', () => Object.assign(state, { status: 'running', turnId: 'turn-1' }))
   }

@@ -7,6 +7,7 @@ import type {
   UserMessageRecord,
 } from '../../../common/conversation/index.ts'
 import type { AttachmentInput, StagedAttachment } from '../../../common/files/index.ts'
+import type { RemotePermission } from '../../../common/remote/index.ts'
 import type { ProjectRecord, TurnReceipt } from '../../../common/runtime/index.ts'
 import type { AgentEffort, AgentPolicy, ExecutionPermission } from '../../../common/settings/index.ts'
 import type {
@@ -19,16 +20,8 @@ import type {
 import type { Clock } from '../../../lib/pure/clock.ts'
 import type { Emitter } from '../../../lib/pure/emitter.ts'
 import type { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
-import type { AttachedRecovery, RecoverableConnection } from '../../agent/index.ts'
+import type { AttachedRecovery, CloudPermission, RecoverableConnection, SendHooks } from '../../agent/index.ts'
 import type { SessionEvents } from '../session-dependencies.ts'
-
-type CloudPermission = 'read_only' | 'workspace' | 'workspace_auto'
-
-export interface SendHooks {
-  onThreadStarted?(threadId: string): Promise<void>
-  /** Called just before the message leaves. When it fails, the message doesn't. */
-  onMessageDispatch?(): Promise<void>
-}
 
 /** What sending uses of an agent connection. */
 export interface SendingConnection extends RecoverableConnection {
@@ -39,7 +32,7 @@ export interface SendingConnection extends RecoverableConnection {
   readonly waitingHitl: boolean
   readonly userMessages: Record<string, UserMessageRecord>
   permission: ExecutionPermission
-  cloudPermission?: string
+  cloudPermission?: CloudPermission
   start(input: TurnInput, hooks?: SendHooks): Promise<unknown>
   steer(input: TurnInput, hooks?: SendHooks): Promise<unknown>
   checkMessageReceipt(clientUserMessageId: string): Promise<TurnReceipt>
@@ -57,7 +50,7 @@ type BySession<T> = Record<string, T>
 
 interface RemoteOptions {
   effort: AgentEffort
-  permission: ExecutionPermission | CloudPermission
+  permission: RemotePermission
 }
 
 /** What sending reads and writes of the account's stored state. What is optional is created on first use. */
