@@ -141,11 +141,9 @@ export class HitlBroker {
 
   private createRecord(call: QuestionCall, input: HitlQuestionSet, policy: HitlPolicy, takesPlanDefault: boolean) {
     const { key, turnId, callId } = call
-    const [mode, timeoutSeconds, createdAt] = [
-      modeOf(input, call.isAsync, policy),
-      policy.hitlTimeoutSeconds,
-      this.clock.now(),
-    ]
+    const mode = modeOf(input, call.isAsync, policy)
+    const timeoutSeconds = policy.hitlTimeoutSeconds
+    const createdAt = this.clock.now()
     const record = newRecord({ key, turnId, callId, input }, { mode, timeoutSeconds, createdAt })
     if (mode === 'timed' && !takesPlanDefault) {
       moveTo(record, 'waiting_timed', { deadline: createdAt + timeoutSeconds * 1000 })
