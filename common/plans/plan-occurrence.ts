@@ -1,7 +1,7 @@
 import type { LocalPlan } from './local-plan.ts'
 import { localInstant, planDayKey, repeatsOnDay } from './plan-values.ts'
 
-const pointPlanGrace = 900_000
+const pointPlanGraceMs = 900_000
 const windowMs = ({ duration }: LocalPlan) => Math.max(1, duration) * 60_000
 
 export interface PlanOccurrence {
@@ -24,12 +24,12 @@ export function planOccurrence(plan: LocalPlan, now: number): PlanOccurrence | n
   if (now < scheduledAt) return null
   const occurrence = { date, key: `${plan.id}:${date}:${plan.time}`, scheduledAt }
   if (plan.scheduleMode === 'window') return { ...occurrence, endAt: scheduledAt + windowMs(plan) }
-  return now - scheduledAt > pointPlanGrace ? null : occurrence
+  return now - scheduledAt > pointPlanGraceMs ? null : occurrence
 }
 
 /** Whether its only time has gone by, so that it would stand as active and never run. */
 export function hasMissedItsTime(plan: LocalPlan, now: number): boolean {
   const { trigger, repeat, date, time, scheduleMode } = plan
   if (trigger === 'event' || repeat !== 'once' || !date || !time) return false
-  return now > localInstant(date, time).getTime() + (scheduleMode === 'window' ? windowMs(plan) : pointPlanGrace)
+  return now > localInstant(date, time).getTime() + (scheduleMode === 'window' ? windowMs(plan) : pointPlanGraceMs)
 }

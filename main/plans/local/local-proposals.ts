@@ -21,7 +21,7 @@ interface PlanProposal {
   plan: LocalPlan
 }
 
-const planProposalLifetime = 600_000
+const proposalLifetimeMs = 600_000
 
 /** What the agent proposes lives only in memory. The user's decision is stored, and is final. */
 export class LocalProposals {
@@ -36,9 +36,12 @@ export class LocalProposals {
     this.workspace.currentOwner(owner)
     const proposalId = args.proposal_id ?? `proposal-${newId()}`
     if (!args.proposal_id) {
+      const now = this.clock.now()
       const plan = makePlan(`plan-${newId()}`, args)
-      if (hasMissedItsTime(plan, this.clock.now())) throw invalidInput('计划的执行时间已经过去，请改到以后。')
-      this.proposals.set(proposalId, { owner, plan, expiresAt: this.clock.now() + planProposalLifetime })
+      if (hasMissedItsTime(plan, now)) throw invalidInput('计划的执行时间已经过去，请改到以后。')
+      // Those that nobody has decided on would else stay until the application ends.
+      for (const [id, { expiresAt }] of this.proposals) if (expiresAt < now) this.proposals.delete(id)
+      this.proposals.set(proposalId, { owner, plan, expiresAt: now + proposalLifetimeMs })
     }
     const { plan, expiresAt } = this.readLive(proposalId, owner)
     return {

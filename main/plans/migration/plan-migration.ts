@@ -3,7 +3,7 @@ import { Fence } from '../../../common/fence.ts'
 import type { PlanMigrationStatus } from '../../../common/plans/index.ts'
 import { SingleFlight } from '../../../lib/pure/waiting/single-flight.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
-import { planSchedulerTick } from '../scheduler/local-plan-scheduler.ts'
+import { planSchedulerTickMs } from '../scheduler/local-plan-scheduler.ts'
 import { type MigrationDependencies, MigrationPass } from './migration-pass.ts'
 
 const messages = {
@@ -26,7 +26,7 @@ export class PlanMigration {
   async start(): Promise<void> {
     const { account, report } = this.dependencies
     if (account.signedInRevision !== undefined) await this.migrate().catch(report)
-    this.timers.after(planSchedulerTick, () => this.start())
+    this.timers.after(planSchedulerTickMs, () => this.start())
   }
 
   async stop(): Promise<void> {

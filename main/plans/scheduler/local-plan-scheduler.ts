@@ -16,7 +16,7 @@ export interface SchedulerDependencies extends RunEndDependencies, PlanRunDepend
   holdNewExecutions: boolean
 }
 
-export const planSchedulerTick = 15_000
+export const planSchedulerTickMs = 15_000
 
 /**
  * Starts local plans at their time or on a turn's end. Each job reads the plans as they are stored when its turn comes:
@@ -44,7 +44,7 @@ export class LocalPlanScheduler {
     if (this.phase !== 'new') return
     this.phase = 'running'
     if (!this.dependencies.holdNewExecutions) this.enqueue(plans => this.endForgottenRuns(plans))
-    this.timers.every(planSchedulerTick, () => {
+    this.timers.every(planSchedulerTickMs, () => {
       followTimeZone()
       this.queueTick()
     })

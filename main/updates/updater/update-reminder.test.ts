@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { UpdateState } from '../../../common/updates/index.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
-import { UpdateReminder, updateReminderInterval } from './update-reminder.ts'
+import { UpdateReminder, updateReminderIntervalMs } from './update-reminder.ts'
 
 const ready: UpdateState = { phase: 'ready', message: '', version: '2.0.0' }
 
 async function aUser() {
   const file = join(await temporaryFolder(), 'update-reminder.json')
-  const user = { now: 10 * updateReminderInterval, isThere: true, open: vi.fn(), storedWhenAsked: [] as number[] }
+  const user = { now: 10 * updateReminderIntervalMs, isThere: true, open: vi.fn(), storedWhenAsked: [] as number[] }
   async function show() {
     user.storedWhenAsked.push(JSON.parse(await readFile(file, 'utf8')).shownAt)
     return user.storedWhenAsked.length === 1
@@ -30,7 +30,7 @@ test('the user is reminded once in six hours, also across restarts, and only whi
 
   const first = user.now
   await Promise.all([reminder.tick(ready), reminder.tick(ready)])
-  user.now += updateReminderInterval - 1
+  user.now += updateReminderIntervalMs - 1
   await start().tick(ready)
   user.now++
   await start().tick(ready)
@@ -44,8 +44,8 @@ test('a clock that was set back delays the next reminder by six hours and no mor
   await start().tick(ready)
   user.now = 0
   await start().tick(ready)
-  user.now = updateReminderInterval
+  user.now = updateReminderIntervalMs
   await start().tick(ready)
 
-  expect(user.storedWhenAsked).toEqual([10 * updateReminderInterval, updateReminderInterval])
+  expect(user.storedWhenAsked).toEqual([10 * updateReminderIntervalMs, updateReminderIntervalMs])
 })

@@ -16,7 +16,7 @@ interface ReminderDependencies {
   open(): void
 }
 
-export const updateReminderInterval = 6 * 60 * 60_000
+export const updateReminderIntervalMs = 6 * 60 * 60_000
 
 /** Points to a pending update, at most once in six hours. */
 export class UpdateReminder {
@@ -46,7 +46,7 @@ export class UpdateReminder {
     this.shownAt ??= await this.readShownAt()
     // A clock that was set back would otherwise silence the reminder until it has caught up.
     if (this.shownAt > now) await this.storeShownAt(now)
-    if (!this.mayAsk() || now - this.shownAt < updateReminderInterval) return
+    if (!this.mayAsk() || now - this.shownAt < updateReminderIntervalMs) return
     await this.storeShownAt(now)
     if (this.mayAsk() && (await show(version)) && !this.closed) open()
   }
