@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cutAfter } from '../../services/faults/fault.ts'
 import { samplePdf } from '../../services/pdf/sample-pdf.ts'
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journeys/journey.ts'
 import { enterNewProject } from '../support/journeys/task-journey.ts'
@@ -90,6 +91,7 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
   await press('保存笔记')
   // Both buttons rest until the note is saved.
   await journey.control('button', '保存批注').click({ trial: true })
+  expect(await answer(journey, '关闭 文献库', '取消')).toContain('文献库有未保存或未提交的内容')
 
   await press('下一页')
   await journey.page.locator('[aria-disabled="true"]:focus', { hasText: '下一页' }).waitFor()
@@ -112,6 +114,21 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
   await press('第 2 页')
   await journey.control('figure', '第 2 页').getByText('Results').waitFor()
   expect(journey.services.refusals).toEqual([])
+})
+
+test('a PDF whose download was cut off is read again at a click', async () => {
+  const journey = await aScientistWith('综述全文.pdf', makePdf(['一', '二']))
+  await journey.control('button', /^细菌氧化应激反应研究进展/).click()
+  await link(journey, '综述全文.pdf')
+  const download = /^GET .*\/literature\/.+\/content$/
+  const repair = journey.services.faults.always(download, cutAfter(100))
+  await journey.control('button', '阅读 PDF').click()
+  await journey.control('button', '重试').waitFor()
+  await lookAt(journey, 'cut-off')
+  repair()
+  await journey.control('button', '重试').click()
+  await journey.page.getByText('1 / 2').waitFor()
+  expect(await journey.page.getByRole('alert').count()).toBe(0)
 })
 
 test('papers are sorted under a new tag, a PDF’s links lead on, and a deleted paper is gone', async () => {

@@ -1,15 +1,17 @@
+import { useRef } from 'react'
 import {
   type RegisterAppGuard,
   RenderErrorBoundary,
   useAppGuard,
+  useFocusAfterRemoval,
   useOwnedStore,
   useStore,
 } from '../../../base/index.ts'
 import { PdfStore } from '../../../previews/index.ts'
-import { Button, NativeSelect, Notice, PageTurner } from '../../../ui/index.ts'
+import { Button, findNextTabStop, NativeSelect, Notice, PageTurner, RetryNotice } from '../../../ui/index.ts'
 import { PaperPage } from './paper-page.tsx'
 import { ReaderNotes } from './reader-notes.tsx'
-import { type ReaderDependencies, ReaderStore, selectNoteIsEdited } from './reader-store.ts'
+import { type ReaderDependencies, ReaderStore, selectHasUnsavedText, selectNoteIsEdited } from './reader-store.ts'
 import './reader.css'
 
 interface LiteratureReaderProps extends ReaderDependencies {
@@ -27,21 +29,22 @@ export function LiteratureReader(props: LiteratureReaderProps) {
 function OpenPaper({ registerGuard, onClose, ...dependencies }: LiteratureReaderProps) {
   const reader = useOwnedStore(() => new ReaderStore(dependencies))
   const pdfStore = useOwnedStore(() => new PdfStore())
-  const requestError = useStore(reader, state => state.error)
-  const pdfError = useStore(pdfStore, state => state.error)
-  const error = requestError || pdfError
+  const pane = useRef<HTMLElement>(null)
+  useFocusAfterRemoval(pane, findNextTabStop)
   const { name } = dependencies.file
-  const hasChanges = () => selectNoteIsEdited(reader.state)
-  useAppGuard(registerGuard, { hasChanges, discard: () => reader.discardNote() })
+  useAppGuard(registerGuard, {
+    hasChanges: () => selectHasUnsavedText(reader.state),
+    discard: () => reader.discardTexts(),
+  })
 
   function close() {
-    if (hasChanges() && !window.confirm('笔记尚未保存，确认关闭？')) return
+    if (selectNoteIsEdited(reader.state) && !window.confirm('笔记尚未保存，确认关闭？')) return
     reader.flushPlace()
     onClose(reader.state.pageIndex)
   }
 
   return (
-    <section className="vrd-pane vrd-literature-reader" aria-label={name}>
+    <section ref={pane} className="vrd-pane vrd-literature-reader" aria-label={name}>
       <header className="vrd-bar">
         <Button variant="ghost" autoFocus onClick={close}>
           ← 返回文献库
@@ -49,11 +52,7 @@ function OpenPaper({ registerGuard, onClose, ...dependencies }: LiteratureReader
         <h1 title={name}>{name}</h1>
         <PlaceControls reader={reader} />
       </header>
-      {error && (
-        <Notice flush role="alert">
-          {error}
-        </Notice>
-      )}
+      <Failure reader={reader} pdfStore={pdfStore} />
       <div className="vrd-literature-reading">
         <RenderErrorBoundary scope="preview">
           <PaperPage reader={reader} pdfStore={pdfStore} />
@@ -61,6 +60,24 @@ function OpenPaper({ registerGuard, onClose, ...dependencies }: LiteratureReader
         <ReaderNotes reader={reader} />
       </div>
     </section>
+  )
+}
+
+function Failure({ reader, pdfStore }: { reader: ReaderStore; pdfStore: PdfStore }) {
+  const { error, incomplete } = useStore(reader)
+  const pdfError = useStore(pdfStore, state => state.error)
+  if (incomplete) {
+    return (
+      <RetryNotice flush onRetry={() => reader.load()}>
+        {error}
+      </RetryNotice>
+    )
+  }
+  if (!error && !pdfError) return null
+  return (
+    <Notice flush role="alert">
+      {error || pdfError}
+    </Notice>
   )
 }
 

@@ -55,6 +55,15 @@ test('the note and this file’s annotations are shown although the PDF has gone
   expect(reader.state).toMatchObject({ error: '原件不存在。', note: '旧', annotations: [{ id: 'on-f1' }] })
 })
 
+test('what couldn’t be read is tried again, and leaves an edited note alone', async () => {
+  const { reader, routes, sent } = await aReader()
+  reader.edit({ note: '新' })
+  routes[`GET ${paper}/files/f1/content`] = () => aReply('%PDF')
+  await reader.load()
+  expect(reader.state).toMatchObject({ content: { size: 4 }, error: '', incomplete: false, note: '新' })
+  expect(sent(`GET ${paper}/note`)).toHaveLength(1)
+})
+
 test('a note builds on the version saved last, and a conflict keeps what was typed', async () => {
   const { reader, routes, sent } = await aReader()
   routes[`PUT ${paper}/note`] = () => aReply({ content_text: '新', version: 4 })

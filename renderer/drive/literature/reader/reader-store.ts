@@ -28,6 +28,8 @@ interface ReaderState extends Texts {
   savedNote?: LiteratureNote
   saving: boolean
   error: string
+  /** Something couldn't be read, and `load` tries it again. */
+  incomplete: boolean
 }
 
 const placeDelayMs = 400
@@ -35,28 +37,34 @@ const longestQuote = 20_000
 
 export const selectNoteIsEdited = ({ note, savedNote }: ReaderState) => note !== (savedNote?.content_text ?? '')
 
+/** A quote alone may be no more than text that was selected to be copied. */
+export const selectHasUnsavedText = (state: ReaderState) => selectNoteIsEdited(state) || state.comment.trim() !== ''
+
 /** One linked PDF while it is read: the place in it, its annotations, and the record's note. */
 export class ReaderStore extends Store<ReaderState> {
   /** Set while a change of page or zoom waits to be saved. */
   private cancelPlaceSave?: CancelTimer
   /** Sent, but not confirmed. */
   private sentNote?: string
+  private unread = [() => this.readContent(), () => this.readAnnotations(), () => this.readNote()]
 
   constructor(private readonly dependencies: ReaderDependencies) {
     const pageIndex = Math.max(0, dependencies.record.reading_state.page_idx)
-    super({ pageIndex, zoom: 1, annotations: [], quote: '', comment: '', note: '', saving: false, error: '' })
+    const texts = { quote: '', comment: '', note: '' }
+    super({ pageIndex, zoom: 1, annotations: [], ...texts, saving: false, error: '', incomplete: false })
+  }
+
+  protected override onStart(): void {
+    void this.load()
   }
 
   /** Each is shown as it comes, so the notes can still be read when the PDF has left the drive. */
-  protected override onStart(): void {
-    const { api, record, file } = this.dependencies
-    const { signal } = this
-    void this.showingFailure(async () => this.set({ content: await api.fileContent(record.id, file.id, signal) }))
-    void this.showingFailure(() => this.readAnnotations())
-    void this.showingFailure(async () => {
-      const savedNote = await api.note(record.id, signal)
-      this.set({ savedNote, note: savedNote.content_text })
-    })
+  async load(): Promise<void> {
+    this.set({ error: '', incomplete: false })
+    const outcomes = await Promise.all(this.unread.map(read => this.showingFailure(read)))
+    // What has come may have been edited since, and isn't read again.
+    this.unread = this.unread.filter((_, index) => !outcomes[index])
+    this.set({ incomplete: this.unread.length > 0 })
   }
 
   setPageCount(pageCount: number): void {
@@ -128,8 +136,8 @@ export class ReaderStore extends Store<ReaderState> {
     })
   }
 
-  discardNote(): void {
-    this.set({ note: this.state.savedNote?.content_text ?? '' })
+  discardTexts(): void {
+    this.set({ quote: '', comment: '', note: this.state.savedNote?.content_text ?? '' })
   }
 
   /** A save whose answer was lost may have been carried out, and the next one would conflict with it. */
@@ -138,6 +146,17 @@ export class ReaderStore extends Store<ReaderState> {
     const { api, record } = this.dependencies
     const stored = await api.note(record.id, this.signal)
     return stored.content_text === this.sentNote ? stored : undefined
+  }
+
+  private async readContent(): Promise<void> {
+    const { api, record, file } = this.dependencies
+    this.set({ content: await api.fileContent(record.id, file.id, this.signal) })
+  }
+
+  private async readNote(): Promise<void> {
+    const { api, record } = this.dependencies
+    const savedNote = await api.note(record.id, this.signal)
+    this.set({ savedNote, note: savedNote.content_text })
   }
 
   private async readAnnotations(): Promise<void> {
@@ -171,11 +190,14 @@ export class ReaderStore extends Store<ReaderState> {
     this.set({ saving: false })
   }
 
-  private async showingFailure(work: () => Promise<void>): Promise<void> {
+  /** Returns whether the work succeeded. */
+  private async showingFailure(work: () => Promise<void>): Promise<boolean> {
     try {
       await work()
+      return true
     } catch (error) {
       this.set({ error: describeFailure(error) })
+      return false
     }
   }
 }
