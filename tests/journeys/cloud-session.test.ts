@@ -67,6 +67,8 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   await page.keyboard.press('Escape')
 
   await journey.control('region', '交付文件').getByRole('button', { name: 'report.md' }).click()
+  await page.locator('.vrd-text-preview img').waitFor()
+  await lookAt(journey, 'report')
   await press(journey, '编辑')
   const editor = journey.control('textbox', '文件编辑器')
   expect(await editor.inputValue()).toContain('| weight | 4 | 25.75 |')

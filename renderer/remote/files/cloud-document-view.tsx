@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { DocumentToolbar, FileEditor } from '../../base/index.ts'
-import { FilePreviewHost } from '../../previews/index.ts'
+import { FilePreviewHost, type FollowPicture } from '../../previews/index.ts'
 import { Button, type OpenFile, type OpenWebLink } from '../../ui/index.ts'
 import { type CloudDocument, type CloudFilesStore, isDirty } from './cloud-files-store.ts'
 
@@ -14,10 +14,11 @@ interface CloudDocumentViewProps {
   onReference: (path: string) => void
   onFile: OpenFile
   onWebLink: OpenWebLink
+  followPicture: FollowPicture
 }
 
 export function CloudDocumentView(props: CloudDocumentViewProps) {
-  const { files, document, locked, busy, onFile, onWebLink } = props
+  const { files, document, locked, busy, onFile, onWebLink, followPicture } = props
   const { path, editable, editing } = document
   const [toolbarSlot, setToolbarSlot] = useState<HTMLElement | null>(null)
   const dirty = isDirty(document)
@@ -54,7 +55,7 @@ export function CloudDocumentView(props: CloudDocumentViewProps) {
           <FilePreviewHost
             file={{ ...document, text: document.buffer }}
             imageToolbar={toolbarSlot}
-            {...{ onFile, onWebLink }}
+            {...{ onFile, onWebLink, followPicture }}
           />
         </div>
       )}

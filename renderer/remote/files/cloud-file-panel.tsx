@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { resolveMessageFileLink } from '../../../common/links/index.ts'
 import {
   ErrorReportNotice,
@@ -15,6 +15,7 @@ import {
   useStore,
   useStoredNumber,
 } from '../../base/index.ts'
+import type { FollowPicture } from '../../previews/index.ts'
 import { classNames, EmptyState, IconButton } from '../../ui/index.ts'
 import type { CloudSessionStore } from '../session/cloud-session-store.ts'
 import { CloudDocumentView } from './cloud-document-view.tsx'
@@ -118,8 +119,20 @@ function Documents({ view, files, visible }: { view: CloudSessionStore; files: C
   const { documents, activePath, busyPath } = state
   const active = selectActiveDocument(state)
 
+  const resolveLink = useCallback(
+    (link: string) => resolveMessageFileLink(link, activePath, view.state.open.refresh.state.snapshot?.project_root),
+    [view, activePath],
+  )
+  const followPicture = useCallback<FollowPicture>(
+    (link, show) => {
+      const path = resolveLink(link)
+      return path ? files.showPicture(path, show) : () => {}
+    },
+    [files, resolveLink],
+  )
+
   function followLink(link: string) {
-    const path = resolveMessageFileLink(link, activePath, view.state.open.refresh.state.snapshot?.project_root)
+    const path = resolveLink(link)
     if (path) void files.open(path)
     else files.showError('此文件不在当前项目目录内，请先切换到对应项目。')
   }
@@ -141,6 +154,7 @@ function Documents({ view, files, visible }: { view: CloudSessionStore; files: C
           busy={busyPath !== ''}
           onReference={path => view.referTo(path)}
           onFile={followLink}
+          followPicture={followPicture}
           onWebLink={view.openWebLink}
         />
       ) : (

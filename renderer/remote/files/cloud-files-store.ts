@@ -1,6 +1,7 @@
 import type { PreviewFile } from '../../../common/files/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
+import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { DirectoryListings, offerDownload, Store } from '../../base/index.ts'
 import { type CloudSessionTarget, pollCloudQuery } from '../client/index.ts'
 import { type AskComputer, downloadFile } from './download-file.ts'
@@ -50,6 +51,7 @@ export class CloudFilesStore extends Store<FilesState> {
   readonly listings = new DirectoryListings({
     readPage: (path, offset) => this.ask({ kind: 'files.list', path, offset }),
   })
+  private readonly pictureReads = new SerialQueue()
   private lastTask = 0
   private wantedPath = ''
 
@@ -128,6 +130,20 @@ export class CloudFilesStore extends Store<FilesState> {
 
   download({ path, name }: CloudDocument): Promise<void> {
     return this.whileBusy(path, async () => offerDownload(await downloadFile(this.ask, path), name))
+  }
+
+  /** Shows a picture that stands in a text, unless the returned function is called before it has come. */
+  showPicture(path: string, show: (dataURL: string) => void): () => void {
+    let isWanted = true
+    void this.pictureReads.run(async () => {
+      if (!isWanted) return
+      // The text describes a picture that can't be read.
+      const file = await this.ask<CloudFile>({ kind: 'files.read', path }).catch(() => undefined)
+      if (isWanted && file?.kind === 'image' && file.dataURL) show(file.dataURL)
+    })
+    return () => {
+      isWanted = false
+    }
   }
 
   showError(error: string): void {
