@@ -1,3 +1,4 @@
+import { oneOf } from '../../lib/pure/records.ts'
 import { type ConversationState, conversationStatuses, isActiveStatus, isFinalStatus } from './conversation-state.ts'
 import { type DisplayItem, turnIdOf } from './display-item.ts'
 
@@ -57,5 +58,5 @@ export function mergeRemoteTurnItems(
 }
 
 function statusOf({ status }: SessionSnapshot): ConversationState['status'] {
-  return status === 'inProgress' ? 'running' : (conversationStatuses.find(known => known === status) ?? 'idle')
+  return status === 'inProgress' ? 'running' : (oneOf(status, conversationStatuses) ?? 'idle')
 }

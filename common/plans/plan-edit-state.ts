@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import { oneOf } from '../../lib/pure/records.ts'
 import { cloudPlanConfigSchema } from './cloud-plan-config.ts'
 import { type CloudPlan, type CloudPlanRun, cloudPlanRunSchema, cloudPlanSchema } from './cloud-records.ts'
 import { isPlanRunActive } from './plan-texts.ts'
-import { oneOf } from './plan-values.ts'
 
 const resultEditSchema = v.object({
   /** As last read or saved. */

@@ -13,10 +13,6 @@ export const associationRoles = ['execution', 'context', 'input', 'watch', 'noti
 export const planDateShape = /^\d{4}-\d{2}-\d{2}$/
 export const planTimeShape = /^\d{2}:\d{2}$/
 
-export function oneOf<const Choice>(value: unknown, choices: readonly Choice[]): Choice | undefined {
-  return choices.find(choice => choice === value)
-}
-
 export function trimmedText(value: unknown, limit: number): string | undefined {
   return (typeof value === 'string' && cutText(value.trim(), limit)) || undefined
 }

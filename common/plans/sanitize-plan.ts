@@ -1,5 +1,5 @@
 import { clamp } from '../../lib/pure/clamp.ts'
-import { fieldsOf, matches } from '../../lib/pure/records.ts'
+import { fieldsOf, matches, oneOf } from '../../lib/pure/records.ts'
 import { cutText } from '../../lib/pure/text/cut-text.ts'
 import {
   type LocalPlan,
@@ -10,7 +10,6 @@ import {
   planLogLimit,
 } from './local-plan.ts'
 import {
-  oneOf,
   parsePlanDate,
   parsePlanTime,
   planDateShape,

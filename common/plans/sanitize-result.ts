@@ -1,7 +1,7 @@
-import { fieldsOf, isRecord } from '../../lib/pure/records.ts'
+import { fieldsOf, isRecord, oneOf } from '../../lib/pure/records.ts'
 import { cutText } from '../../lib/pure/text/cut-text.ts'
 import type { PlanAssociation, PlanResult } from './local-plan.ts'
-import { associationKinds, associationRoles, oneOf, planResultStatuses, trimmedText } from './plan-values.ts'
+import { associationKinds, associationRoles, planResultStatuses, trimmedText } from './plan-values.ts'
 
 export const textUpTo = (value: unknown, limit: number): string | undefined =>
   typeof value === 'string' ? cutText(value, limit) : undefined

@@ -21,6 +21,11 @@ export function textOf(value: unknown): string | undefined {
   return typeof value === 'string' ? value : undefined
 }
 
+/** A value from outside that must be one of a few known ones. */
+export function oneOf<const Choice>(value: unknown, choices: readonly Choice[]): Choice | undefined {
+  return choices.find(choice => choice === value)
+}
+
 /** Unlike `RegExp.test`, it doesn't make text of what isn't. */
 export function matches(value: unknown, pattern: RegExp): value is string {
   return typeof value === 'string' && pattern.test(value)

@@ -1,4 +1,4 @@
-import { fieldsOf, isTextBetween } from '../../../lib/pure/records.ts'
+import { fieldsOf, isTextBetween, oneOf } from '../../../lib/pure/records.ts'
 import { isShareTimestamp, isTimeText } from '../share-expiry.ts'
 import { isServiceId } from '../share-ids.ts'
 import { maxShareTitleLength, shareLimits } from '../share-limits.ts'
@@ -23,7 +23,7 @@ export function parseReceivedShareContent(received: unknown, deliveryId: string)
   ) {
     throw new Error('分享内容格式不受支持')
   }
-  const kind = receivedSourceKinds.find(known => known === record.source_kind)
+  const kind = oneOf(record.source_kind, receivedSourceKinds)
   const conversations = parseConversations(record.conversations, kind, record.files)
   const files = record.files.map(file => parseFile(file, kind))
   const content: ReceivedShareContent = { delivery_id: deliveryId, title, conversations, files, allow_download }

@@ -1,7 +1,7 @@
 import type { MemorySnapshot } from '../../../common/agent/index.ts'
 import { DesktopError, hasCode, invalidInput } from '../../../common/errors/index.ts'
 import type { MemoryAccess, MemoryOperation } from '../../../common/runtime/index.ts'
-import { fieldsOf, hasOnlyKeys, isIntegerBetween, matches } from '../../../lib/pure/records.ts'
+import { fieldsOf, hasOnlyKeys, isIntegerBetween, matches, oneOf } from '../../../lib/pure/records.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import type { RuntimeClient } from '../runtime-client.ts'
 
@@ -78,7 +78,7 @@ async function synchronise(context: MemoryContext): Promise<MemoryAccess> {
 /** Sends an unfinished action once more. Returns nothing when it is still unfinished. */
 async function finishPendingAction(context: MemoryContext, access: MemoryAccess): Promise<MemoryAccess | undefined> {
   if (access.pendingActionId === null) return access
-  const operation = operations.find(known => known === access.pendingOperation)
+  const operation = oneOf(access.pendingOperation, operations)
   if (!operation) throw new DesktopError('MEMORY_PENDING', '记忆更新尚未完成。')
   return unlessPending(control(context, operation, access.pendingActionId))
 }

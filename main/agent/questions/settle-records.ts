@@ -5,7 +5,7 @@ import {
   type HitlRecords,
   isHitlSettled,
 } from '../../../common/questions/index.ts'
-import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
+import { fieldsOf, oneOf, parseJson } from '../../../lib/pure/records.ts'
 import { hitlSchema } from './hitl-reply.ts'
 import { isSent, moveTo, newRecord } from './record-changes.ts'
 import { validateHitlQuestions } from './validate-questions.ts'
@@ -82,7 +82,7 @@ function applyReply(record: HitlQuestionRecord, reply: Record<string, unknown>):
     moveTo(record, 'cancelled', { submissionId, resolutionSource: 'user_cancelled' })
   } else {
     const answers = readAnswers(record.input, reply.answers)
-    const resolutionSource = answerSources.find(source => source === reply.resolutionSource)
+    const resolutionSource = oneOf(reply.resolutionSource, answerSources)
     if (!answers || !resolutionSource) return false
     const time = typeof answeredAt === 'number' && { answeredAt }
     moveTo(record, 'answered', { answers, submissionId, resolutionSource, ...time })

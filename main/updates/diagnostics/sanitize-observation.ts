@@ -1,7 +1,7 @@
 import type { ObservationEvent } from '../../../common/observation.ts'
 import { observationCatalogue } from '../../../common/observation-catalogue.ts'
 import { telemetryIdPattern } from '../../../common/updates/index.ts'
-import { isIntegerBetween, isTextBetween, matches } from '../../../lib/pure/records.ts'
+import { isIntegerBetween, isTextBetween, matches, oneOf } from '../../../lib/pure/records.ts'
 
 export type SanitizedEvent = ObservationEvent & Required<Pick<ObservationEvent, 'result' | 'attributes'>>
 
@@ -33,9 +33,9 @@ export function sanitizeObservation(event: ObservationEvent): SanitizedEvent | u
   if (!allowed) return undefined
   const sanitized: SanitizedEvent = {
     event_name,
-    category: event.category === 'product' || event.category === 'performance' ? event.category : 'diagnostic',
-    result: ['success', 'failed', 'cancelled', 'pending'].find(result => result === event.result) ?? 'unknown',
-    process: event.process === 'renderer' || event.process === 'runtime' ? event.process : 'main',
+    category: oneOf(event.category, ['product', 'performance']) ?? 'diagnostic',
+    result: oneOf(event.result, ['success', 'failed', 'cancelled', 'pending']) ?? 'unknown',
+    process: oneOf(event.process, ['renderer', 'runtime']) ?? 'main',
     attributes: {},
   }
   for (const [name, pattern] of identifiers) {

@@ -5,7 +5,7 @@ import {
   presentations,
   type ReleasePolicy,
 } from '../../../common/updates/index.ts'
-import { fieldsOf, isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
+import { fieldsOf, isIntegerBetween, isRecord, oneOf } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 
@@ -27,7 +27,7 @@ export function readPolicyAnswer(answer: unknown): ReleasePolicy {
 
 export function normalizeReleasePolicy(policy: unknown): ReleasePolicy {
   if (!isRecord(policy)) return unknownReleasePolicy
-  const state = oneOf(policy.state, ['allowed', 'warning', 'blocked'] as const) ?? 'unknown'
+  const state = oneOf(policy.state, ['allowed', 'warning', 'blocked']) ?? 'unknown'
   const revision = Number(policy.policy_revision)
   return {
     state,
@@ -63,7 +63,7 @@ function normalizeAnnouncement(item: Record<string, unknown>): Announcement | un
     summary: textOf(item.summary, 1000) ?? '',
     content_markdown: textOf(item.content_markdown, 100_000) ?? '',
     cta: {
-      kind: oneOf(cta.kind, ['deep_link', 'url'] as const),
+      kind: oneOf(cta.kind, ['deep_link', 'url']),
       label: textOf(cta.label, 80),
       value: textOf(cta.value, 2000),
     },
@@ -85,8 +85,4 @@ function canonicalJson(value: unknown): string {
 
 function textOf(value: unknown, maxLength = Number.POSITIVE_INFINITY): string | undefined {
   return typeof value === 'string' ? cutText(value, maxLength) : undefined
-}
-
-function oneOf<Choice>(value: unknown, choices: readonly Choice[]): Choice | undefined {
-  return choices.find(choice => choice === value)
 }

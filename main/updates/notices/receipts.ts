@@ -5,7 +5,7 @@ import {
   announcementKey,
   receiptEventTypes,
 } from '../../../common/updates/index.ts'
-import { fieldsOf, isIntegerBetween, isRecord } from '../../../lib/pure/records.ts'
+import { fieldsOf, isIntegerBetween, isRecord, oneOf } from '../../../lib/pure/records.ts'
 import { dropOldest } from '../../../lib/pure/ring.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 
@@ -28,7 +28,7 @@ function mergeReceiptStates(existing: string, next: string): string {
 export function checkReceipt(given: unknown): AnnouncementReceipt {
   const { announcementId, revision, eventType: type, metadata } = fieldsOf(given)
   if (!isIntegerBetween(announcementId, 1) || !isIntegerBetween(revision, 1)) throw invalidInput('公告标识无效。')
-  const eventType = receiptEventTypes.find(known => known === type)
+  const eventType = oneOf(type, receiptEventTypes)
   if (!eventType) throw invalidInput('公告事件无效。')
   return { announcementId, revision, eventType, ...(isRecord(metadata) && { metadata }) }
 }

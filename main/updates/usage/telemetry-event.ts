@@ -1,5 +1,5 @@
 import { type TelemetryEvent, telemetryEventNames } from '../../../common/updates/index.ts'
-import { fieldsOf, matches } from '../../../lib/pure/records.ts'
+import { fieldsOf, matches, oneOf } from '../../../lib/pure/records.ts'
 
 type Field = Exclude<keyof TelemetryEvent, 'name'>
 
@@ -24,7 +24,7 @@ const requiredFields: Partial<Record<TelemetryEvent['name'], Field[]>> = {
 /** Nothing for an event that is unknown, or lacks what gives it meaning. */
 export function filterTelemetryEvent(given: unknown): TelemetryEvent | undefined {
   const fields = fieldsOf(given)
-  const name = telemetryEventNames.find(known => known === fields.name)
+  const name = oneOf(fields.name, telemetryEventNames)
   if (!name) return undefined
   const event: TelemetryEvent = { name }
   for (const [field, pattern] of fieldRules) {

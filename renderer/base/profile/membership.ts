@@ -1,3 +1,4 @@
+import { oneOf } from '../../../lib/pure/records.ts'
 import type { Translate } from '../../i18n/index.ts'
 import type { UserProfile } from './user-profile.ts'
 
@@ -13,7 +14,7 @@ export function membershipTierKey(profile: UserProfile | undefined): MembershipT
     return (active.tier_rank && tierKeys[active.tier_rank]) || 'member'
   }
   const tier = storedTier(profile) || 'free'
-  return tier === 'pro_plus' ? 'pro' : (tierKeys.find(key => key === tier) ?? 'member')
+  return tier === 'pro_plus' ? 'pro' : (oneOf(tier, tierKeys) ?? 'member')
 }
 
 export function membershipDisplayName(profile: UserProfile | undefined, translate: Translate<'shell'>): string {

@@ -1,6 +1,6 @@
-import { associationKinds, associationRoles, type CloudPlanAssociation, oneOf } from '../../../common/plans/index.ts'
+import { associationKinds, associationRoles, type CloudPlanAssociation } from '../../../common/plans/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
-import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
+import { fieldsOf, oneOf, parseJson } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 
 const storageKey = 'vrd-plan-pending-association'

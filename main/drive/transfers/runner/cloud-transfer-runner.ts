@@ -9,7 +9,7 @@ import {
 } from '../../../../common/drive/index.ts'
 import { DesktopError, invalidInput, standardError } from '../../../../common/errors/index.ts'
 import { Emitter } from '../../../../lib/pure/emitter.ts'
-import { isIntegerBetween, matches } from '../../../../lib/pure/records.ts'
+import { isIntegerBetween, matches, oneOf } from '../../../../lib/pure/records.ts'
 import { KeyedQueue } from '../../../../lib/pure/waiting/keyed-queue.ts'
 import { type DriveSessionDependencies, openDriveSession } from '../drive-session.ts'
 import type { RunDependencies } from '../run/run-context.ts'
@@ -95,7 +95,7 @@ export class CloudTransferRunner {
 
   async control({ taskId, action: asked, seq, all }: Request): Promise<Record<string, never>> {
     const task = await this.readTask(taskId)
-    const action = cloudTransferControls.find(known => known === asked)
+    const action = oneOf(asked, cloudTransferControls)
     if (!action || !(seq === undefined || isIntegerBetween(seq, 0))) throw invalidInput('无效传输控制。')
     try {
       if (action === 'pause') this.queue.pause(task)
