@@ -71,3 +71,15 @@ test('a card that first repays an advance shows less than a full quota, and a re
   await dialog.waitFor({ state: 'detached' })
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('使用')
 })
+
+test('a load that fails again leaves the keyboard’s focus on its retry, and one that succeeds leaves it nearby', async () => {
+  const { fake, page, button } = await aMembershipPage({ '/current': undefined })
+  const focused = page.locator(':focus')
+  await button('重试').press('Enter')
+  await expect.poll(() => focused.allInnerTexts()).toEqual(['重试'])
+
+  fake.service['/current'] = { scheduled: [] }
+  await focused.press('Enter')
+  await button('购买一个月').waitFor()
+  await expect.poll(() => focused.allInnerTexts()).toEqual(['发票申请'])
+})

@@ -1,12 +1,11 @@
-import { useEffect, useRef } from 'react'
-import { useFocusAfterRemoval, useOwnedStore, useStore } from '../../base/index.ts'
+import { useEffect } from 'react'
+import { useOwnedStore, useStore } from '../../base/index.ts'
 import {
   CloseButton,
   Dialog,
   DialogContent,
   DialogDescription,
   DialogTitle,
-  findNextTabStop,
   Icon,
   RetryNotice,
 } from '../../ui/index.ts'
@@ -74,11 +73,9 @@ function Head({ store, onClose }: { store: RewardsStore; onClose: () => void }) 
   const { say } = useWording()
   const { points, loading, problem, section } = useStore(store)
   const problemText: Bilingual | undefined = problem && texts[problem]
-  const head = useRef<HTMLElement>(null)
-  useFocusAfterRemoval(head, findNextTabStop)
 
   return (
-    <header ref={head} className="vrd-rewards-head">
+    <header className="vrd-rewards-head">
       <div>
         <small className="vrd-rewards-brand">
           <Icon name="Gift" size={14} /> Virelo

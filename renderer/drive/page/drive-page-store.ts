@@ -105,9 +105,9 @@ export class DrivePageStore extends Store<DrivePageState> {
   }
 
   /** Reads the listing, the usage and every open level of the tree again. */
-  refresh({ unasked = false } = {}): void {
-    void this.listing.reload({ unasked })
+  refresh({ unasked = false } = {}): Promise<void> {
     this.notices.emit('refresh')
+    return this.listing.reload({ unasked })
   }
 
   navigate(path: DrivePath, { recycled = false, selectedFile = null as string | null } = {}): void {
@@ -122,7 +122,7 @@ export class DrivePageStore extends Store<DrivePageState> {
     const path = selectPath(this.listing.state)
     const depth = path.findIndex(({ id }) => nodeIds.includes(id))
     if (depth >= 0) this.navigate(path.slice(0, depth))
-    this.refresh()
+    void this.refresh()
   }
 
   /** The way to a folder and the tab of a file show the name that they were opened by. */
@@ -186,7 +186,7 @@ export class DrivePageStore extends Store<DrivePageState> {
     this.awaitsTransferRefresh = true
     this.timers.after(transferDelayMs, () => {
       this.awaitsTransferRefresh = false
-      if (this.state.active) this.refresh({ unasked: true })
+      if (this.state.active) void this.refresh({ unasked: true })
     })
   }
 

@@ -29,7 +29,7 @@ export class NodeCommands {
       await (node ? api.rename(node.id, name) : api.createFolder(name, this.currentFolderId, sharing))
       if (node) page.followRename(node.id, name)
       page.showDialog(undefined)
-      page.refresh()
+      void page.refresh()
     })
   }
 

@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react'
 import { classNames } from '../class-names.ts'
 import { Button, CloseButton } from '../controls/button.tsx'
+import { findNextTabStop } from '../overlays/tab-stops.ts'
 import { Icon, type IconSource, type Tone } from './icon.tsx'
 
 interface NoticeProps extends ComponentProps<'div'> {
@@ -51,7 +52,8 @@ export function NoticeFooter({ className, ...attributes }: ComponentProps<'div'>
 }
 
 interface RetryNoticeProps extends ComponentProps<'div'>, Pick<NoticeProps, 'onClose' | 'flush'> {
-  onRetry: () => void
+  /** Returns a promise where the outcome takes a while, so that the focus waits for it. */
+  onRetry: () => unknown
   retryLabel?: string
   disabled?: boolean
 }
@@ -68,9 +70,28 @@ export function RetryNotice({
   return (
     <Notice className={classNames('vrd-retry-notice', className)} {...props} role="alert">
       <span>{children}</span>
-      <Button size="sm" focusableWhenDisabled disabled={disabled} onClick={() => onRetry()}>
+      <Button
+        size="sm"
+        focusableWhenDisabled
+        disabled={disabled}
+        onClick={({ currentTarget }) => retryKeepingFocus(currentTarget, onRetry)}
+      >
         {retryLabel}
       </Button>
     </Notice>
   )
+}
+
+/**
+ * Most failures go as soon as they are retried, and the button with them. Once the outcome is known, its focus goes to
+ * the failure that has taken its place, or else to the nearest control.
+ */
+async function retryKeepingFocus(button: HTMLElement, onRetry: () => unknown): Promise<void> {
+  const place = button.closest('.vrd-retry-notice')?.parentElement
+  const findNext = findNextTabStop(button, button.closest<HTMLElement>('dialog, main') ?? undefined)
+  await onRetry()
+  await new Promise(requestAnimationFrame)
+  if (document.activeElement !== document.body) return
+  const heir = place?.querySelector<HTMLElement>(':scope > .vrd-retry-notice button') ?? findNext()
+  heir?.focus({ preventScroll: true })
 }
