@@ -88,6 +88,7 @@ export class AccountViews {
 
   async close(): Promise<void> {
     this.timers.close()
+    // What isn't kept is fetched again.
     await this.write().catch(() => {})
     this.views.clear()
     const file = await this.opened

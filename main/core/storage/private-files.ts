@@ -1,6 +1,6 @@
-import { constants } from 'node:fs'
-import { chmod, type FileHandle, link, lstat, mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, type FileHandle, link, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { openWithoutFollowing } from '../../../lib/files/read-bounded.ts'
 import { syncDirectory } from '../../../lib/files/sync-directory.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { hasErrorCode } from '../../../lib/system-error.ts'
@@ -9,9 +9,6 @@ import { unreadableStorage } from './storage-errors.ts'
 
 export const privateFileMode = 0o600
 const privateFolderMode = 0o700
-
-// Without O_NONBLOCK, a named pipe in a file's place would keep the start waiting for ever.
-const readFlags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
 /** The file appears whole or not at all. With `linkOnly`, one that exists stays, and the write fails with EEXIST. */
 export async function writePrivateFile(path: string, bytes: Uint8Array, { linkOnly = false } = {}): Promise<void> {
@@ -50,7 +47,7 @@ export function isSealedFile(path: string): Promise<boolean> {
 }
 
 async function withRegularFile<T>(path: string, read: (file: FileHandle) => Promise<T>): Promise<T> {
-  const file = await open(path, readFlags)
+  const file = await openWithoutFollowing(path)
   try {
     if (!(await file.stat()).isFile()) throw unreadableStorage()
     return await read(file)

@@ -19,6 +19,7 @@ const pressed = Promise.withResolvers<number>()
 
 export default {
   drawMessageBox: view => drawMessageBox(view, pressed.resolve),
+  // A dialog that can be resized works as well.
   fixSize: () => void window.setResizable?.(false).catch(() => {}),
   pressedButton: () => pressed.promise,
   askPathChooser: view => new Promise(resolve => drawPathChooser(view, resolve)),

@@ -35,6 +35,7 @@ export class X11Windows {
   }
 
   close(): void {
+    // Without a display there is nothing to close.
     this.connection.then(x11 => x11.close()).catch(() => {})
   }
 }

@@ -1,14 +1,12 @@
-import { constants, type Stats } from 'node:fs'
-import { type FileHandle, lstat, open, realpath } from 'node:fs/promises'
+import type { Stats } from 'node:fs'
+import { type FileHandle, lstat, realpath } from 'node:fs/promises'
 import { DesktopError } from '../../../../common/errors/index.ts'
+import { openWithoutFollowing } from '../../../../lib/files/read-bounded.ts'
 import { unlessMissing } from '../../../../lib/system-error.ts'
 import type { CloudTransferEntry } from '../tasks/task-records.ts'
 import { digestChunks, type FileDigests, readChunks } from './file-chunks.ts'
 
 type Source = Pick<CloudTransferEntry, 'kind' | 'stamp'>
-
-/** Without `O_NONBLOCK`, a pipe that has taken the file's place would hold the open for ever. */
-const readFlags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK
 
 export const sourceChangedMessage = '源文件已变化，请重新选择内容。'
 
@@ -34,7 +32,7 @@ export async function withSourceFile<Result>(
   work: (file: FileHandle) => Promise<Result>,
   message = '源文件已变化。',
 ): Promise<Result> {
-  const file = await open(path, readFlags)
+  const file = await openWithoutFollowing(path)
   try {
     if (sourceStamp(await file.stat()) !== stamp) throw fileChanged(message)
     return await work(file)
