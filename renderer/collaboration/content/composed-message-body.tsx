@@ -13,7 +13,10 @@ interface ComposedMessageBodyProps {
 
 /** Texts, stickers, pictures and files in the order in which they were written. */
 export function ComposedMessageBody(props: ComposedMessageBodyProps) {
-  const parts = props.message.composition?.parts ?? []
+  const { composition, body } = props.message
+  const parts = composition?.parts ?? []
+  // Reading a message drops the parts that only a newer application knows, which can be all of them.
+  if (parts.length === 0) return <p className="collaboration-text">{body?.trim() || '该类消息暂时不支持显示。'}</p>
   return (
     <div className="collaboration-composed">
       {groupParts(parts).map(([first, ...rest]) => {
