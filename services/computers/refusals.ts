@@ -1,7 +1,7 @@
-import { HttpRefusal } from '../http/http-refusal.ts'
+import { refusalsOf } from '../http/http-refusal.ts'
 
 /** None is a 429: the window would keep the operation and send it again. */
-const refusals = {
+export const refusal = refusalsOf({
   CLOUD_NOT_ENABLED: [403, '云端电脑服务暂未开放。'],
   CLOUD_SERVICE_NOT_ACTIVE: [403, '云端服务尚未开通或已到期。'],
   CLOUD_COMPUTER_NOT_FOUND: [404, '找不到这台云端电脑。'],
@@ -30,9 +30,4 @@ const refusals = {
   CLOUD_ATTACHMENT_SIZE_INVALID: [422, '附件大小超出限制。'],
   PROJECT_ACTIVE_PLAN: [409, '项目有启用中的计划。'],
   PROJECT_PENDING_SUBMISSION: [409, '项目还有等待发送的消息。'],
-} as const
-
-export function refusal(code: keyof typeof refusals): HttpRefusal {
-  const [status, message] = refusals[code]
-  return new HttpRefusal(status, code, message)
-}
+})

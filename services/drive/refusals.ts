@@ -1,6 +1,6 @@
-import { HttpRefusal } from '../http/http-refusal.ts'
+import { refusalsOf } from '../http/http-refusal.ts'
 
-const refusals = {
+export const refusal = refusalsOf({
   CLOUD_NODE_NOT_FOUND: [404, '云盘项目不存在或已不可访问。'],
   CLOUD_PERMISSION_DENIED: [403, '当前没有执行此操作的权限。'],
   CLOUD_NAME_EXISTS: [409, '此目录已有同名项目。'],
@@ -23,9 +23,4 @@ const refusals = {
   CLOUD_OBJECT_NOT_READY: [409, '文件内容尚未上传。'],
   CLOUD_PARTS_INCOMPLETE: [409, '仍有分片尚未上传。'],
   IDEMPOTENCY_CONFLICT: [409, '此操作标识已用于其他请求。'],
-} as const
-
-export function refusal(code: keyof typeof refusals, detail?: Record<string, unknown>): HttpRefusal {
-  const [status, message] = refusals[code]
-  return new HttpRefusal(status, code, message, { detail })
-}
+})

@@ -25,3 +25,11 @@ export class HttpRefusal extends Error {
     return json({ detail: { request_id: requestId, ...this.detail } }, this.status, this.extras.headers)
   }
 }
+
+/** Makes the function that refuses by code, from the table of all codes that a family of routes refuses with. */
+export function refusalsOf<Code extends string>(table: Record<Code, [status: number, message: string]>) {
+  return (code: Code, own: { message?: string; detail?: Record<string, unknown> } = {}): HttpRefusal => {
+    const [status, usualMessage] = table[code]
+    return new HttpRefusal(status, code, own.message ?? usualMessage, { detail: own.detail })
+  }
+}

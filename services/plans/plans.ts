@@ -124,7 +124,7 @@ export class Plans {
     const nextDueAt = onlyTimeOf(schedule) ?? firstDueFrom(schedule, now - (now % minuteMs))
     const isLeftWithoutTime = nextDueAt === undefined && schedule.mode === 'window' && schedule.trigger !== 'event'
     if (isLeftWithoutTime && type === 'agent') {
-      throw refusal('PLAN_INVALID', '时间窗口内已没有可执行的时间，请把它改到以后。')
+      throw refusal('PLAN_INVALID', { message: '时间窗口内已没有可执行的时间，请把它改到以后。' })
     }
     return { armedAt: now, nextDueAt }
   }

@@ -1,6 +1,6 @@
-import { HttpRefusal } from '../http/http-refusal.ts'
+import { refusalsOf } from '../http/http-refusal.ts'
 
-const refusals = {
+export const refusal = refusalsOf({
   PLANS_DISABLED: [403, '云端计划正在准备中。'],
   PLANS_READ_ONLY: [403, '计划暂时只读。'],
   PLAN_DISPATCH_DISABLED: [403, '自动执行暂未开放。'],
@@ -29,8 +29,4 @@ const refusals = {
   PLAN_MIGRATION_FORBIDDEN: [403, '迁移凭据无效。'],
   PLAN_MIGRATION_SOURCE_CHANGED: [409, '旧计划与已导入的内容不一致。'],
   PLAN_MIGRATION_STAGE_ORDER: [409, '迁移步骤的顺序不对。'],
-} as const
-
-export function refusal(code: keyof typeof refusals, message: string = refusals[code][1]): HttpRefusal {
-  return new HttpRefusal(refusals[code][0], code, message)
-}
+})

@@ -1,6 +1,6 @@
-import { HttpRefusal } from '../http/http-refusal.ts'
+import { refusalsOf } from '../http/http-refusal.ts'
 
-const refusals = {
+export const rewardRefusal = refusalsOf({
   REWARDS_NOT_ENABLED: [403, '邀请奖励暂未开放。'],
   REFERRAL_CODE_INVALID: [400, '邀请码无效或已停用'],
   POINTS_NOT_ENABLED: [403, '积分活动尚未开放。'],
@@ -24,9 +24,4 @@ const refusals = {
   ACTIVITY_CODE_EXHAUSTED: [409, '此码已领完。'],
   ACTIVITY_CODE_USER_LIMIT: [409, '已达到本次活动的领取上限。'],
   ACTIVITY_CODE_RATE_LIMITED: [429, '尝试次数较多，请稍后再试。'],
-} as const
-
-export function rewardRefusal(code: keyof typeof refusals): HttpRefusal {
-  const [status, message] = refusals[code]
-  return new HttpRefusal(status, code, message)
-}
+})

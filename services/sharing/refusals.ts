@@ -1,7 +1,7 @@
-import { HttpRefusal } from '../http/http-refusal.ts'
+import { HttpRefusal, refusalsOf } from '../http/http-refusal.ts'
 
 /** Clients look for `REVOKED` and `EXPIRED` in the code of a failed read. */
-const refusals = {
+export const refusal = refusalsOf({
   SNAPSHOT_NOT_FOUND: [404, '分享内容不存在。'],
   SNAPSHOT_NOT_READY: [409, '分享内容尚未准备完成。'],
   SNAPSHOT_REVOKED: [410, '分享内容已撤销。'],
@@ -17,12 +17,7 @@ const refusals = {
   SHARE_STEP_AHEAD: [409, '前面的步骤尚未完成。'],
   FORWARD_BATCH_NOT_FOUND: [404, '转发记录不存在。'],
   LIBRARY_COPY_NOT_FOUND: [404, '保存任务不存在。'],
-} as const
-
-export function refusal(code: keyof typeof refusals): HttpRefusal {
-  const [status, message] = refusals[code]
-  return new HttpRefusal(status, code, message)
-}
+})
 
 /** What `find` returns, or nothing where it is refused. */
 export function unlessRefused<Found>(find: () => Found): Found | undefined {

@@ -83,7 +83,8 @@ export class Nodes {
     // An upload on its way holds the name, but nothing can be merged into it or follow it.
     if (holder.status === 'pending') throw refusal('CLOUD_NAME_EXISTS')
     const { id, kind, versionId } = holder
-    throw refusal('CLOUD_NAME_EXISTS', { existing_node_id: id, existing_kind: kind, expected_version_id: versionId })
+    const detail = { existing_node_id: id, existing_kind: kind, expected_version_id: versionId }
+    throw refusal('CLOUD_NAME_EXISTS', { detail })
   }
 
   create(place: Place, { name, kind, status, sizeBytes = 0, contentMd5 = null }: NewNode): DriveNode {

@@ -10,9 +10,9 @@ export const startsByItself = ({ type, status }: PlanConfig) => type === 'agent'
 
 /** A draft may be incomplete. What is to start by itself must say when, where and on what. */
 export function checkConfig(config: PlanConfig, findTarget: FindTarget): void {
-  if (!config.title.trim()) throw refusal('PLAN_INVALID', '请填写计划名称。')
+  if (!config.title.trim()) throw refusal('PLAN_INVALID', { message: '请填写计划名称。' })
   if (!isOnCalendar(config.schedule))
-    throw refusal('PLAN_INVALID', '日期或时区无效，时区应写作 Asia/Shanghai 这样的名称。')
+    throw refusal('PLAN_INVALID', { message: '日期或时区无效，时区应写作 Asia/Shanghai 这样的名称。' })
   if (!startsByItself(config)) return
   const { schedule, execution_target, session_policy } = config
   if (schedule.trigger !== 'event') checkTimes(schedule)
@@ -38,20 +38,23 @@ export function findSession({ sessions }: Target, projectId: string | undefined,
 }
 
 function checkTimes(schedule: Schedule): void {
-  if (!schedule.start_date || !schedule.local_time) throw refusal('PLAN_INVALID', '请填写执行的日期和时间。')
+  if (!schedule.start_date || !schedule.local_time)
+    throw refusal('PLAN_INVALID', { message: '请填写执行的日期和时间。' })
   if (schedule.mode !== 'window') return
-  if (schedule.repeat !== 'once') throw refusal('PLAN_INVALID', '时间窗口不能重复，请为每个窗口各建一个计划。')
+  if (schedule.repeat !== 'once')
+    throw refusal('PLAN_INVALID', { message: '时间窗口不能重复，请为每个窗口各建一个计划。' })
   const window = windowOf(schedule)
-  if (!window || window.endAt <= window.startAt) throw refusal('PLAN_INVALID', '时间窗口的结束必须晚于开始。')
+  if (!window || window.endAt <= window.startAt)
+    throw refusal('PLAN_INVALID', { message: '时间窗口的结束必须晚于开始。' })
 }
 
 function checkCondition({ condition }: Schedule, findTarget: FindTarget): void {
-  if (!condition) throw refusal('PLAN_INVALID', '请选择触发条件。')
+  if (!condition) throw refusal('PLAN_INVALID', { message: '请选择触发条件。' })
   if (condition.predicate === 'confirmed') return
   checkSession(checkPlace(condition.source, findTarget), condition.source, condition.session_id)
   const path = condition.path?.trim() ?? ''
   if (condition.predicate === 'artifact' && /^$|^[/\\]|^\w:|(^|[/\\])\.\.([/\\]|$)/.test(path)) {
-    throw refusal('PLAN_INVALID', '请填写项目内文件的相对路径。')
+    throw refusal('PLAN_INVALID', { message: '请填写项目内文件的相对路径。' })
   }
 }
 
