@@ -4,6 +4,7 @@ import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { watch } from 'node:fs'
 import { resolve } from 'node:path'
+import { mainProcess } from './build/main-process.mjs'
 import { lacksDisplay, startLaunchEnvironment } from './launch/launch-environment.mjs'
 import { prepare } from './setup/prepare.mjs'
 
@@ -24,7 +25,7 @@ onSave(['renderer'], async () => {
   await buildWhatChanged(['renderer'])
   application.send({ type: 'renderer-changed' })
 })
-onSave(['lib', 'common', 'shell', 'main', 'bridge', 'workers'], restart)
+onSave(mainProcess, restart)
 onSave(['runtime'], () => application.send({ type: 'native-changed' }))
 
 async function restart() {

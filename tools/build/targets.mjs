@@ -5,11 +5,11 @@ import { buildBrowserAutomation, lockFile } from './browser-automation.mjs'
 import { bundleForNode } from './bundle.mjs'
 import { buildCloudHost } from './cloud-host.mjs'
 import { writeComponentNotices } from './licences.mjs'
+import { mainProcess } from './main-process.mjs'
 import { buildGallery, buildRenderer } from './renderer.mjs'
 import { buildRuntime } from './runtime/folder.mjs'
 
 const everyTarget = ['package.json', 'package-lock.json', 'tools/build', trustedKeysFile]
-const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge', 'workers']
 const application = [...mainProcess, 'renderer']
 const localQa = { environment: 'qa', origin: 'http://127.0.0.1:47820' }
 

@@ -1,8 +1,7 @@
 // Vitest follows imports, but many tests run a built program instead. This adds the way through the build.
 
 import { execFileSync } from 'node:child_process'
-
-const mainProcess = ['lib', 'common', 'shell', 'main', 'bridge', 'workers']
+import { mainProcess } from '../build/main-process.mjs'
 
 /** Each file that runs or loads something built, with the folders that it is built from. */
 export const loaders = {
