@@ -40,6 +40,10 @@ export function selectCandidateParts(candidate: ShareCandidate, partIds: readonl
   return { id: candidate.id, revision: candidate.revision, parts: parts.map(({ id, revision }) => ({ id, revision })) }
 }
 
+export function selectWholeCandidate(candidate: ShareCandidate): SelectionEntry {
+  return selectCandidateParts(candidate, idsOf(candidate.parts))
+}
+
 /** Each text once. None for a sound selection. */
 export function selectionProblems(source: ShareSource, selection: Selection): string[] {
   const candidates = new Map(orderedCandidates(source).map(candidate => [candidate.id, candidate]))

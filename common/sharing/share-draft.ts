@@ -3,9 +3,9 @@ import {
   areDistinct,
   isSingleFileAttachment,
   type SelectionEntry,
-  selectCandidateParts,
   selectedCandidates,
   selectionProblems,
+  selectWholeCandidate,
 } from './selection.ts'
 import { type ShareDuration, shareExpiresAt } from './share-expiry.ts'
 import { maxShareTitleLength, type ShareLimits } from './share-limits.ts'
@@ -68,12 +68,7 @@ export function checkShareDraft(input: ShareDraftInput): ShareDraft {
     note,
     ...(delivery && { delivery }),
     ...(duration && { duration }),
-    selection: selectedCandidates(source, input.selection).map(candidate =>
-      selectCandidateParts(
-        candidate,
-        candidate.parts.map(part => part.id),
-      ),
-    ),
+    selection: selectedCandidates(source, input.selection).map(selectWholeCandidate),
     recipients: input.recipients.map(({ id, kind }) => ({ id, kind })),
   }
 }

@@ -5,18 +5,13 @@ import {
   type ShareCandidate,
   type ShareDraft,
   selectCandidateParts,
+  selectWholeCandidate,
 } from '../../../common/sharing/index.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { Store } from '../../base/index.ts'
 import type { PickerState, ShareOptions, SharePickerProps } from './picker-state.ts'
 import { findEntry, findRecipient, isChosenWhole, isSelectable, reviewChoices } from './review-choices.ts'
-
-const wholeOf = (candidate: ShareCandidate) =>
-  selectCandidateParts(
-    candidate,
-    candidate.parts.map(({ id }) => id),
-  )
 
 /** The choices of one share, and their one submission. */
 export class PickerStore extends Store<PickerState> {
@@ -30,7 +25,7 @@ export class PickerStore extends Store<PickerState> {
     super({
       inputs,
       seenRevision: source.revision,
-      selection: preselected.map(wholeOf),
+      selection: preselected.map(selectWholeCandidate),
       recipientKeys: [],
       title: source.title,
       note: '',
@@ -77,7 +72,7 @@ export class PickerStore extends Store<PickerState> {
 
   toggleAll(): void {
     const { allChosen, selectable } = reviewChoices(this.state)
-    if (this.select(allChosen ? [] : selectable.map(wholeOf))) this.anchorId = undefined
+    if (this.select(allChosen ? [] : selectable.map(selectWholeCandidate))) this.anchorId = undefined
   }
 
   togglePaths(paths: readonly string[], choose: boolean): void {
@@ -119,7 +114,7 @@ export class PickerStore extends Store<PickerState> {
 
   private chooseWhole(candidates: readonly ShareCandidate[], choose: boolean): boolean {
     const affected = candidates.filter(isSelectable)
-    return this.select([...this.selectionWithout(affected), ...(choose ? affected.map(wholeOf) : [])])
+    return this.select([...this.selectionWithout(affected), ...(choose ? affected.map(selectWholeCandidate) : [])])
   }
 
   private selectionWithout(candidates: readonly ShareCandidate[]): SelectionEntry[] {
