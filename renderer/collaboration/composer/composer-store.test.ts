@@ -220,6 +220,13 @@ test('a draft that cannot be restored stays untouched until the user gives it up
   expect([store.restoreText('x'), drafts.read(key).images]).toEqual([true, []])
 })
 
+test('whatever could be sent can be written again after its recall', async () => {
+  const { errors, opened } = await aWindow()
+  const { store } = await opened()
+  expect([store.restoreText('🧬'.repeat(4000)), errors]).toEqual([true, []])
+  expect([store.restoreText('🧬'), errors]).toEqual([false, ['composer.textTooLong']])
+})
+
 function aFile(name: string, type: string, size?: number): File {
   const file = new File(['x'], name, { type })
   return size === undefined ? file : Object.defineProperty(file, 'size', { value: size })

@@ -18,7 +18,7 @@ import {
   emptyComposerDocument,
   isComposerDocumentEmpty,
   maxTextLength,
-  plainTextOf,
+  textLengthOf,
   withTextAppended,
 } from './document/composer-document.ts'
 import { draftFaults, draftFaultText } from './document/draft-faults.ts'
@@ -235,7 +235,7 @@ export class ComposerStore extends Store<ComposerState> implements Collaboration
   restoreText(text: string): boolean {
     const document = withTextAppended(this.document, text)
     if (!this.editor || !this.isIdle()) this.report('输入框暂不可用，请稍后重新编辑。')
-    else if (plainTextOf(document).length > maxTextLength) this.reportTooLong()
+    else if (textLengthOf(document) > maxTextLength) this.reportTooLong()
     else return this.editor.replace(document)
     return false
   }
