@@ -178,7 +178,7 @@ export class ConversationStore extends Store<ConversationState> {
       const page = await this.readPage(isLatest ? {} : { sinceSequence: history.covered }, signal)
       if (this.history !== history) return
       this.takeNewer(page, isLatest)
-      this.dependencies.views.confirmed(this.conversation)
+      this.dependencies.views.confirm(this.conversation)
       this.show({ loading: false, failure: undefined })
       this.dependencies.onPage(page)
     } catch (failure) {

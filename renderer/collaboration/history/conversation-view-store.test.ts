@@ -24,7 +24,7 @@ test('stored views show as local until confirmed; a page that came first wins, a
   expect([store.isLocal(direct('a')), store.getReading(direct('a'))]).toEqual([true, reading])
   expect(store.windowOf(direct('b')).items).toEqual([aMessage(7)])
   expect(store.findWindow(direct(''))).toBeUndefined()
-  store.confirmed(direct('a'))
+  store.confirm(direct('a'))
   expect(store.isLocal(direct('a'))).toBe(false)
 })
 

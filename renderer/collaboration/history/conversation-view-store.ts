@@ -91,7 +91,7 @@ export class ConversationViewStore extends Store<ViewStoreState> {
     return this.find(conversation)?.reading
   }
 
-  reading(conversation: ConversationRef, position: ReadingPosition): void {
+  updateReading(conversation: ConversationRef, position: ReadingPosition): void {
     const entry = this.find(conversation)
     if (!entry) return
     entry.reading = position
@@ -102,7 +102,7 @@ export class ConversationViewStore extends Store<ViewStoreState> {
     return this.find(conversation)?.local ?? false
   }
 
-  confirmed(conversation: ConversationRef): void {
+  confirm(conversation: ConversationRef): void {
     const entry = this.find(conversation)
     if (!entry?.local) return
     entry.local = false

@@ -90,7 +90,7 @@ export function MessageStream(props: MessageStreamProps) {
             follower={chat}
             reading={views.getReading(conversation)}
             locate={props.locate}
-            onReading={position => views.reading(conversation, position)}
+            onReading={position => views.updateReading(conversation, position)}
             onSettled={scroll.updateScrollState}
           >
             {drawRow}
