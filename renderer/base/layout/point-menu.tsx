@@ -46,7 +46,7 @@ export function PointMenu({ label, at: { x, y }, anchor, onClose, children }: Po
       ref={menu}
       role="menu"
       popover="manual"
-      className="vrd-floating-menu vrd-point-menu"
+      className="vrd-floating-menu"
       aria-label={label}
       onKeyDown={menuKeyNavigation}
       onContextMenu={event => event.preventDefault()}

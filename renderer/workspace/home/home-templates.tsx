@@ -32,7 +32,7 @@ export function HomeTemplates({ active, onUse }: { active: boolean; onUse: (prom
         ))}
       </div>
       <Dialog open={shown !== undefined} onOpenChange={() => show(undefined)}>
-        <DialogContent size="lg" className="vrd-template-dialog" showCloseButton={false}>
+        <DialogContent size="lg" showCloseButton={false}>
           {typeof shown === 'object' ? (
             <Detail template={shown} show={show} onUse={onUse} />
           ) : (
