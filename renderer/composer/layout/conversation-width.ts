@@ -9,6 +9,9 @@ export interface ConversationWidth {
   max: number
 }
 
+/** In a narrower body, content takes the conversation's place instead of standing beside it. */
+export const splitFromPx = 720
+
 const splitterPx = 5
 
 /** The conversation's share of a body. `stored` is that mode's stored width. */

@@ -1,4 +1,5 @@
 import { type AgentTreeStatus, isTurnRunning } from '../../../common/conversation/index.ts'
+import { splitFromPx } from '../../composer/index.ts'
 import type { CloudSessionTarget, CloudWorkspace } from '../client/index.ts'
 import { type CloudDraft, isUploading } from '../drafts/draft-rules.ts'
 import type { Echo } from '../sending/echoes.ts'
@@ -36,7 +37,6 @@ export interface Situation {
 export type Conditions = ReturnType<typeof conditionsOf>
 
 const activeStatuses: unknown[] = ['children_running', 'running', 'inProgress', 'starting', 'stopping']
-const splitFromPx = 720
 
 const treeTexts: Partial<Record<string, string>> = {
   children_running: '子任务处理中',

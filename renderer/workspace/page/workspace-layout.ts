@@ -1,3 +1,4 @@
+import { splitFromPx } from '../../composer/index.ts'
 import type { CloudPlace } from './cloud-place.ts'
 
 export type WorkspaceTab = 'chat' | 'files' | 'web' | 'apps'
@@ -13,8 +14,6 @@ export interface WorkspaceLayout extends CloudPlace {
   /** The project manager stands in the conversation's place: with one project, or with the list. */
   manager: { projectKey: string | null } | null
 }
-
-const splitFromPx = 720
 
 export function isWide({ availableWidth }: WorkspaceLayout): boolean {
   return availableWidth >= splitFromPx
