@@ -1,15 +1,13 @@
 import { readdir } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { hourMs, minuteMs } from '../../services/store/durations.ts'
+import { beginCloudProject, press, see } from '../support/journeys/cloud-journey.ts'
 import { type Journey, lookAt, prepareJourney, startJourney } from '../support/journeys/journey.ts'
 import { enterNewProject, sendMessage } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 import { TestComputer } from '../support/services/cloud-computer.ts'
 import { steps } from '../support/services.ts'
 
-const press = (journey: Journey, name: string | RegExp) => journey.control('button', name).click()
-const see = ({ page }: Journey, text: string | RegExp) =>
-  page.getByText(text).filter({ visible: true }).first().waitFor()
 const untilState = (journey: Journey, label: string) =>
   journey
     .control('region', /^电脑详情/)
@@ -31,10 +29,7 @@ async function switchOn(journey: Journey): Promise<void> {
 test('a project is made on a new computer, which stops by schedule and without quota, and keeps its project', async () => {
   const journey = await startJourney()
   const { services } = journey
-  await signIn(journey.page, services.trial)
-  await chooseFromAccountMenu(journey.page, '云端电脑')
-  await press(journey, '新建云端项目')
-  await journey.control('textbox', '项目名称').fill('HIF-1α: 低氧')
+  await beginCloudProject(journey, 'HIF-1α: 低氧')
   await journey.control('radio', /基础型/).check()
   await lookAt(journey, 'new-project')
 

@@ -3,22 +3,19 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
+import { beginCloudProject, press, see } from '../support/journeys/cloud-journey.ts'
 import { type Journey, lookAt, prepareJourney, startJourney } from '../support/journeys/journey.ts'
 import { aSecondWindow, entryOf } from '../support/journeys/messenger-journey.ts'
 import { openShare, sendShare, tickRecipients } from '../support/journeys/share-journey.ts'
-import { enterNewProject, startAnotherTask } from '../support/journeys/task-journey.ts'
+import { enterNewProject, startAnotherTask, weightsTable } from '../support/journeys/task-journey.ts'
 import { chooseFromAccountMenu, pastePicture, signIn } from '../support/person.ts'
 import { TestComputer } from '../support/services/cloud-computer.ts'
 import { TestMessenger } from '../support/services/messenger.ts'
 import { steps } from '../support/services.ts'
 
-const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
 const patience = { timeout: 40_000 }
 
-const press = (journey: Journey, name: string | RegExp) => journey.control('button', name).click()
 const logOf = (journey: Journey) => journey.control('log', '云端消息')
-const see = ({ page }: Journey, text: string | RegExp) =>
-  page.getByText(text).filter({ visible: true }).first().waitFor()
 
 async function send(journey: Journey, text: string, button = '发送'): Promise<void> {
   await journey.control('textbox', '会话输入').fill(text)
@@ -44,11 +41,8 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   const journey = await startJourney()
   const { page, services, installation } = journey
   const [tablePath, savedPath] = [join(installation.folder, '体重.csv'), join(installation.folder, '报告.md')]
-  await writeFile(tablePath, table)
-  await signIn(page, services.trial)
-  await chooseFromAccountMenu(page, '云端电脑')
-  await press(journey, '新建云端项目')
-  await journey.control('textbox', '项目名称').fill('小鼠体重')
+  await writeFile(tablePath, weightsTable)
+  await beginCloudProject(journey, '小鼠体重')
   await press(journey, '创建项目')
   await logOf(journey).getByText('描述希望在当前项目完成的任务。').waitFor()
   await press(journey, '展开「小鼠体重」的会话')
@@ -81,7 +75,7 @@ test('on a new computer an attached table becomes a report, which is edited, dow
   await expect.poll(() => readFile(savedPath, 'utf8').catch(() => ''), patience).toMatch(/25\.75[\s\S]*已复核。$/)
 
   await journey.saveAs(`${savedPath}.csv`, () => press(journey, '预览附件 体重.csv'))
-  await expect.poll(() => readFile(`${savedPath}.csv`, 'utf8').catch(() => ''), patience).toBe(table)
+  await expect.poll(() => readFile(`${savedPath}.csv`, 'utf8').catch(() => ''), patience).toBe(weightsTable)
 
   await journey.control('textbox', '会话输入').click()
   const create = { width: 64, height: 48, channels: 3, background: 'teal' } as const

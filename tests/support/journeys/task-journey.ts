@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { createProject, signIn } from '../person.ts'
 import { type Journey, startJourney } from './journey.ts'
 
-const table = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
+export const weightsTable = 'sample,group,weight\na,control,21\nb,control,23\nc,dosed,28\nd,dosed,31\n'
 
 /** Signed in on the home page, with a folder that holds one table and isn't a project yet. */
 export async function aScientist(
@@ -12,7 +12,7 @@ export async function aScientist(
   const journey = await startJourney(...options)
   const folder = join(journey.installation.folder, '小鼠体重')
   await mkdir(folder)
-  await writeFile(join(folder, 'weights.csv'), table)
+  await writeFile(join(folder, 'weights.csv'), weightsTable)
   await signIn(journey.page, journey.services.trial)
   return { journey, folder }
 }
