@@ -19,7 +19,9 @@ interface Page {
   Tabs?: ComponentType
   /** `workspace` also admits those who work without an account. */
   access: 'anyone' | 'workspace' | 'account'
-  /** The layout keeps some pages itself. For any other without a view, a placeholder stands. */
+  /** `KeptPages` draws it, and only hides it while another page is shown. */
+  isKept?: true
+  /** A page that has neither a view nor `isKept` is drawn as a placeholder. */
   View?: ComponentType<PageProps> & { prefetch?: () => Promise<unknown> }
   /** The rail's name for it, where that is another. */
   railView?: string
@@ -44,7 +46,7 @@ const settings = {
 const entryPages = () => import('../hosts/entry-pages.tsx')
 
 const table = {
-  home: { ...accountService, header: 'own', access: 'workspace' },
+  home: { ...accountService, header: 'own', access: 'workspace', isKept: true },
   workspace: {
     title: '智能体',
     icon: Brain,
@@ -53,10 +55,10 @@ const table = {
     railView: 'agent',
     View: lazyPage(loadWorkspaceRoute),
   },
-  library: { title: '云盘', icon: 'FolderOpen', header: 'own', access: 'account', hasStatus: true },
-  literature: { title: '文献库', icon: 'Users', header: 'own', access: 'account' },
-  collaboration: { title: '协作', icon: 'Users', header: 'own', access: 'account' },
-  plans: { title: '计划', icon: 'CalendarCheck', header: 'own', access: 'workspace' },
+  library: { title: '云盘', icon: 'FolderOpen', header: 'own', access: 'account', isKept: true, hasStatus: true },
+  literature: { title: '文献库', icon: 'Users', header: 'own', access: 'account', isKept: true },
+  collaboration: { title: '协作', icon: 'Users', header: 'own', access: 'account', isKept: true },
+  plans: { title: '计划', icon: 'CalendarCheck', header: 'own', access: 'workspace', isKept: true },
   sandbox: { title: '沙盒', icon: Cpu, header: 'title', access: 'account', View: SandboxPage },
   updates: {
     title: '版本与更新',

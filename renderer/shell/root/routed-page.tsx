@@ -14,7 +14,7 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
   const busy = useStore(root, state => state.busy)
   const updateDeferred = useStore(root, state => state.updateDeferred)
   const { account } = snapshot
-  const { View, awaitsRestore } = pages[page]
+  const { View, awaitsRestore, isKept } = pages[page]
   const isOpen = isOpenTo(page, account)
 
   if (isOpen && View) {
@@ -36,10 +36,9 @@ export function RoutedPage({ root, snapshot, page, sidebarHost }: RoutedPageProp
       </EmptyState>
     )
   }
-  // These are among the `KeptPages`.
-  const isKept =
-    ['collaboration', 'literature', 'plans'].includes(page) || (page === 'library' && snapshot.libraryAvailable)
-  if (page === 'home' || (isKept && isOpen)) return null
+  const isDrawnElsewhere = isKept && (page !== 'library' || snapshot.libraryAvailable)
+  // The home page shows itself also to those who have yet to sign in.
+  if (isDrawnElsewhere && (isOpen || page === 'home')) return null
 
   return (
     <FeaturePlaceholder
