@@ -111,14 +111,6 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
     this.set({ atLatest: isAtEnd(viewport) })
   }
 
-  followLatest(): void {
-    const viewport = this.viewport.current
-    if (!viewport || this.isSelecting()) return
-    this.lastAnchor = this.pinned = undefined
-    this.following = true
-    this.scrollTo(viewport, viewport.scrollHeight)
-  }
-
   readonly jumpToLatest = (): void => {
     if (isSelectingText(this.content.current)) document.getSelection()?.removeAllRanges()
     this.pointerSelecting = this.userIntent.current = false
@@ -176,6 +168,14 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
         if (anchor?.intent === this.intent) this.lastAnchor = anchor
       })
     })
+  }
+
+  private followLatest(): void {
+    const viewport = this.viewport.current
+    if (!viewport || this.isSelecting()) return
+    this.lastAnchor = this.pinned = undefined
+    this.following = true
+    this.scrollTo(viewport, viewport.scrollHeight)
   }
 
   private finishJump(turn: Element, id: string): void {

@@ -97,15 +97,6 @@ export class WorkspaceMoves {
     }, newSessionIn)
   }
 
-  /** Null opens the list. */
-  async openProjectManager(projectKey: string | null): Promise<void> {
-    const { page } = this.dependencies
-    if (page.state.manager?.projectKey === projectKey) return
-    await this.move(async isNewest => {
-      if ((page.state.manager || (await this.prepareToLeave())) && isNewest()) page.showManager(projectKey)
-    })
-  }
-
   /** Returns whether it is shown. */
   openComputers(computerId?: string): Promise<boolean> {
     const { page } = this.dependencies
@@ -118,6 +109,15 @@ export class WorkspaceMoves {
   /** Returns whether it is shown. */
   openCloudTarget(target: CloudSessionTarget): Promise<boolean> {
     return this.jump(() => this.showInCloud(target))
+  }
+
+  /** Null opens the list. */
+  private async openProjectManager(projectKey: string | null): Promise<void> {
+    const { page } = this.dependencies
+    if (page.state.manager?.projectKey === projectKey) return
+    await this.move(async isNewest => {
+      if ((page.state.manager || (await this.prepareToLeave())) && isNewest()) page.showManager(projectKey)
+    })
   }
 
   /** Returns whether it is open. `tab` is the one from which it was asked for. */
