@@ -9,14 +9,13 @@ import {
   type SandboxJobDetail,
   unconfirmedSubmissionText,
 } from '../../../common/components/index.ts'
-import { DesktopError, type ErrorCode } from '../../../common/errors/index.ts'
+import { DesktopError } from '../../../common/errors/index.ts'
 import type { PreviewFile } from '../../../common/files/index.ts'
 import type { Unsubscribe } from '../../../lib/pure/emitter.ts'
-import { askDesktop, LatestRun, raiseWindowEvent, Store } from '../../base/index.ts'
+import { askDesktop, isSessionFailure, LatestRun, raiseWindowEvent, Store } from '../../base/index.ts'
 import { hasChanges, openForm, type SandboxForm, submissionOf, withAsset } from './sandbox-form.ts'
 
 const pollIntervalMs = 10_000
-const accountFailures: ErrorCode[] = ['LOGIN_REQUIRED', 'SESSION_INVALID', 'SESSION_CHANGED']
 
 export type SandboxView = 'apps' | 'jobs'
 
@@ -262,7 +261,7 @@ async function ask<Value>(
 ): Promise<Value> {
   const result = await askDesktop(request, unansweredText)
   if (result.ok) return result.value
-  if (accountFailures.includes(result.code)) raiseWindowEvent('vrd:account-changed')
+  if (isSessionFailure(result.code)) raiseWindowEvent('vrd:account-changed')
   throw new DesktopError(result.code, result.message || unansweredText)
 }
 

@@ -1,5 +1,5 @@
 import type { BridgeFailure, BridgeResult, DesktopApi } from '../../../common/bridge/index.ts'
-import { asErrorCode, type ErrorCode } from '../../../common/errors/index.ts'
+import { asErrorCode, type ErrorCode, isTransientConnection } from '../../../common/errors/index.ts'
 import { type CancelTimer, onWindowEvent, raiseWindowEvent, Store } from '../../base/index.ts'
 
 interface WorkbenchConnectionDependencies {
@@ -10,13 +10,6 @@ interface WorkbenchConnectionDependencies {
 
 const connectionRetryDelays = [1000, 3000, 8000]
 const wakeDelayMs = 500
-
-const retryableConnectionCodes: ErrorCode[] = [
-  'NETWORK_TIMEOUT',
-  'CONNECTION_RESET',
-  'NETWORK_UNAVAILABLE',
-  'ACCOUNT_UNAVAILABLE',
-]
 
 const accountChangeCodes: ErrorCode[] = [
   'AUTH_REQUIRED',
@@ -80,7 +73,7 @@ export class WorkbenchConnection extends Store<{ failure: BridgeFailure | null; 
   private scheduleRetry(): void {
     const { failure, recovering } = this.state
     const delayMs = connectionRetryDelays[this.retries]
-    if (recovering || !failure || !retryableConnectionCodes.includes(failure.code) || !delayMs) return
+    if (recovering || !isTransientConnection(failure) || !delayMs) return
     // Each change that meets the failure again puts the retry off, and must not use it up.
     this.recoverAfter(delayMs, () => this.retries++)
   }
