@@ -1,14 +1,19 @@
 export type CancelTimer = () => void
 
+/** Some 25 days. The browser fires a longer timer at once. */
+const longestDelayMs = 2 ** 31 - 1
+
 /** Timers that end with a signal. Those that late work asks for afterwards never start. */
 export class ViewTimers {
   constructor(private readonly signal: AbortSignal) {}
 
+  /** A delay beyond the longest is cut, so whoever waits for a date has to look at the clock again. */
   after(delayMs: number, action: () => void): CancelTimer {
-    const timer = setTimeout(() => {
+    const fire = () => {
       cancel()
       action()
-    }, delayMs)
+    }
+    const timer = setTimeout(fire, Math.min(delayMs, longestDelayMs))
     const cancel = this.keep(() => clearTimeout(timer))
     return cancel
   }

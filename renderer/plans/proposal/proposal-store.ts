@@ -19,7 +19,6 @@ interface ProposalDependencies {
   onExpanded: (expanded: boolean) => void
 }
 
-const longestTimerMs = 2 ** 31 - 1
 const checkFailure = '暂时无法核对计划状态，请重试。'
 const actionFailure = '操作未完成，请重试。'
 
@@ -85,7 +84,6 @@ export class ProposalStore extends Store<ProposalState> {
     const leftMs = Date.parse(this.dependencies.proposal.expiresAt) - Date.now()
     if (Number.isNaN(leftMs)) return
     // Still pending after its time: the service's clock is behind ours, and it mustn't be asked without pause.
-    const delayMs = leftMs < 0 ? 5000 : Math.min(leftMs + 10, longestTimerMs)
-    this.cancelExpiry = this.timers.after(delayMs, () => void this.check())
+    this.cancelExpiry = this.timers.after(leftMs < 0 ? 5000 : leftMs + 10, () => void this.check())
   }
 }

@@ -10,8 +10,6 @@ import {
   shareRevoked,
 } from './read-share.ts'
 
-/** A longer timer would fire at once. */
-const longestTimerMs = 2 ** 31 - 1
 const revokeUnconfirmed = '撤销结果未确认，请重试核对。'
 
 interface ShareContentState {
@@ -66,7 +64,7 @@ export class ShareContentStore extends Store<ShareContentState> {
     if (!expiresAt) return
     const leftMs = Date.parse(expiresAt) - Date.now()
     if (leftMs <= 0) this.withdraw(shareExpired)
-    else this.cancelExpiryCheck = this.timers.after(Math.min(leftMs, longestTimerMs), () => this.checkExpiry())
+    else this.cancelExpiryCheck = this.timers.after(leftMs, () => this.checkExpiry())
   }
 
   private withdraw(failure: ShareReadFailure): void {
