@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { isKeyOf } from '../../lib/pure/records.ts'
 
 export const agentSymbolTones = {
   gold: { label: '麦金', main: '#D9AE35', light: '#F4D974', dark: '#997118' },
@@ -40,7 +41,7 @@ const symbolSchema = v.object({
   schemaVersion: v.literal(1),
   catalogVersion: v.literal('0.1.0'),
   id: v.picklist(agentSymbolCatalog.map(({ id }) => id)),
-  tone: v.custom<AgentSymbolTone>(tone => typeof tone === 'string' && Object.hasOwn(agentSymbolTones, tone)),
+  tone: v.custom<AgentSymbolTone>(tone => isKeyOf(agentSymbolTones, tone)),
 })
 
 /** The glyph by which the user tells a sub-agent from the others. It is stored, and the agent keeps it for good. */

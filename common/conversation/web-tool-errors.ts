@@ -1,3 +1,4 @@
+import { isKeyOf } from '../../lib/pure/records.ts'
 /** The model is told these, and the timeline shows the same for a failed search or fetch. */
 export const webToolErrorTexts = {
   WEB_SEARCH_DISABLED: '联网搜索已关闭，请在设置中开启或等待服务开放。',
@@ -19,5 +20,5 @@ export const webToolErrorTexts = {
 export type WebToolErrorCode = keyof typeof webToolErrorTexts
 
 export function isWebToolErrorCode(code: unknown): code is WebToolErrorCode {
-  return typeof code === 'string' && Object.hasOwn(webToolErrorTexts, code)
+  return isKeyOf(webToolErrorTexts, code)
 }

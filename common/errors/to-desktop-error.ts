@@ -1,4 +1,4 @@
-import { isRecord } from '../../lib/pure/records.ts'
+import { isKeyOf, isRecord } from '../../lib/pure/records.ts'
 import { DesktopError } from './desktop-error.ts'
 import { type StandardCode, standardMessages } from './standard-messages.ts'
 
@@ -41,10 +41,6 @@ function findStandardCode(thrown: unknown): StandardCode | undefined {
   // The runtime can only say in words what became of its own files, after the system's code if there is one.
   const runtimeWords = typeof thrown.runtimeMessage === 'string' ? thrown.runtimeMessage.split(': ')[0] : undefined
   return [thrown.runtimeCode, thrown.code, thrown.message, runtimeWords]
-    .map(said => (isStandardCode(said) ? said : foreignCodes.get(said)))
+    .map(said => (isKeyOf(standardMessages, said) ? said : foreignCodes.get(said)))
     .find(Boolean)
-}
-
-function isStandardCode(value: unknown): value is StandardCode {
-  return typeof value === 'string' && Object.hasOwn(standardMessages, value)
 }

@@ -12,8 +12,13 @@ export function hasOnlyKeys(value: unknown, allowed: readonly string[]): value i
 }
 
 /** For a key from outside: what every object inherits, such as `constructor`, is no entry of the table. */
+export function isKeyOf<Key extends string>(table: Readonly<Record<Key, unknown>>, key: unknown): key is Key {
+  return typeof key === 'string' && Object.hasOwn(table, key)
+}
+
+/** The entry of a key from outside. */
 export function lookUp<Value>(table: Readonly<Record<string, Value>>, key: unknown): Value | undefined {
-  return typeof key === 'string' && Object.hasOwn(table, key) ? table[key] : undefined
+  return isKeyOf(table, key) ? table[key] : undefined
 }
 
 /** A text from outside. Anything else is none. */

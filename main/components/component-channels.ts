@@ -1,6 +1,7 @@
 import type { ComponentStatus } from '../../common/components/index.ts'
 import { invalidInput } from '../../common/errors/index.ts'
 import { Fence } from '../../common/fence.ts'
+import { lookUp } from '../../lib/pure/records.ts'
 import type { BlenderInstaller } from './blender/blender-installer.ts'
 import type { OfficeComponent } from './office/office-component.ts'
 import type { StartDependencies } from './start-dependencies.ts'
@@ -43,7 +44,7 @@ export function registerComponentChannels(dependencies: ChannelDependencies): vo
 
   const handlerFor = (component: Component, actions: Actions) => async (action: unknown) => {
     if (action === 'status') return component.state
-    const act = typeof action === 'string' && Object.hasOwn(actions, action) && actions[action]
+    const act = lookUp(actions, action)
     if (!act) throw invalidInput('无效的组件操作。')
     // The edition without accounts has previews, too.
     await account.requireLocalSession({ allowCached: true })

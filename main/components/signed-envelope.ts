@@ -1,7 +1,7 @@
 import { verify } from 'node:crypto'
 import type { TrustedKeys } from '../../common/build.ts'
 import { DesktopError } from '../../common/errors/index.ts'
-import { fieldsOf, isTextBetween, parseJson } from '../../lib/pure/records.ts'
+import { fieldsOf, isTextBetween, lookUp, parseJson } from '../../lib/pure/records.ts'
 
 /** What one kind of signed document allows, and how it is refused. The refusal never says which rule failed. */
 export interface EnvelopeUse {
@@ -24,7 +24,7 @@ export function verifyEnvelope(envelope: unknown, keys: TrustedKeys, use: Envelo
 }
 
 function signedBytes({ keyId, payload, signature }: Record<string, unknown>, keys: TrustedKeys, use: EnvelopeUse) {
-  const key = typeof keyId === 'string' && Object.hasOwn(keys, keyId) && keys[keyId]
+  const key = lookUp(keys, keyId)
   if (!key || !isTextBetween(payload, 0, use.payloadLimit) || typeof signature !== 'string') return undefined
   if (use.checksShape && !/^[A-Za-z0-9+/]{86}==$/.test(signature)) return undefined
   const bytes = Buffer.from(payload, 'base64')

@@ -1,6 +1,6 @@
 import type { AuthRouteKind } from '../../../common/account/index.ts'
 import { DesktopError, type DiagnosticContext } from '../../../common/errors/index.ts'
-import { fieldsOf, isIntegerBetween } from '../../../lib/pure/records.ts'
+import { fieldsOf, isIntegerBetween, isKeyOf } from '../../../lib/pure/records.ts'
 
 export const authErrorMessages = {
   NETWORK_TIMEOUT: '账户服务响应超时，请稍后重试。',
@@ -103,7 +103,7 @@ export function networkFailureOf(error: unknown, redirectCode: AuthErrorCode): D
 }
 
 export function isAuthErrorCode(code: unknown): code is AuthErrorCode {
-  return typeof code === 'string' && Object.hasOwn(authErrorMessages, code)
+  return isKeyOf(authErrorMessages, code)
 }
 
 function inputFaultText(code: AuthErrorCode, said: Record<string, unknown>): string {

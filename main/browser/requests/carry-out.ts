@@ -1,6 +1,6 @@
 import type { BrowserAction, SiteAnswer } from '../../../common/browser/index.ts'
 import { invalidInput } from '../../../common/errors/index.ts'
-import { textOf } from '../../../lib/pure/records.ts'
+import { isKeyOf, textOf } from '../../../lib/pure/records.ts'
 import type { AccountBrowser } from '../account-browser.ts'
 import type { BrowserTask } from '../tabs/browser-task.ts'
 import { tabRequests } from './tab-requests.ts'
@@ -10,15 +10,12 @@ type Fields = Record<string, unknown>
 type TaskKind = keyof typeof taskRequests
 type TabKind = Exclude<BrowserAction['kind'], TaskKind | 'state' | 'answer'>
 
-const isKindOf = <Kind extends string>(table: Record<Kind, unknown>, kind: unknown): kind is Kind =>
-  typeof kind === 'string' && Object.hasOwn(table, kind)
-
 /** Carries out a queued request on a task that is open. Only its `kind` has to be right: each checks its own fields. */
 export async function carryOut(browser: AccountBrowser, task: BrowserTask, request: Fields): Promise<void> {
   const { kind } = request
   if (kind !== 'present') browser.dependencies.events.emit('used', task.id)
-  if (isKindOf<TaskKind>(taskRequests, kind)) return taskRequests[kind](browser, task, request)
-  if (isKindOf<TabKind>(tabRequests, kind)) return tabRequests[kind](browser, task.requireTab(request.tabId), request)
+  if (isKeyOf<TaskKind>(taskRequests, kind)) return taskRequests[kind](browser, task, request)
+  if (isKeyOf<TabKind>(tabRequests, kind)) return tabRequests[kind](browser, task.requireTab(request.tabId), request)
   throw invalidInput('不支持的网页操作。')
 }
 

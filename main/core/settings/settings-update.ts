@@ -10,7 +10,7 @@ import {
   isHitlWaitMode,
   isSubagentLimit,
 } from '../../../common/settings/index.ts'
-import { fieldsOf, isRecord } from '../../../lib/pure/records.ts'
+import { fieldsOf, hasOnlyKeys } from '../../../lib/pure/records.ts'
 
 const invalidSettings = '无效设置。'
 const invalidWait = '等待时间必须为 10–3600 秒的整数。'
@@ -42,7 +42,7 @@ export function validateSettingsUpdate(request: unknown): asserts request is App
 }
 
 function findRefusal(request: unknown): string | undefined {
-  if (!isRecord(request) || !Object.keys(request).every(key => requestKeys.includes(key))) return invalidSettings
+  if (!hasOnlyKeys(request, requestKeys)) return invalidSettings
   const patch = fieldsOf(request.patch)
   const fields = Object.keys(patch)
   if (fields.length === 0 || !fields.every(field => Object.hasOwn(fieldRules, field))) return invalidSettings

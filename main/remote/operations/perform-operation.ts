@@ -1,5 +1,6 @@
 import { hasCode, toDesktopError } from '../../../common/errors/index.ts'
 import type { OperationResult, RemoteOperationKind } from '../../../common/remote/index.ts'
+import { isKeyOf } from '../../../lib/pure/records.ts'
 import { messageOf } from '../../../lib/pure/text/message-of.ts'
 import type { AgentConnection } from '../../agent/index.ts'
 import { remoteDisabled, type ScopedSession } from '../workspace/remote-access.ts'
@@ -48,8 +49,8 @@ export function performOperation(dependencies: OperationDependencies): Promise<O
       await sameAccount.after(context.ready())
       step = new OperationStep(dependencies)
       step.check()
-      if (!Object.hasOwn(handlers, operation.kind)) throw invalidMessage()
-      return await handlers[operation.kind as keyof typeof handlers](step)
+      if (!isKeyOf(handlers, operation.kind)) throw invalidMessage()
+      return await handlers[operation.kind](step)
     } catch (error) {
       // A client that is left in doubt holds back all that comes after, until somebody has looked.
       if (!step?.mayHaveEffect) throw toDesktopError(error)

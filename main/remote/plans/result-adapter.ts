@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../common/errors/index.ts'
-import { fieldsOf } from '../../../lib/pure/records.ts'
+import { fieldsOf, lookUp } from '../../../lib/pure/records.ts'
 import type { ToolAdapter, ToolCallContext } from '../../agent/index.ts'
 import {
   currentSessionId,
@@ -23,8 +23,7 @@ export function cloudPlanResultAdapter({ context }: SessionManager, client?: Too
     async execute(tool, args, call) {
       call.check()
       const { planRuns = {} } = context.data
-      const id = String(fieldsOf(args).execution_id)
-      const run = tool === 'vrd_local_plan_record_result' && Object.hasOwn(planRuns, id) && planRuns[id]
+      const run = tool === 'vrd_local_plan_record_result' && lookUp(planRuns, fieldsOf(args).execution_id)
       if (run) return recordResult(context, run, args, call)
       if (!client) throw new DesktopError('PLANS_UNAVAILABLE', '计划列表请在计划页面查看。')
       return client.execute(tool, args, call)

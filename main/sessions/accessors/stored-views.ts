@@ -8,7 +8,7 @@ import {
   normalizeAppsLayout,
   type ViewStatePatch,
 } from '../../../common/workbench/index.ts'
-import { fieldsOf, isRecord, isTextBetween } from '../../../lib/pure/records.ts'
+import { fieldsOf, isRecord, isTextBetween, lookUp } from '../../../lib/pure/records.ts'
 import type { SessionContext } from '../session-context.ts'
 
 const reservedKeys = ['__proto__', 'constructor', 'prototype']
@@ -23,7 +23,7 @@ export async function viewState(context: SessionContext, request: unknown): Prom
   const { drafts } = context.data
   const fence = context.fence('SESSION_CHANGED', '账号已变更。')
   await fence.checkAccount(revision)
-  const draft = Object.hasOwn(drafts, sessionId) && drafts[sessionId]
+  const draft = lookUp(drafts, sessionId)
   if (!draft) throw new DesktopError('INVALID_THREAD', '会话已不可用。')
   draft.expanded = { ...draft.expanded, ...patch }
   await fence.after(context.persist())

@@ -1,3 +1,4 @@
+import { lookUp } from '../../../lib/pure/records.ts'
 import { DesktopRequestError, refusalCode } from '../../base/index.ts'
 import type { Bilingual } from './wording.ts'
 
@@ -80,5 +81,5 @@ const unknownFailure: Bilingual = ['操作未完成，请稍后重试。', 'Coul
 
 export function rewardsErrorText(error: unknown): Bilingual {
   const code = refusalCode(error) ?? (error instanceof DesktopRequestError ? error.code : '')
-  return (Object.hasOwn(rewardsErrorTexts, code) && rewardsErrorTexts[code]) || unknownFailure
+  return lookUp(rewardsErrorTexts, code) ?? unknownFailure
 }

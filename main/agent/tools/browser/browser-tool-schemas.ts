@@ -1,5 +1,6 @@
 import { workspaceViews } from '../../../../common/agent/index.ts'
 import type { DynamicFunction } from '../../../../common/runtime/index.ts'
+import { isKeyOf } from '../../../../lib/pure/records.ts'
 import { defineTool, oneOf } from '../tool-definition.ts'
 
 export interface PropertySchema {
@@ -162,7 +163,7 @@ export const browserToolSchemas = {
 export type BrowserToolName = keyof typeof browserToolSchemas
 
 export function isBrowserToolName(name: unknown): name is BrowserToolName {
-  return typeof name === 'string' && Object.hasOwn(browserToolSchemas, name)
+  return isKeyOf(browserToolSchemas, name)
 }
 
 export const browserToolDefinitions = Object.entries<BrowserToolSchema>(browserToolSchemas).map(

@@ -5,7 +5,7 @@ import {
   takesSharedFile,
 } from '../../../../common/components/index.ts'
 import { DesktopError } from '../../../../common/errors/index.ts'
-import { lookUp } from '../../../../lib/pure/records.ts'
+import { hasOnlyKeys, lookUp } from '../../../../lib/pure/records.ts'
 import { sha256Hex } from '../../../../lib/sha256.ts'
 import { findByMarker, newMarker } from '../ledger.ts'
 import { isAvailable } from './app-tools.ts'
@@ -76,7 +76,7 @@ async function record(call: ToolCall, submitted: SandboxSubmitCall, job: Sandbox
 
 async function preparedAssets(call: ToolCall, app: SandboxApp, prepared: Record<string, string>) {
   const allowed = app.fields.filter(takesSharedFile).map(({ key }) => key)
-  if (!Object.keys(prepared).every(key => allowed.includes(key))) {
+  if (!hasOnlyKeys(prepared, allowed)) {
     const message = `prepared 使用表单字段 key，不是 file_input_key。允许：${allowed.join(', ')}`
     throw new DesktopError('SANDBOX_INPUT_FIELD', message)
   }
