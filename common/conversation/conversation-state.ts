@@ -111,6 +111,11 @@ export function isFinalStatus(status: string | undefined): status is FinalStatus
   return status === 'completed' || status === 'failed' || status === 'interrupted'
 }
 
+/** A turn runs or an approval is pending. */
+export function isOccupied({ status, approvals }: Pick<ConversationState, 'status' | 'approvals'>): boolean {
+  return isActiveStatus(status) || approvals.length > 0
+}
+
 /** An approval is pending or a question is open. */
 export function isWaitingForInput(state: Pick<ConversationState, 'approvals' | 'interactions'>): boolean {
   return state.approvals.length > 0 || Object.values(state.interactions?.hitl ?? {}).some(isHitlOpen)

@@ -2,8 +2,8 @@ import { realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
 import {
   type ConversationState,
-  isActiveStatus,
   isFinalStatus,
+  isOccupied,
   sessionStateFromSnapshot,
 } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
@@ -153,7 +153,7 @@ export class FolderSessions {
     const state = (await this.find(sessionId))?.state
     if (!this.dependencies.isLive()) throw new DesktopError('SESSION_CHANGED', '远程访问已关闭或账号已变更。')
     if (!state) throw new DesktopError('INVALID_THREAD', '此任务不在已授权工作区内。')
-    if (isActiveStatus(state.status) || state.approvals.length > 0) {
+    if (isOccupied(state)) {
       throw new DesktopError('SESSION_BUSY', '请等待当前轮次结束或在电脑上处理待办。')
     }
     const draft = context.data.drafts[sessionId]

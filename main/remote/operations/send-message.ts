@@ -1,4 +1,4 @@
-import { isActiveStatus, isRecovering } from '../../../common/conversation/index.ts'
+import { isOccupied, isRecovering } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import {
   maxRemoteTextLength,
@@ -85,8 +85,7 @@ export function hasUnsentWork({ data }: SessionContext, sessionId: string): bool
 
 function isBusy(context: SessionContext, sessionId: string, { state, waitingHitl }: AgentConnection): boolean {
   // A recovery would hold the message back, which then counts as refused although it could go a moment later.
-  const isOccupied = isActiveStatus(state.status) || isRecovering(state.recovery) || state.approvals.length > 0
-  return isOccupied || waitingHitl || hasUnsentWork(context, sessionId)
+  return isOccupied(state) || isRecovering(state.recovery) || waitingHitl || hasUnsentWork(context, sessionId)
 }
 
 function checkContent({ text = '', attachments = [] }: RemoteWorkspaceOperation): void {

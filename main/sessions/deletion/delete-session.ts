@@ -1,4 +1,4 @@
-import { isActiveStatus } from '../../../common/conversation/index.ts'
+import { isOccupied } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { SessionRow } from '../../../common/workbench/index.ts'
 import { ImageSnapshots, RuntimeRpcError } from '../../agent/index.ts'
@@ -79,8 +79,7 @@ async function restingFamilyOf(context: SessionContext, { id, projectId }: Sessi
 
 function isBusy({ runtimes }: SessionContext, id: string): boolean {
   const connection = runtimes.get(id)
-  const { status, approvals = [] } = connection?.state ?? {}
-  return approvals.length > 0 || isActiveStatus(status) || connection?.waitingHitl === true
+  return connection !== undefined && (isOccupied(connection.state) || connection.waitingHitl)
 }
 
 async function deleteThread(context: SessionContext, threadId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { isActiveStatus } from '../../../common/conversation/index.ts'
+import { isOccupied } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { isProjectArchived } from '../../../common/projects/index.ts'
 import {
@@ -57,9 +57,9 @@ function hasContent(data: SendingState, id: string): boolean {
 function hasBegun(host: HomeHost, id: string): boolean {
   const connection = host.runtimes.get(id)
   if (!connection) return false
-  const { threadId, items, approvals, status } = connection.state
+  const { threadId, items } = connection.state
   if (threadId || host.agentTreeOf(id) || connection.waitingHitl) return true
-  return items.length > 0 || approvals.length > 0 || isActiveStatus(status)
+  return items.length > 0 || isOccupied(connection.state)
 }
 
 /** A connection keeps the policy with which it was opened. */

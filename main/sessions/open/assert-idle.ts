@@ -1,3 +1,4 @@
+import { isOccupied } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { isBusyStatus } from '../../../common/workbench/index.ts'
 import { threadPages } from '../catalog/listings.ts'
@@ -18,7 +19,7 @@ export async function assertIdle(context: SessionContext, sessionId: string): Pr
 /** Whether the root agent of an open session executes or waits. */
 export function isExecuting({ runtimes }: SessionContext, sessionId: string): boolean {
   const state = runtimes.get(sessionId)?.state
-  return state !== undefined && (isBusyStatus(state.status) || state.approvals.length > 0)
+  return state !== undefined && isOccupied(state)
 }
 
 export function hasBusySubAgent(context: SessionContext, sessionId: string): boolean {

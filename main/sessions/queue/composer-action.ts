@@ -1,4 +1,4 @@
-import { isActiveStatus } from '../../../common/conversation/index.ts'
+import { isOccupied } from '../../../common/conversation/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
 import {
   type ComposerOperation,
@@ -111,7 +111,7 @@ async function prepareDraft({ host, sessionId, queue, draft }: Composer): Promis
 function isIdle({ host, sessionId }: Composer): boolean {
   const state = host.runtimes.get(sessionId)?.state
   if (!state) return true
-  if (isActiveStatus(state.status) || state.approvals.length > 0) return false
+  if (isOccupied(state)) return false
   // The turn has ended this moment and an older message is next: the new one must not overtake it.
   return !(state.status === 'completed' && drainableHead(host, sessionId))
 }

@@ -1,4 +1,4 @@
-import { type ConversationState, isActiveStatus, isRecovering } from '../../../common/conversation/index.ts'
+import { type ConversationState, isOccupied, isRecovering } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { type ComposerQueue, pauseReasons, type QueueItem } from '../../../common/workbench/index.ts'
 import { hasUncertainItem } from './queue-items.ts'
@@ -26,7 +26,7 @@ export function nextToDrain({
 }: DrainFacts): QueueItem | undefined {
   if (cloud && (!cloud.hasAccess || cloud.isAnotherSessionBusy)) return undefined
   if (queue.paused || queue.editingId || hasPendingMark || isRecovering(state.recovery)) return undefined
-  if (isActiveStatus(state.status) || state.approvals.length > 0 || hasActiveChild) return undefined
+  if (isOccupied(state) || hasActiveChild) return undefined
   const [head] = queue.items
   return head?.status === 'queued' ? head : undefined
 }

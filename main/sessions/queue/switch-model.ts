@@ -1,4 +1,4 @@
-import { isActiveStatus, type UserMessageRecord } from '../../../common/conversation/index.ts'
+import { isActiveStatus, isOccupied, type UserMessageRecord } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { isHitlOpen } from '../../../common/questions/index.ts'
 import type { ComposerQueue } from '../../../common/workbench/index.ts'
@@ -41,8 +41,7 @@ function isExecuting(host: QueueHost, sessionId: string): boolean {
   const connection = host.runtimes.get(sessionId)
   if (!connection) return false
   const tree = host.agentTreeOf(sessionId)
-  const { status, approvals } = connection.state
-  if (isActiveStatus(status) || connection.waitingHitl || approvals.length > 0 || tree?.error) return true
+  if (isOccupied(connection.state) || connection.waitingHitl || tree?.error) return true
   return tree?.nodes.some(child => child.waitingInput || isActiveStatus(child.status)) ?? false
 }
 
