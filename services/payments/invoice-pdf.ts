@@ -1,5 +1,5 @@
 import { plans } from '../membership/plans.ts'
-import { pdfFile } from '../pdf/pdf-file.ts'
+import { drawnPagePdf } from '../pdf/one-page-pdf.ts'
 import { type Invoice, invoiceRecord } from './invoices.ts'
 import { type Order, yuan } from './orders.ts'
 
@@ -25,7 +25,8 @@ export function invoicePdf(invoice: Invoice, order: Order): Buffer {
     `订单号：${order.orderNo}`,
   ]
   const heading = `/F1 22 Tf 72 750 Td ${hexText('电子发票（样张）')} Tj`
-  return onePage(`BT ${heading} /F1 12 Tf 24 TL T* ${lines.map(line => `${hexText(line)} '`).join(' ')} ET`)
+  const body = lines.map(line => `${hexText(line)} '`).join(' ')
+  return drawnPagePdf(`BT ${heading} /F1 12 Tf 24 TL T* ${body} ET`, chineseFont)
 }
 
 function wrapped(text: string): string[] {
@@ -36,14 +37,4 @@ function wrapped(text: string): string[] {
 function hexText(text: string): string {
   const encodable = text.replaceAll(/[\u{10000}-\u{10ffff}]/gu, '?')
   return `<${Buffer.from(encodable, 'utf16le').swap16().toString('hex')}>`
-}
-
-function onePage(drawing: string): Buffer {
-  return pdfFile([
-    '<< /Type /Catalog /Pages 2 0 R >>',
-    '<< /Type /Pages /Count 1 /Kids [3 0 R] >>',
-    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 595 842] /Resources << /Font << /F1 4 0 R >> >> /Contents 5 0 R >>',
-    chineseFont,
-    `<< /Length ${drawing.length} >>\nstream\n${drawing}\nendstream`,
-  ])
 }
