@@ -1,5 +1,5 @@
-import { setTimeout } from 'node:timers/promises'
 import { pauseQueue, pauseReasons } from '../../../common/workbench/index.ts'
+import { poll } from '../../../lib/waiting/poll.ts'
 import { composerOf } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { type ControlCheck, checkExecution, findExecution } from './executions.ts'
@@ -7,7 +7,6 @@ import { OwnerFence } from './owner-fence.ts'
 import { type BrowserTask, checkBrowserTask, taskUnavailable } from './task-checks.ts'
 
 const terminationLimitMs = 10_000
-const pollMs = 50
 
 export interface QuestionEnding {
   key: string
@@ -21,19 +20,16 @@ export interface QuestionEnding {
 export async function endBrowserQuestion(context: SessionContext, task: BrowserTask, ending: QuestionEnding) {
   const { key, expectedRevision, submissionId, check } = ending
   const { execution } = await checkExecution(context, task)
-  const isCancelled = () => execution.state.interactions?.hitl?.[key]?.status === 'cancelled'
+  async function isCancelled(): Promise<boolean> {
+    await check()
+    return execution.state.interactions?.hitl?.[key]?.status === 'cancelled'
+  }
   await check()
   await execution.hitl.action({ operation: 'terminate', key, expectedRevision, submissionId })
 
-  const deadline = performance.now() + terminationLimitMs
-  while (performance.now() < deadline) {
-    await check()
-    if (isCancelled()) return
-    await setTimeout(pollMs)
-  }
+  if (await poll(isCancelled, { everyMs: 50, limitMs: terminationLimitMs })) return
   await execution.reconcileHitl(key)
-  await check()
-  if (!isCancelled()) throw new Error('HITL_SUBMISSION_PENDING')
+  if (!(await isCancelled())) throw new Error('HITL_SUBMISSION_PENDING')
 }
 
 /** Stops the turn that the user saw, and no later one. */

@@ -1,3 +1,4 @@
+import { poll } from '../../../../lib/waiting/poll.ts'
 import type { SessionManager } from '../../../sessions/index.ts'
 import type { ResearchBrowser } from '../../research-browser.ts'
 import type { ControlSteps } from '../../task-control/browser-task-controller.ts'
@@ -155,11 +156,8 @@ export class HandOverRequest {
   }
 
   private async untilReady(): Promise<void> {
-    const deadline = performance.now() + readyLimitMs
-    while (!(await this.checkResuming())) {
-      if (performance.now() >= deadline) throw new Error('RESUME_DISPATCH_TIMEOUT')
-      await new Promise(resolve => setTimeout(resolve, readyPollMs))
-    }
+    const isReady = await poll(() => this.checkResuming(), { everyMs: readyPollMs, limitMs: readyLimitMs })
+    if (!isReady) throw new Error('RESUME_DISPATCH_TIMEOUT')
   }
 
   /** Returns whether the agent can be given the browser now. */
