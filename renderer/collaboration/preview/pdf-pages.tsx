@@ -1,5 +1,5 @@
-import { type RefObject, useEffect } from 'react'
-import { useOwnedStore, useStore } from '../../base/index.ts'
+import { type RefObject, useEffect, useRef } from 'react'
+import { useMeasuredWidth, useOwnedStore, useStore } from '../../base/index.ts'
 import { useMessages } from '../../i18n/index.ts'
 import { PdfPage, PdfStore } from '../../previews/index.ts'
 import { PreviewWaiting } from './preview-parts.tsx'
@@ -14,6 +14,7 @@ export function PdfPages({ file, name, scroller }: PdfPagesProps) {
   const { translate } = useMessages('collaboration')
   const store = useOwnedStore(() => new PdfStore())
   const { pdf, loading, passwordRequest } = useStore(store)
+  const windowWidth = useMeasuredWidth(useRef(document.documentElement), innerWidth)
   useEffect(() => void store.open(file), [store, file])
 
   if (loading && !passwordRequest) return <PreviewWaiting text={translate('direct.pdfParsing')} />
@@ -24,7 +25,7 @@ export function PdfPages({ file, name, scroller }: PdfPagesProps) {
       </p>
     )
   }
-  const width = Math.min(900, Math.max(280, innerWidth - 180))
+  const width = Math.min(900, Math.max(280, windowWidth - 180))
   return (
     <div role="document" className="collaboration-pdf" aria-label={name}>
       <p>{pdf.pageCount} 页 · 上下滚动查看</p>
