@@ -1,9 +1,9 @@
 import * as v from 'valibot'
+import { integerFrom } from '../../lib/pure/integer-from.ts'
 import { normalizeAddress } from '../browser/index.ts'
 
 const text = (longest: number) => v.pipe(v.string(), v.maxLength(longest), v.regex(/^[^\0-\x08\v\f\x0e-\x1f\x7f]*$/))
 const filled = (longest: number) => v.pipe(text(longest), v.regex(/\S/))
-const integerFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 const listOf = <Item extends v.GenericSchema>(item: Item, most: number) => v.pipe(v.array(item), v.maxLength(most))
 const areUnique = (records: { id: number; code: string }[]) =>
   new Set(records.flatMap(({ id, code }) => [id, code])).size === 2 * records.length

@@ -1,7 +1,8 @@
 import * as v from 'valibot'
+import { integerFrom } from '../../lib/pure/integer-from.ts'
 import { isRecord } from '../../lib/pure/records.ts'
 
-export const countSchema = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+export const countSchema = integerFrom(0)
 
 /** The id of a project, a session or a computer. It may become a segment of a path. */
 export const nameTextSchema = v.pipe(v.string(), v.regex(/^[^\x00-\x1f/\\]{1,200}$/))

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { pattern, under } from './path-patterns.ts'
 import {
@@ -19,8 +20,6 @@ const computer = `${root}computers/{hex32}/`
 const hex32 = pattern('{hex32}')
 const operationId = pattern('{op}')
 const contextId = pattern('{cid}')
-
-const integerFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 
 const taskSubmission = v.pipe(
   v.strictObject({

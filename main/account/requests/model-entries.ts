@@ -10,6 +10,7 @@ import {
   reasoningEfforts,
 } from '../../../common/account/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { fieldsOf, isRecord } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import type { Refusal } from '../http/service-answer.ts'
@@ -32,7 +33,7 @@ type ModelEntry = Record<string, unknown> & { id: string }
 
 export const malformedDirectory: Refusal = ['MODEL_UNAVAILABLE', '模型目录格式无效，请稍后重试。']
 
-const tokenCount = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const tokenCount = integerFrom(1)
 
 const abilityFields = v.object({
   max_input_tokens: v.optional(tokenCount),

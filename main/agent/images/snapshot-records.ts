@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import * as v from 'valibot'
 import { readFileBounded } from '../../../lib/files/read-bounded.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { lenient } from '../../../lib/pure/lenient.ts'
 import { parseJson } from '../../../lib/pure/records.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
@@ -18,7 +19,7 @@ const recordSchema = v.object({
   name: v.string(),
   // Early records have neither of these.
   capturedAt: lenient(v.pipe(v.number(), v.finite())),
-  imageVersion: lenient(v.pipe(v.number(), v.safeInteger(), v.minValue(1))),
+  imageVersion: lenient(integerFrom(1)),
 })
 
 export type ImageSnapshotRecord = v.InferOutput<typeof recordSchema>

@@ -1,9 +1,10 @@
 import * as v from 'valibot'
 import type { ResearchGroupAnswers } from '../../../common/collaboration/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import type { KindHandlers } from '../../core/index.ts'
 import { conforming, prefixedId, text } from './contract.ts'
 
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+const count = integerFrom(0)
 const role = v.picklist(['owner', 'member'])
 const cursorSchema = text(2048)
 const groupName = v.nullable(text(120), '未命名研究群')

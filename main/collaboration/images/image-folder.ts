@@ -5,6 +5,7 @@ import { readFileBounded } from '../../../lib/files/read-bounded.ts'
 import type { Sealer } from '../../../lib/files/sealed-store.ts'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
@@ -20,7 +21,7 @@ const indexSchema = v.array(
     id: v.string(),
     path: v.string(),
     contentType: imageTypeSchema,
-    bytes: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+    bytes: integerFrom(0),
     /** When the image was last used. */
     at: v.pipe(v.number(), v.finite()),
   }),

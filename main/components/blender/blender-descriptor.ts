@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { isSupported, sha256Pattern, type Trust } from '../target.ts'
 
 const descriptorSchema = v.object({
@@ -9,7 +10,7 @@ const descriptorSchema = v.object({
   platform: v.picklist(['darwin', 'win32', 'linux']),
   arch: v.string(),
   format: v.string(),
-  bytes: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  bytes: integerFrom(1),
   sha256: v.pipe(v.string(), v.regex(sha256Pattern)),
   url: v.string(),
 })

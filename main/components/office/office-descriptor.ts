@@ -1,10 +1,11 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { isSupported, sha256Pattern, type Target, type Trust, targetName } from '../target.ts'
 
 const version = v.pipe(v.string(), v.regex(/^\d[A-Za-z0-9.-]{0,63}$/))
 const digest = v.pipe(v.string(), v.regex(sha256Pattern))
-const size = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const size = integerFrom(1)
 
 const descriptorSchema = v.object({
   schema: v.literal(1),

@@ -10,6 +10,7 @@ import {
   type SandboxProject,
   sandboxJobStates,
 } from '../../../common/components/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { fieldsOf, matches } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { isValidCondition } from './conditions.ts'
@@ -138,7 +139,7 @@ export function inputsOf(answer: unknown): Omit<SandboxJobDetail, 'artifacts'> {
 export function assetsOf(answer: unknown, scope: SandboxAssetScope): { items: SandboxAsset[]; total: number } {
   const { items, total } = fieldsOf(answer)
   const assetOf = ({ id, placement_id, file_name, project_bindings: bindings }: Record<string, unknown>) => ({
-    id: parse(v.pipe(v.number(), v.safeInteger(), v.minValue(1)), id),
+    id: parse(integerFrom(1), id),
     placementId: placement_id,
     name: textOf(file_name),
     projectBindings: Array.isArray(bindings) ? bindings.filter(binding => v.is(sandboxId, binding)) : [],

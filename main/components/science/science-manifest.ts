@@ -1,6 +1,7 @@
 import satisfies from 'semver/functions/satisfies.js'
 import valid from 'semver/functions/valid.js'
 import * as v from 'valibot'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { type EnvelopeUse, refusalFor, verifyEnvelope } from '../signed-envelope.ts'
 import { isSupported, sha256Pattern, type Trust } from '../target.ts'
 
@@ -13,7 +14,7 @@ const scienceUse: EnvelopeUse = {
   message: '计算环境清单无效或与当前应用不兼容。',
 }
 
-const size = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const size = integerFrom(1)
 
 const manifestSchema = v.object({
   schema: v.literal(1),

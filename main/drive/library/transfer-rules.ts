@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import type { CitationFormat } from '../../../common/drive/index.ts'
 import { DesktopError, invalidInput } from '../../../common/errors/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { GiB, MiB } from '../../../lib/pure/sizes.ts'
 import { isDeviceName } from '../../../lib/pure/text/device-name.ts'
 import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
@@ -20,8 +21,6 @@ const citationFileExtensions: Record<CitationFormat, string> = {
   bibtex: 'bib',
   ris: 'ris',
 }
-
-const integerFrom = (least: number) => v.pipe(v.number(), v.safeInteger(), v.minValue(least))
 
 const citationSchema = v.pipe(
   v.object({

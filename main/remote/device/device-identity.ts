@@ -5,13 +5,14 @@ import { type DeviceIdentityRecord, maxDeviceNameLength, validateDeviceName } fr
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import { newId } from '../../../lib/pure/clock.ts'
 import { Emitter } from '../../../lib/pure/emitter.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 
 const storedIdentity = v.object({
   id: v.pipe(v.string(), v.regex(/^[0-9a-f-]{36}$/)),
   name: v.pipe(v.unknown(), v.transform(validateDeviceName)),
-  revision: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+  revision: integerFrom(0),
 })
 
 /** This installation's id, and the name under which a phone lists it. It belongs to no account. */

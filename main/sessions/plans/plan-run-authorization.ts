@@ -1,9 +1,10 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../common/errors/index.ts'
 import type { PlanRunContext } from '../../../common/remote/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 
 const hexId = v.pipe(v.string(), v.regex(/^[0-9a-f]{32}$/))
-const count = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const count = integerFrom(1)
 
 const authorization = v.object({
   kind: v.literal('plan.run'),

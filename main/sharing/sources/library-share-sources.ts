@@ -17,6 +17,7 @@ import {
   selectedCandidates,
 } from '../../../common/sharing/index.ts'
 import { type Clock, newId } from '../../../lib/pure/clock.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { fieldsOf, isIntegerBetween, isTextBetween } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
@@ -33,7 +34,7 @@ const objectsSchema = v.pipe(
       v.object({ kind: v.picklist(['cloud_file', 'cloud_folder', 'literature']), id: v.custom<string>(isHex32) }),
       v.object({
         kind: v.picklist(['asset', 'placement', 'folder', 'literature']),
-        id: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+        id: integerFrom(1),
       }),
     ]),
   ),

@@ -2,10 +2,11 @@ import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import * as v from 'valibot'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { unlessMissing } from '../../../lib/system-error.ts'
 
 /** Zero and negative numbers would address whole groups of processes. */
-const pid = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const pid = integerFrom(1)
 
 /** Loose, since a helper of another version may keep more in it. */
 const planSchema = v.looseObject({

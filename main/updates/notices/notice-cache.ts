@@ -7,6 +7,7 @@ import {
 } from '../../../common/updates/index.ts'
 import { readSealedJson, type Sealer, writeSealedJson } from '../../../lib/files/sealed-store.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { normalizeAnnouncements, normalizeReleasePolicy } from './notice-records.ts'
@@ -31,7 +32,7 @@ const schema = 'vrd.notice-cache/v1'
 const noticeCacheMaxAgeMs = 72 * 60 * 60_000
 const limitBytes = 8 * MiB
 
-const positive = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const positive = integerFrom(1)
 const storedReceipt = v.looseObject({
   announcementId: positive,
   revision: positive,

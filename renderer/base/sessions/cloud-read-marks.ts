@@ -5,6 +5,7 @@ import {
   type SessionRow,
   type StatusSubject,
 } from '../../../common/workbench/index.ts'
+import { integerFrom } from '../../../lib/pure/integer-from.ts'
 import { fieldsOf, parseJson } from '../../../lib/pure/records.ts'
 import { exceedsDraftLimit } from './draft-limit.ts'
 
@@ -34,7 +35,7 @@ const markSchema = v.object({
   stamp: v.pipe(v.string(), v.maxLength(99)),
   outcomeKey: v.optional(v.pipe(v.string(), v.nonEmpty(), v.maxLength(2047))),
   /** Raised with each new outcome. */
-  version: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
+  version: integerFrom(1),
   /** The session has run again since that outcome. */
   active: v.boolean(),
   read: v.boolean(),

@@ -7,6 +7,7 @@ import { DesktopError } from '../../../../common/errors/index.ts'
 import { TooLargeError } from '../../../../lib/files/read-bounded.ts'
 import { renamePatiently } from '../../../../lib/files/rename-patiently.ts'
 import { newId } from '../../../../lib/pure/clock.ts'
+import { integerFrom } from '../../../../lib/pure/integer-from.ts'
 import { lenient } from '../../../../lib/pure/lenient.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { hasErrorCode } from '../../../../lib/system-error.ts'
@@ -21,7 +22,7 @@ interface DownloadDependencies {
 
 const ticketSchema = v.object({
   name: v.string(),
-  size_bytes: v.pipe(v.number(), v.safeInteger(), v.minValue(0)),
+  size_bytes: integerFrom(0),
   content_md5: v.nullish(v.pipe(v.string(), v.regex(/^[A-Za-z0-9+/]{22}==$/))),
   download_url: v.optional(v.unknown()),
   acl_revision: lenient(v.string()),

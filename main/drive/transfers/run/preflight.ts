@@ -1,11 +1,12 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../../common/errors/index.ts'
+import { integerFrom } from '../../../../lib/pure/integer-from.ts'
 import { type CloudTransferEntry, openPhases } from '../tasks/task-records.ts'
 import { choosePartSize, protocolRequired } from '../upload/capabilities.ts'
 import { failEntry } from './entry-failure.ts'
 import { knownParentId, type RunContext } from './run-context.ts'
 
-const byteCount = v.pipe(v.number(), v.safeInteger(), v.minValue(0))
+const byteCount = integerFrom(0)
 const groupsSchema = v.array(v.object({ scope: v.string(), required_bytes: byteCount, available_bytes: byteCount }))
 
 /** What some files need of one drive, and what that has free. */

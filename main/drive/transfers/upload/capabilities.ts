@@ -1,10 +1,11 @@
 import * as v from 'valibot'
 import { DesktopError } from '../../../../common/errors/index.ts'
+import { integerFrom } from '../../../../lib/pure/integer-from.ts'
 import { isIntegerBetween } from '../../../../lib/pure/records.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import type { DriveSession } from '../drive-session.ts'
 
-const positive = v.pipe(v.number(), v.safeInteger(), v.minValue(1))
+const positive = integerFrom(1)
 
 const capabilitiesSchema = v.object({
   protocol_version: v.literal(2),
