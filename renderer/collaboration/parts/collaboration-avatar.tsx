@@ -10,6 +10,8 @@ import {
 import { Avatar, classNames } from '../../ui/index.ts'
 import './parts.css'
 
+const nearMargin = '100px'
+
 interface CollaborationAvatarProps extends Pick<ComponentProps<typeof Avatar>, 'size' | 'shape'> {
   name: string | null | undefined
   avatarPath?: string | null
@@ -49,7 +51,9 @@ function useIsNearScreen() {
   const [isNear, setNear] = useState(false)
   useEffect(() => {
     const observer = new IntersectionObserver(entries => setNear(entries.at(-1)?.isIntersecting ?? false), {
-      rootMargin: '100px',
+      rootMargin: nearMargin,
+      // The list scrolls, and the root's margin alone doesn't reach into it.
+      scrollMargin: nearMargin,
     })
     if (ref.current) observer.observe(ref.current)
     return () => observer.disconnect()
