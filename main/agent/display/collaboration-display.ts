@@ -1,4 +1,9 @@
-import type { CollabPayload, DisplayItem, ToolDisplay } from '../../../common/conversation/index.ts'
+import {
+  type CollabPayload,
+  type DisplayItem,
+  isFinalStatus,
+  type ToolDisplay,
+} from '../../../common/conversation/index.ts'
 import { fieldsOf, isIntegerBetween, isRecord, lookUp } from '../../../lib/pure/records.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { lastSegment } from '../../../lib/pure/text/last-segment.ts'
@@ -132,7 +137,7 @@ function activityField(label: string, text: string) {
 }
 
 function stateOf(status: string): CallState {
-  if (status === 'completed' || status === 'failed' || status === 'interrupted') return status
+  if (isFinalStatus(status)) return status
   return isPendingStatus(status) ? 'running' : 'unknown'
 }
 

@@ -1,13 +1,12 @@
+import type { FinalStatus } from '../../../common/conversation/index.ts'
 import type { CancelRequest, ExecutionReceipt } from '../../../common/workbench/index.ts'
 import { unreachable } from '../../../lib/pure/records.ts'
-
-export type TurnEnd = 'completed' | 'failed' | 'interrupted'
 
 /** What a connection tells of its execution. Times are milliseconds since the epoch. */
 export type ExecutionEvent =
   /** Without a turn id while the start is on its way. */
   | { kind: 'started'; turnId?: string; requestId?: string }
-  | { kind: 'terminal'; turnId: string; status: TurnEnd; endedAt?: number }
+  | { kind: 'terminal'; turnId: string; status: FinalStatus; endedAt?: number }
   | { kind: 'start-failed'; requestId?: string; endedAt?: number }
   | { kind: 'disconnected' }
 

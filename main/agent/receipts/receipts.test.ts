@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import type { FinalStatus } from '../../../common/conversation/index.ts'
 import type { ExecutionReceipt } from '../../../common/workbench/index.ts'
 import { applyCancelResult, type CancelResult, recordCancelRequest } from './cancel-requests.ts'
-import { blankReceipt, type ExecutionEvent, reduceExecutionReceipt, type TurnEnd } from './execution-events.ts'
+import { blankReceipt, type ExecutionEvent, reduceExecutionReceipt } from './execution-events.ts'
 import { type LatestTurn, reconcileExecutionReceipt } from './reconcile-receipt.ts'
 
 type Step = (receipt: ExecutionReceipt) => ExecutionReceipt
@@ -17,7 +18,7 @@ function reads(turn?: LatestTurn): Step {
 }
 const sends = (requestId: string) => event({ kind: 'started', requestId })
 const starts = (turnId: string, requestId?: string) => event({ kind: 'started', turnId, requestId })
-const ends = (turnId: string, status: TurnEnd) => event({ kind: 'terminal', turnId, status })
+const ends = (turnId: string, status: FinalStatus) => event({ kind: 'terminal', turnId, status })
 const startFails = event({ kind: 'start-failed', requestId: 'r1' })
 const stops: Step = receipt =>
   recordCancelRequest(receipt, { id: 'stop', turnId: receipt.turnId, requestId: receipt.requestId, requestedAt: 1 })

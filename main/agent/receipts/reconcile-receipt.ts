@@ -1,6 +1,7 @@
+import { type FinalStatus, isFinalStatus } from '../../../common/conversation/index.ts'
 import type { ExecutionReceipt } from '../../../common/workbench/index.ts'
 import { isOwnEnd } from './cancel-requests.ts'
-import { blankReceipt, noLongerPending, reduceExecutionReceipt, revised, type TurnEnd } from './execution-events.ts'
+import { blankReceipt, noLongerPending, reduceExecutionReceipt, revised } from './execution-events.ts'
 
 export interface LatestTurn {
   id?: string
@@ -24,7 +25,7 @@ export function reconcileExecutionReceipt(
   }
   const { id: turnId, status, completedAt } = turn
   if (!turnId) return receipt
-  if (isOwnEnd(status) || status === 'interrupted') {
+  if (isFinalStatus(status)) {
     return withEndedTurn(receipt, turnId, status, completedAt ? completedAt * 1000 : undefined)
   }
   const phase = status === 'inProgress' ? 'running' : 'unknown'
@@ -36,7 +37,12 @@ function isAheadOfHistory({ requestId, turnId, phase }: ExecutionReceipt): boole
   return Boolean(requestId) && !turnId && (phase === 'starting' || phase === 'failed' || phase === 'cancelled')
 }
 
-function withEndedTurn(receipt: ExecutionReceipt, turnId: string, status: TurnEnd, endedAt?: number): ExecutionReceipt {
+function withEndedTurn(
+  receipt: ExecutionReceipt,
+  turnId: string,
+  status: FinalStatus,
+  endedAt?: number,
+): ExecutionReceipt {
   const read: ExecutionReceipt = { ...receipt, turnId, phase: status, freshness: 'confirmed', empty: false }
   const ended = reduceExecutionReceipt(read, { kind: 'terminal', turnId, status, endedAt })
   // The runtime calls a turn that the user stopped interrupted, and only the outcome knows better.
