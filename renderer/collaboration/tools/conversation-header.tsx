@@ -1,8 +1,7 @@
 import type { MouseEvent, ReactNode } from 'react'
 import type { ConversationRef } from '../../../common/account/index.ts'
-import { Button, Icon, IconButton } from '../../ui/index.ts'
+import { Button, Icon, IconButton, TabList } from '../../ui/index.ts'
 import { CollaborationAvatar } from '../parts/collaboration-avatar.tsx'
-import { TabList } from '../parts/tab-list.tsx'
 import type { ToolPanelName } from './conversation-tool-state.ts'
 import type { MainView } from './tool-memory.ts'
 

@@ -2,6 +2,7 @@ import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } fro
 import { clamp } from '../../../lib/pure/clamp.ts'
 import { ResizablePanel, useMeasuredWidth, useStableCallback, useStoredNumber } from '../../base/index.ts'
 import { type KnownAgents, SubAgentNameProvider, type TimelineScroll } from '../../timeline/index.ts'
+import { TabList } from '../../ui/index.ts'
 import { useReturnToComposer } from './use-return-to-composer.ts'
 import './layout.css'
 
@@ -24,8 +25,8 @@ const narrowestMainPx = 360
 const narrowestPanelPx = 425
 
 const tabs = [
-  ['main', '主对话'],
-  ['children', '子智能体'],
+  { id: 'main', label: '主对话' },
+  { id: 'children', label: '子智能体' },
 ] as const
 
 /** The main conversation beside the sub-agents' panel, or as two tabs where there is no room for both. */
@@ -63,13 +64,7 @@ export function SubAgentSplitView(props: SubAgentSplitViewProps) {
       <div ref={view} className="vrd-agent-split" hidden={!visible}>
         {tabbed && (
           <div className="vrd-bar">
-            <div role="tablist" aria-label="选择对话">
-              {tabs.map(([name, label]) => (
-                <button key={name} type="button" role="tab" aria-selected={tab === name} onClick={() => setTab(name)}>
-                  {label}
-                </button>
-              ))}
-            </div>
+            <TabList label="选择对话" tabs={tabs} selected={tab} onSelect={setTab} />
           </div>
         )}
         <div className="vrd-split">

@@ -1,7 +1,7 @@
 import type { CollaborationBootstrap } from '../../../../common/collaboration/index.ts'
 import { useMessages } from '../../../i18n/index.ts'
+import { TabList } from '../../../ui/index.ts'
 import type { Workspace } from '../../page/inbox-selection.ts'
-import { TabList } from '../../parts/tab-list.tsx'
 
 interface CollaborationTabsProps {
   bootstrap: CollaborationBootstrap

@@ -1,7 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useOwnedStore, useStore } from '../../../base/index.ts'
-import { CloseButton, isComposing, SearchInput, Segmented } from '../../../ui/index.ts'
-import { TabList } from '../../parts/tab-list.tsx'
+import { CloseButton, isComposing, SearchInput, Segmented, TabList } from '../../../ui/index.ts'
 import { StickerImage } from '../sticker-image.tsx'
 import { stickerPart } from '../sticker-pack.ts'
 import { EmojiGrid, StickerGrid } from './expression-grids.tsx'
