@@ -49,6 +49,8 @@ export class DirectInboxStore extends Store<DirectInboxState> {
   private query = ''
   /** The search that the lists answer. Their cursors are worth nothing in another one. */
   private shownQuery = ''
+  /** From when a reload is asked for until one succeeds. */
+  private isReloadDue = false
   /** Rises when the lists are changed from elsewhere, so that a poll on its way is dropped. */
   private generation = 0
   private areFriendsDue = false
@@ -86,6 +88,7 @@ export class DirectInboxStore extends Store<DirectInboxState> {
 
   reloadInbox(): Promise<void> {
     const { query } = this
+    this.isReloadDue = true
     return this.load(async signal => {
       const [bootstrap, found] = await Promise.all([
         CollaborationApi.bootstrap({ signal }),
@@ -94,6 +97,7 @@ export class DirectInboxStore extends Store<DirectInboxState> {
       return () => {
         this.takeBootstrap({ ...bootstrap, ...found })
         this.shownQuery = query
+        this.isReloadDue = false
       }
     })
   }
@@ -178,7 +182,7 @@ export class DirectInboxStore extends Store<DirectInboxState> {
     const { model, searchFailure } = this.state
     if (!searchFailure || this.query !== this.shownQuery) return
     const hasMore = nextCursor(model?.friend_page) || nextCursor(model?.conversation_page)
-    void (hasMore ? this.loadMoreConversations() : this.reloadInbox())
+    void (hasMore && !this.isReloadDue ? this.loadMoreConversations() : this.reloadInbox())
   }
 
   private hear(event: BusinessChangesEvent): void {

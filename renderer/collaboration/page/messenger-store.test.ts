@@ -27,7 +27,8 @@ async function aMessenger(friends: object[] = [], laterConversations: object[] =
     const asked = fake.asked('vrd:business-request').slice(before)
     return asked.flatMap(({ path }) => new URLSearchParams(path.split('?')[1]).getAll('cursor'))
   }
-  return { service, messenger, loadMore }
+  const bootstraps = () => fake.asked('vrd:business-request').filter(({ path }) => path.endsWith('/bootstrap')).length
+  return { service, messenger, loadMore, bootstraps }
 }
 
 test('a failed search is repeated, and until then no further page of the old lists is asked for', async () => {
@@ -53,6 +54,18 @@ test('the retry of a notice also asks again for a further page that failed', asy
   raiseWindowEvent('vrd:collaboration-retry')
   await pass()
   expect(failures()).toEqual([])
+})
+
+test('the retry of a notice repeats a reload that failed, rather than asking for a further page', async () => {
+  const { service, messenger, bootstraps } = await aMessenger()
+  service.status = 503
+  await messenger.direct.reloadInbox()
+  service.status = 200
+  const before = bootstraps()
+  raiseWindowEvent('vrd:collaboration-retry')
+  await pass()
+  expect(messenger.direct.state.searchFailure).toBeUndefined()
+  expect(bootstraps()).toBe(before + 1)
 })
 
 test('a friend is opened with the messages of a conversation that the list doesn’t hold yet', async () => {
