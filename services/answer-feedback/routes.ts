@@ -40,7 +40,7 @@ const pictureForm = v.strictObject({
 
 export function answerFeedbackRoutes(dependencies: FeedbackRouteDependencies): Route[] {
   const { sessions, switches, reactions, pictures, tickets, receipts } = dependencies
-  const signedIn = { caller: (token: string | undefined) => sessions.required(token), traced: true }
+  const signedIn = { caller: sessions.required, traced: true }
   const posting = { ...signedIn, limitBytes: 2 * mib }
   const uploading = { ...signedIn, form: pictureForm, limitBytes: largestPictureBytes + 8 * kib }
   const isOn = () => !switches.isSet('answer-feedback-off')
