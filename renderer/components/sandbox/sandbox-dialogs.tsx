@@ -11,6 +11,7 @@ import {
   DialogTitle,
   Icon,
   NativeSelect,
+  PageTurner,
   RowButton,
 } from '../../ui/index.ts'
 import { summaryOf } from './sandbox-form.ts'
@@ -54,23 +55,15 @@ export function AssetPicker({ store }: { store: SandboxStore }) {
           ))}
         </div>
         <div className="vrd-sandbox-line">
-          <Button
-            focusableWhenDisabled
-            disabled={busy || page === 1}
-            onClick={() => store.showAssets(fieldKey, page - 1)}
+          <PageTurner
+            hasPrevious={!busy && page > 1}
+            hasNext={!busy && page * sandboxAssetPageSize < total}
+            onTurn={step => store.showAssets(fieldKey, page + step)}
           >
-            上一页
-          </Button>
-          <small>
-            第 {page} 页 · {total} 个文件
-          </small>
-          <Button
-            focusableWhenDisabled
-            disabled={busy || page * sandboxAssetPageSize >= total}
-            onClick={() => store.showAssets(fieldKey, page + 1)}
-          >
-            下一页
-          </Button>
+            <small>
+              第 {page} 页 · {total} 个文件
+            </small>
+          </PageTurner>
           <span className="vrd-spacer" />
           <Button disabled={busy} onClick={() => store.closePicker()}>
             关闭
