@@ -1,4 +1,5 @@
 import { isKeyOf } from '../../lib/pure/records.ts'
+
 /** The model is told these, and the timeline shows the same for a failed search or fetch. */
 export const webToolErrorTexts = {
   WEB_SEARCH_DISABLED: '联网搜索已关闭，请在设置中开启或等待服务开放。',
