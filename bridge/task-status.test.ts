@@ -10,7 +10,9 @@ test('only changed tasks cross the bridge, and after a lost push the page reads 
   const overview = { ...emptyTaskOverview(), tasks: Array.from({ length: 500 }, (_, index) => aTask(`t${index}`)) }
   const sender = new ViewSender('taskId')
   const seen: TaskOverview[] = []
-  let [push, lastLength, reads] = [(_: unknown) => {}, 0, 0]
+  let push = (_: unknown) => {}
+  let lastLength = 0
+  let reads = 0
   const cross = (value: object) => {
     const text = JSON.stringify(value)
     lastLength = text.length

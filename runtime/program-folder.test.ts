@@ -8,7 +8,8 @@ import { callTool, runCommand } from './tools/tool-calls.fixture.ts'
 
 test('the folder works on its own, wherever it lies and whichever Node stands in PATH', async () => {
   const root = await temporaryFolder()
-  const [installed, science] = [join(root, "Lab's 程序"), join(root, 'science')]
+  const installed = join(root, "Lab's 程序")
+  const science = join(root, 'science')
   await cp('resources/runtime', installed, { recursive: true })
   await mkdir(science)
   await writeFile(join(science, 'node'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })

@@ -7,7 +7,8 @@ import { groupTurns, selectFinalAnswers, type TurnGroup, turnFinalAnswers } from
 const items = [...aTurn({ id: 't1' }).items, ...aTurn({ id: 't2' }).items]
 
 test('an item joins its turn wherever it stands, and only the first turn can be partial', () => {
-  const [request, next] = [aUserMessage(), aUserMessage({ id: 't2:request' })]
+  const request = aUserMessage()
+  const next = aUserMessage({ id: 't2:request' })
   const patch = anItem({ id: 't1:patch:1', type: 'fileChange' })
 
   expect(groupTurns(aConversation({ items: [request, next, patch] }), true)).toMatchObject([

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { applyProjectOrganizationAction, emptyProjectOrganization, type ProjectOrganization } from './index.ts'
 
 const key = (id: string) => JSON.stringify(['local', id])
-const [p, q, r] = [key('p'), key('q'), JSON.stringify(['cloud', 'computer', 'r'])]
+const p = key('p')
+const q = key('q')
+const r = JSON.stringify(['cloud', 'computer', 'r'])
 const twoSpaces = ['a', 'b'].map(id => ({ kind: 'space.create', id, name: ` ${id} ` }))
 
 function after(...changes: object[]): ProjectOrganization {

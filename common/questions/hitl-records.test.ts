@@ -22,7 +22,8 @@ test.each<[HitlStatus, number, HitlStatus, number, 'previous' | 'next']>([
 )
 
 test('a question that a later view lacks is kept', () => {
-  const [old, fresh] = [aHitlRecord(), aHitlRecord({ callId: 'other' })]
+  const old = aHitlRecord()
+  const fresh = aHitlRecord({ callId: 'other' })
   expect(mergeHitlRecords({ old }, { fresh })).toEqual({ old, fresh })
   expect(mergeHitlRecords({ old }, undefined)).toEqual({ old })
 })

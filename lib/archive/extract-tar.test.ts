@@ -11,7 +11,8 @@ const good: TarEntry = { name: 'top/bin/run', text: 'hello', mode: 0o4755 }
 
 async function unpacking(bytes: Buffer, rules: Partial<ArchiveRules> = {}) {
   const folder = await temporaryFolder()
-  const [path, destination] = [join(folder, 'archive.tar.gz'), join(folder, 'out')]
+  const path = join(folder, 'archive.tar.gz')
+  const destination = join(folder, 'out')
   await Promise.all([writeFile(path, bytes), mkdir(destination)])
   const usual = { topFolder: 'top', limitBytes: 100, allowsLinks: true }
   return { destination, done: extractTar({ path, gzip: true }, destination, { ...usual, ...rules }) }

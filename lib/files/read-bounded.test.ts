@@ -22,7 +22,8 @@ test('one byte too many ends the source', async () => {
 
 test('a file is read within its limit, but no link and no folder', async () => {
   const folder = await temporaryFolder()
-  const [file, link] = [join(folder, 'file'), join(folder, 'link')]
+  const file = join(folder, 'file')
+  const link = join(folder, 'link')
   await writeFile(file, 'abcd')
   await symlink(file, link)
   expect(String(await readFileBounded(file, 4))).toBe('abcd')

@@ -5,7 +5,8 @@ import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { isInside, walkInside } from './walk-inside.ts'
 
 test('the walk names a link but does not go where it points', async () => {
-  const [root, outside] = [await temporaryFolder(), await temporaryFolder()]
+  const root = await temporaryFolder()
+  const outside = await temporaryFolder()
   await mkdir(join(root, 'data'))
   await writeFile(join(root, 'data', 'counts.csv'), '')
   await writeFile(join(outside, 'secret'), '')

@@ -16,7 +16,8 @@ test('ending one of two subscriptions of the same function leaves the other', ()
 
 test('an event reaches neither those who left nor those who came while it was told', () => {
   const events = new Emitter<{ change: [] }>()
-  const [leaver, newcomer] = [vi.fn(), vi.fn()]
+  const leaver = vi.fn()
+  const newcomer = vi.fn()
   events.on('change', () => {
     endLeaver()
     events.on('change', newcomer)

@@ -7,7 +7,9 @@ test('users of one key share what is made, which ends with the last of them and 
     (key: string) => `${key}${log.push(`make ${key}`)}`,
     value => log.push(`end ${value}`),
   )
-  const [first, second, other] = [shared.hold('a'), shared.hold('a'), shared.hold('b')]
+  const first = shared.hold('a')
+  const second = shared.hold('a')
+  const other = shared.hold('b')
   expect([first.value, second.value, other.value, shared.find('a')]).toEqual(['a1', 'a1', 'b2', 'a1'])
   first.release()
   expect(log).toEqual(['make a', 'make b'])

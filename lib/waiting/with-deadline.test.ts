@@ -14,7 +14,8 @@ test('the time-out is kept, also after a garbage collection', async () => {
 })
 
 test('each of the given signals ends the work with its own reason', async () => {
-  const [quiet, stop] = [new AbortController(), new AbortController()]
+  const quiet = new AbortController()
+  const stop = new AbortController()
   const work = withDeadline({ signals: [quiet.signal, undefined, stop.signal] }, endless)
   stop.abort('enough')
   await expect(work).rejects.toBe('enough')

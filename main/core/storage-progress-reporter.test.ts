@@ -4,7 +4,8 @@ import { createStorageProgressReporter } from './storage-progress-reporter.ts'
 
 test('mere counting is pushed ten times a second at most, even when the clock jumps back', () => {
   let now = 0
-  const [state, push] = [new DesktopState(), vi.fn()]
+  const state = new DesktopState()
+  const push = vi.fn()
   const report = createStorageProgressReporter({ state, push, clock: { now: () => now } })
 
   for (const [index, time] of [5000, 5050, 5099, 5100, 1000, 1001, 1002].entries()) {

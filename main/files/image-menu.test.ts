@@ -23,7 +23,8 @@ test('the menu saves the image under a safe name, and refuses bytes of another t
 test('a picture that was there before is replaced whole, not written over', async () => {
   const core = await aRunningCore()
   const folder = await temporaryFolder()
-  const [path, sameFile] = [join(folder, 'saved.gif'), join(folder, 'same.gif')]
+  const path = join(folder, 'saved.gif')
+  const sameFile = join(folder, 'same.gif')
   await writeFile(path, 'old')
   await link(path, sameFile)
   core.shell.dialogs.saveDialogs.answer(path)

@@ -11,7 +11,8 @@ import { ProjectFiles } from './project-files.ts'
 import { readFileBounded } from './read-file-bounded.ts'
 
 async function aProject() {
-  const [root, outside] = [await temporaryFolder(), await temporaryFolder()]
+  const root = await temporaryFolder()
+  const outside = await temporaryFolder()
   const at = (name: string) => join(root, name)
   await mkdir(at('docs'))
   for (const name of ['docs/a', 'docs/b']) await writeFile(at(name), name)

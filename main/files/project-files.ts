@@ -73,7 +73,8 @@ export class ProjectFiles {
     if (!status.isFile()) throw notRegularFileError()
     if (from === to) return
     await withFolder(await this.sharingPath(projectId, posix.dirname(from)), folder => {
-      const [source, destination] = [folder.child(posix.basename(from)), folder.child(posix.basename(to))]
+      const source = folder.child(posix.basename(from))
+      const destination = folder.child(posix.basename(to))
       return renameByLink({ source, destination, status, check })
     })
   }

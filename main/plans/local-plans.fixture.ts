@@ -43,7 +43,9 @@ export async function someLocalPlans(plans: LocalPlan[] = [], given: { drafts?: 
     readSession: async () => world.session,
   }
   const turns = new Emitter<{ 'local-turn-completed': [turn: CompletedTurn] }>()
-  const [started, stopped, failures] = [[] as LocalPlanRun[], [] as string[], [] as unknown[]]
+  const started = [] as LocalPlanRun[]
+  const stopped = [] as string[]
+  const failures = [] as unknown[]
   const sessions = {
     async runLocalPlan(run: LocalPlanRun) {
       if (world.refusal) throw world.refusal

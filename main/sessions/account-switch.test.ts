@@ -10,7 +10,8 @@ const secret = 'Alice’s secret'
 async function aWorkday() {
   const setting = await aManager()
   const { addSession, manager, act, projectId } = setting
-  const [closed, sessionId] = [addSession(secret), addSession(secret)]
+  const closed = addSession(secret)
+  const sessionId = addSession(secret)
   await act('sessionOpen', { id: sessionId, projectId })
   const runTurn = () => setting.write(sessionId, secret)
   return { ...setting, closed, sessionId, runTurn, unload: () => manager.close() }

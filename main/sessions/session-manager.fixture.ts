@@ -24,11 +24,13 @@ interface Given {
  */
 export async function aManager({ host, state }: Given = {}) {
   const root = await temporaryFolder()
-  const [folder, userData] = [join(root, 'cells'), join(root, 'user-data')]
+  const folder = join(root, 'cells')
+  const userData = join(root, 'user-data')
   const homeRoot = join(userData, 'accounts')
   const statePath = join(homeRoot, 'alice/desktop-state.encrypted')
   await Promise.all([mkdir(folder), mkdir(join(homeRoot, 'alice'), { recursive: true })])
-  const [runtime, runtimeOfBob] = [new ScriptedRuntime(), new ScriptedRuntime()]
+  const runtime = new ScriptedRuntime()
+  const runtimeOfBob = new ScriptedRuntime()
   const { id: projectId } = runtime.addProject({ name: 'cells', roots: [{ path: folder }] })
   await writeAtomic(statePath, JSON.stringify({ migrated: true, projectId, ...state?.(projectId) }))
   const world = {

@@ -116,7 +116,8 @@ async function atEveryStep(sharer: Sharer, mishap: Mishap, trial: (arm: () => vo
 /** From now on: what the services have made, and what has reached the friend and the group. */
 function watch({ services, messenger, trial, friend, group }: Sharer) {
   const texts = () => [messenger.direct(trial, friend), group].map(chat => messenger.texts(chat, friend))
-  const [effectsBefore, textsBefore] = [services.effects().length, texts()]
+  const effectsBefore = services.effects().length
+  const textsBefore = texts()
   return {
     count: (name: string) =>
       services

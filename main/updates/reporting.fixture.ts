@@ -11,7 +11,8 @@ export const hourMs = 60 * 60_000
 
 /** An account client at the real services, signed in, with a folder and a clock that the test can move on. */
 export async function aReporter() {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const made = anAccount({ service: { environment: 'develop', origin: services.origin }, network: undefined })
   const clock = { aheadMs: 0, now: () => Date.now() + clock.aheadMs }
   const ground = { ...made, clock, sealer: { ...base64Sealer } }

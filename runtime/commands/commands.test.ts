@@ -107,7 +107,8 @@ test('terminals are listed in pages and ended one by one or all at once, each th
   const { client, thread, folder } = session
   const threadId = thread.id
   const other = { ...session, thread: await TestThread.start(client, { cwd: folder }) }
-  const [own, foreign] = [aSleeper(), aSleeper()]
+  const own = aSleeper()
+  const foreign = aSleeper()
   for (let count = 0; count < 3; count++) await callTool(session, 'run_command', { command: own.command, wait_ms: 0 })
   await runCommand(session, `(setsid ${own.command} &>/dev/null &)`, fullAccess)
   await callTool(other, 'run_command', { command: foreign.command, wait_ms: 0 })

@@ -79,7 +79,8 @@ test.each([
   ['a stubborn child without environment in a session of its own', `env -i setsid sh -c 'trap "" TERM; SLEEP'; :`],
   ['what an ended command left behind', '(setsid SLEEP &)'],
 ])('stopping ends %s, and nothing else', async (_, script) => {
-  const [own, other] = [aSleeper(), aSleeper()]
+  const own = aSleeper()
+  const other = aSleeper()
   await aTerminal(other.command)
   const terminal = await aTerminal(script.replace('SLEEP', own.command))
   await expect.poll(() => [own.count(), other.count()], { timeout: 15_000 }).toEqual([1, 1])

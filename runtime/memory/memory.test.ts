@@ -89,7 +89,8 @@ test('a fact told in one thread is known in a new one six hours later, and is go
 test('a saved note is known at once in another runtime, hidden while memory is off and back afterwards', async () => {
   const home = await aRememberingHome()
   await home.control('enable')
-  const [one, other] = [await home.openSession(), await home.openSession()]
+  const one = await home.openSession()
+  const other = await home.openSession()
   expect(await callTool(one, 'save_memory', { text: '图表一律用色盲友好的配色。' })).toBe('Saved.')
   expect(await callTool(other, 'search_memory', { query: '配色' })).toContain('色盲友好')
   const memoryTools = () => toolNamesOf(home.model.lastRequest).filter(name => name.endsWith('_memory'))

@@ -123,7 +123,8 @@ const localImage = (path: string) => ({ type: 'localImage', path }) as const
 
 test('a picture is scaled, outlives its file, and is left out for a model that takes none', async () => {
   const { thread, model, folder, startRuntime } = await aSession()
-  const [gel, lost] = [join(folder, 'gel.tiff'), join(folder, 'lost.png')]
+  const gel = join(folder, 'gel.tiff')
+  const lost = join(folder, 'lost.png')
   await sharp({ create: { width: 4096, height: 1024, channels: 3, background: 'grey' } }).toFile(gel)
   await thread.run('', { input: [localImage(gel), localImage(lost)] })
   await rm(gel)

@@ -40,7 +40,8 @@ function startOnLinux(pid: number): string {
   const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
   // The fields are counted from behind the program's name, which may itself hold blanks and brackets.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-  const [state, ticksSinceBoot] = [fields[0], fields[19]]
+  const state = fields[0]
+  const ticksSinceBoot = fields[19]
   if (state === 'Z') return 'ended, but not yet collected by its parent'
   return `${readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()}+${ticksSinceBoot}`
 }

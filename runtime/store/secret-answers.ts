@@ -7,7 +7,9 @@ import { hasErrorCode } from '../../lib/system-error.ts'
 import type { Entry } from '../model/conversation.ts'
 
 const cipherName = 'aes-256-gcm'
-const [keyBytes, ivBytes, tagBytes] = [32, 12, 16]
+const keyBytes = 32
+const ivBytes = 12
+const tagBytes = 16
 
 /** The agent's commands can read the databases, but not this folder. */
 export const secretsFolder = (home: string) => join(home, 'secrets')

@@ -26,7 +26,9 @@ async function aProject(client: RuntimeClient, name: string): Promise<string> {
 test('projects are made once a key, changed, moved and paged in their order', async () => {
   const { home, startRuntime } = await aWorkplace()
   const client = await startRuntime(catalogue)
-  const [a, b, c] = [await aProject(client, 'a'), await aProject(client, 'b'), await aProject(client, 'c')]
+  const a = await aProject(client, 'a')
+  const b = await aProject(client, 'b')
+  const c = await aProject(client, 'c')
   expect(await aProject(client, 'b')).toBe(b)
 
   await client.request('project/update', { projectId: a, name: 'A', metadata: { 'vrd.pinned': 'true' } })
@@ -102,10 +104,8 @@ test('a thread without a turn looks unused to the desktop in every way, until it
 test('another process lists threads by their last activity, filters, renames and archives them', async () => {
   const { client, home, folder, startRuntime } = await aSession()
   const projectId = await aProject(client, 'lab')
-  const [rna, gel] = [
-    await TestThread.start(client, { cwd: folder, projectId }),
-    await TestThread.start(client, { cwd: `${folder}/`, projectId }),
-  ]
+  const rna = await TestThread.start(client, { cwd: folder, projectId })
+  const gel = await TestThread.start(client, { cwd: `${folder}/`, projectId })
   await rna.run('Count the reads')
   await gel.run('Read the gel')
   await rna.run('现在做 100% 的差异分析')

@@ -117,7 +117,8 @@ export class AnswerReader {
     // A model may need its own reasoning back to go on after a call. Its id would name something stored there.
     const { id: _id, status: _status, ...item } = raw
     this.entries.push({ type: 'reasoning', model: this.modelId, item })
-    const [summary, content] = [textsOf(output.summary), textsOf(output.content)]
+    const summary = textsOf(output.summary)
+    const content = textsOf(output.content)
     if (summary.length > 0) this.openReasoning().item.update({ summary })
     if (content.length > 0) this.openReasoning().item.update({ content })
     this.reasoning?.item.complete('completed')

@@ -120,7 +120,8 @@ test('a turn of a living process is left to it, and its unheard message is heard
 test('a failed turn is taken up only by hand, and none that another has followed', async () => {
   const { thread, model } = await aSession()
   model.script(refuse(503, {}), refuse(503, {}))
-  const [older, latest] = [await thread.run('One'), await thread.run('Two')]
+  const older = await thread.run('One')
+  const latest = await thread.run('Two')
 
   expect(await recover(thread, 'unknown-turn', 'resume')).toEqual({ state: 'ready' })
   expect(await recover(thread, older.id, 'resumeAfterStop')).toEqual({ state: 'stopped' })

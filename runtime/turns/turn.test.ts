@@ -68,7 +68,8 @@ test('each request carries the key, an id of its own, the instructions and the w
   await thread.run('One and one?')
   await thread.run('And one more?', { effort: 'max' })
 
-  const [first, second] = [model.requests[0], model.lastRequest]
+  const first = model.requests[0]
+  const second = model.lastRequest
   expect(second).toMatchObject({ url: '/api/model/v1/responses', headers: { authorization: 'Bearer test-key' } })
   expect(new Set(model.requests.map(({ headers }) => headers['x-client-request-id'])).size).toBe(2)
   expect(first?.body.reasoning).toEqual({ effort: 'high', summary: 'auto' })

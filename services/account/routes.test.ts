@@ -120,7 +120,8 @@ describe('signing in', () => {
 
 test('signing out ends that session alone', async () => {
   const services = await startServices()
-  const [token, other] = [services.tokenFor(), services.tokenFor()]
+  const token = services.tokenFor()
+  const other = services.tokenFor()
   await services.request('POST /api/auth/logout', { token })
   expect(await outcomeOf(me(services, token))).toBe('401 SESSION_INVALID')
   expect(await outcomeOf(me(services, other))).toBe('200')
@@ -140,7 +141,8 @@ test('a clock that is set back prolongs neither a lock, nor a code, nor the wait
 test('a new password lifts the lock and signs out everyone but the one who set it', async () => {
   const services = await startServices()
   const account = services.addAccount({ phone })
-  const [token, elsewhere] = [services.tokenFor(account), services.tokenFor(account)]
+  const token = services.tokenFor(account)
+  const elsewhere = services.tokenFor(account)
   for (let attempt = 0; attempt < 5; attempt++) await login(services, { phone, password: 'wrong' })
   await services.request('POST /api/auth/send-reset-sms', { token, body: { phone } })
   const body = { phone, code: services.codeFor(phone), new_password: 'second-password' }

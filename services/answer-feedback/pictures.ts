@@ -39,7 +39,8 @@ export class Pictures {
     if (known && known.digest !== digest) {
       throw new HttpRefusal(409, 'OPERATION_PAYLOAD_CONFLICT', '此上传标识已用于另一张图片。')
     }
-    const [id, expiresAt] = [known?.id ?? newHexId(), now() + dayMs]
+    const id = known?.id ?? newHexId()
+    const expiresAt = now() + dayMs
     if (!known) writeFileSync(join(this.folder, id), bytes, { mode: 0o600 })
     database.run(
       `INSERT INTO feedback_pictures VALUES (?, ?, ?, ?, ?, ?)

@@ -39,8 +39,11 @@ export async function aMessenger(options?: ServiceOptions) {
   }
 
   const person = (nickname: string) => clientOf(services.addAccount({ nickname }))
-  const [ann, bob, eve] = [person('安然'), person('Bob'), person('伊芙')]
-  const [direct, group] = [messenger.direct(ann, bob), messenger.group('课题组', ann, bob)]
+  const ann = person('安然')
+  const bob = person('Bob')
+  const eve = person('伊芙')
+  const direct = messenger.direct(ann, bob)
+  const group = messenger.group('课题组', ann, bob)
   return { services, messenger, clientOf, person, ann, bob, eve, direct, group }
 }
 

@@ -31,7 +31,8 @@ export function aUser(services: TestServices, account: TestAccount = services.ad
 
 export async function aDrive() {
   const services = await startServices()
-  const [owner, colleague] = [aUser(services, services.trial), aUser(services)]
+  const owner = aUser(services, services.trial)
+  const colleague = aUser(services)
   const grant = (nodeId: string, permission: 'read' | 'write' | 'manage' | null) =>
     services.office.drive.grants.change(owner.id, nodeId, { userId: colleague.id, permission })
   const get = (url: string) => askStore(services, 'GET', url)

@@ -62,7 +62,8 @@ test('out of order: the first request is served first and answered last', async 
 
 test('a held answer leaves when it is released, and does not keep the services from stopping', async () => {
   const { services, rename } = await aRenamer()
-  const [released, forgotten] = [services.hold(renameRoute), services.hold(renameRoute)]
+  const released = services.hold(renameRoute)
+  const forgotten = services.hold(renameRoute)
   const first = rename()
   await released.arrived
   const second = whatArrives(rename())

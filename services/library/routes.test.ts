@@ -4,7 +4,8 @@ import { answerOf, outcomeOf } from '../answers.fixture.ts'
 
 test('an upload is listed in its folder and read back, by its account alone', async () => {
   const services = await startServices()
-  const [token, stranger] = [services.tokenFor(), services.tokenFor(services.addAccount())]
+  const token = services.tokenFor()
+  const stranger = services.tokenFor(services.addAccount())
   const folderId = services.office.assets.addFolder(services.trial.id, '图')
   const body = new FormData()
   body.append('file', new Blob(['内容']), '说明.txt')

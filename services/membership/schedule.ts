@@ -17,7 +17,8 @@ export interface Grant {
 /** The same day and time so many months on, or the last day of a month that is too short. */
 export function addMonths(ms: number, months: number): number {
   const date = new Date(ms)
-  const [year, month] = [date.getUTCFullYear(), date.getUTCMonth() + months]
+  const year = date.getUTCFullYear()
+  const month = date.getUTCMonth() + months
   const lastDay = new Date(Date.UTC(year, month + 1, 0)).getUTCDate()
   return date.setUTCFullYear(year, month, Math.min(date.getUTCDate(), lastDay))
 }

@@ -31,7 +31,8 @@ export function readPermit({ method, path, query }: ReceivedRequest, secret: str
     md5: query.get('md5') ?? '',
     expiresAt: Number(query.get('expires')),
   }
-  const [given, signed] = [Buffer.from(`${path}?${query}`), Buffer.from(signedTarget(permit, secret))]
+  const given = Buffer.from(`${path}?${query}`)
+  const signed = Buffer.from(signedTarget(permit, secret))
   if (given.length !== signed.length || !timingSafeEqual(given, signed)) throw badSignature()
   if (permit.expiresAt <= now) throw new HttpRefusal(403, 'ADDRESS_EXPIRED', 'This address has expired')
   return permit

@@ -43,9 +43,11 @@ test('an operation has one effect and one receipt, and belongs to its account', 
 
 test('no plan, run, proposal or computer of an account can be read, changed or used by another', async () => {
   const { services, call, create, runNow, latestRun, agentConfig } = await aPlanner()
-  const [id, config] = [await create(), agentConfig()]
+  const id = await create()
+  const config = agentConfig()
   await runNow(id)
-  const [run, proposal] = [await latestRun(id), await call('POST proposals', { config })]
+  const run = await latestRun(id)
+  const proposal = await call('POST proposals', { config })
   const change = { expected_revision: 1 }
   const attempts: [string, object?][] = [
     [`GET plans/${id}/occurrences`],
@@ -114,7 +116,9 @@ test('a plan is paused before its rights change, and comes back from the archive
 test('a proposal becomes one plan, and its decision is final', async () => {
   const { call, outcome, agentConfig, goTo } = await aPlanner()
   const propose = async () => (await call('POST proposals', { config: agentConfig() })).id
-  const [confirmed, cancelled, late] = [await propose(), await propose(), await propose()]
+  const confirmed = await propose()
+  const cancelled = await propose()
+  const late = await propose()
   const decide = (id: string, decision: string) => outcome(`POST proposals/${id}/decision`, { decision })
   expect((await call('GET plans')).items).toEqual([])
   for (const _ of [1, 2])

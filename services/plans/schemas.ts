@@ -52,7 +52,8 @@ export type PlanImport = v.InferOutput<typeof planImport>
 
 const stageWith = <const Stage extends string>(stage: Stage, evidence: v.ObjectEntries) =>
   v.strictObject({ ...operation, source_hash: hex64, stage: v.literal(stage), evidence: v.strictObject(evidence) })
-const [yes, none] = [v.literal(true), v.literal(0)]
+const yes = v.literal(true)
+const none = v.literal(0)
 
 export const acknowledgement = v.variant('stage', [
   stageWith('legacy_quiesced', { scheduler_disabled: yes, backup_sha256: hex64 }),

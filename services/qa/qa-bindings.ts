@@ -58,7 +58,8 @@ export class QaBindings {
     const [used] = database.all<{ runId: string }>(sql, ticketHash(ticket, pairing), now())
     if (!used) throw new HttpRefusal(400, 'QA_TICKET_INVALID', 'The ticket is used, expired or for another desktop')
     const run = requireOpen(qaRuns.read(used.runId))
-    const [panel_token, cleanup_token] = [newSecret(), newSecret()]
+    const panel_token = newSecret()
+    const cleanup_token = newSecret()
     const [binding] = database.all<{ id: string }>(
       `INSERT INTO qa_bindings VALUES (?, ?, ?, ?, ?, 0) ON CONFLICT DO UPDATE
        SET panel_hash = excluded.panel_hash, cleanup_hash = excluded.cleanup_hash RETURNING id`,

@@ -31,7 +31,8 @@ test('activity of more than a week ago is answered as expired', async () => {
   const services = await startServices()
   const activity = { contract: 'retention-v1', operation_id: 'op', action: 'plan_run', initiator: 'user' }
   const anAction = () => ({ ...anEvent(), ...activity, entrypoint: 'desktop', runtime_platform: 'linux' })
-  const [fresh, old] = [anAction(), { ...anAction(), occurred_at: '2020-01-01T00:00:00+08:00' }]
+  const fresh = anAction()
+  const old = { ...anAction(), occurred_at: '2020-01-01T00:00:00+08:00' }
   const options = { token: services.tokenFor(), body: { events: [fresh, old] } }
   const { body } = await answerOf(services.request('POST /api/v1/telemetry/activity-events', options))
   expect(body).toEqual({ accepted: [fresh.event_id], duplicates: [], expired: [old.event_id], ignored: [] })

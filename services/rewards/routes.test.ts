@@ -85,7 +85,8 @@ describe('a redemption', () => {
     const stranger = aClient(services, services.addAccount())
     expect(await stranger.outcome(`POST ${path}`, await preview())).toBe('409 POINTS_PREVIEW_EXPIRED')
 
-    const [first, second] = [await preview(), await preview()]
+    const first = await preview()
+    const second = await preview()
     expect(await call(`POST ${path}`, first)).toMatchObject({ reward: { plan_name: 'Pro', activation: 'deferred' } })
     expect(await outcome(`POST ${path}`, second)).toBe('409 POINTS_REDEMPTION_LIMIT')
   })
@@ -99,10 +100,12 @@ describe('an activity code', () => {
 
   test('is claimed once by an account, however it is typed, and by no more than it allows', async () => {
     const services = await startServices()
-    const [anna, ben] = [aClient(services), aClient(services, services.addAccount())]
+    const anna = aClient(services)
+    const ben = aClient(services, services.addAccount())
     const code = services.office.activityCodes.add(campaign)
     const typed = code.toLowerCase().replaceAll('-', ' ')
-    const [hers, his] = [await anna.call(previewPath, { code: typed }), await ben.call(previewPath, { code })]
+    const hers = await anna.call(previewPath, { code: typed })
+    const his = await ben.call(previewPath, { code })
 
     expect([await claim(anna, hers), await claim(ben, his)]).toEqual(['200', '409 ACTIVITY_CODE_EXHAUSTED'])
     expect(await anna.call(previewPath, { code })).toMatchObject({

@@ -89,7 +89,8 @@ export function checkSources({ fields }: Application, params: Params, inputs: Re
   )
   if (unknown) throw badParameter(unknown)
   return wanted.map(({ key, inputKey }) => {
-    const [text, assetId] = [params[key], inputs[inputKey]]
+    const text = params[key]
+    const assetId = inputs[inputKey]
     if (text && assetId === undefined) return { key, text }
     if (!text && typeof assetId === 'number') return { key, assetId }
     throw badParameter(key)

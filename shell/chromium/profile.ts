@@ -58,7 +58,8 @@ async function readOrCreate(folder: string): Promise<string> {
 async function releaseLock(folder: string): Promise<void> {
   const lock = join(folder, 'SingletonLock')
   const holder = (await unlessMissing(readlink(lock))) ?? ''
-  const [host, pid] = [holder.replace(/-\d+$/, ''), Number(/\d+$/.exec(holder))]
+  const host = holder.replace(/-\d+$/, '')
+  const pid = Number(/\d+$/.exec(holder))
   if (holder && host !== hostname()) await rm(lock, { force: true })
   else if (pid) await endOrphan(pid, folder)
 }

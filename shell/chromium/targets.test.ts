@@ -4,7 +4,8 @@ import { Pipe } from './pipe.ts'
 import { Targets } from './targets.ts'
 
 test('a window that closes while it opens is a failure, and not a window that never answers', async () => {
-  const [output, input] = [new PassThrough(), new PassThrough()]
+  const output = new PassThrough()
+  const input = new PassThrough()
   const opening = new Targets(new Pipe(output, input).root).openWindow('about:blank', {})
   const [, id] = await vi.waitUntil(() => /"id":(\d+),"method":"Target.createTarget"/.exec(String(output.read())))
 

@@ -22,7 +22,8 @@ export const images: Images = {
 function scale({ pixels, width, height }: Bitmap, to: Size): Bitmap {
   const scaled = new Uint8Array(to.width * to.height * 4)
   for (let index = 0; index < scaled.length; index++) {
-    const [channel, place] = [index % 4, Math.floor(index / 4)]
+    const channel = index % 4
+    const place = Math.floor(index / 4)
     const [left, right] = coveredBy(place % to.width, width / to.width)
     const [top, bottom] = coveredBy(Math.floor(place / to.width), height / to.height)
     let sum = 0

@@ -41,7 +41,8 @@ test('a missing file and a refusing opener are failures', async () => {
 
 test('the trash takes the named file, even when its name is a pattern', async () => {
   const { system } = await aDesktop()
-  const [folder, dataHome] = [await temporaryFolder(), await temporaryFolder()]
+  const folder = await temporaryFolder()
+  const dataHome = await temporaryFolder()
   vi.stubEnv('XDG_DATA_HOME', dataHome)
   onTestFinished(() => void vi.unstubAllEnvs())
   for (const name of ['*.txt', 'kept.txt']) await writeFile(join(folder, name), name)

@@ -82,7 +82,8 @@ function findPiece(view: View, clip: Bounds, picture: Size) {
     const at = Math.max(0, offset)
     return { from: at - offset, at, length: Math.min(offset + viewLength, pixels(clip[extent], factor)) - at }
   }
-  const [across, down] = [along('x', 'width'), along('y', 'height')]
+  const across = along('x', 'width')
+  const down = along('y', 'height')
   if (across.length <= 0 || down.length <= 0) return undefined
   const cut: Region = { left: across.from, top: down.from, width: across.length, height: down.length }
   return { cut, at: { left: across.at, top: down.at } }

@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto'
 
 export function isSecret(given: string | undefined, secret: string): boolean {
-  const [a, b] = [Buffer.from(given ?? ''), Buffer.from(secret)]
+  const a = Buffer.from(given ?? '')
+  const b = Buffer.from(secret)
   return a.length === b.length && timingSafeEqual(a, b)
 }

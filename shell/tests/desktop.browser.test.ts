@@ -78,7 +78,8 @@ describe('a menu', () => {
     await first.page.mouse.click(20, 400)
     await first.menu.closed
 
-    const [second, third] = [await aMenu(), await aMenu()]
+    const second = await aMenu()
+    const third = await aMenu()
     await second.menu.closed
     third.menu.close()
     await third.menu.closed
@@ -174,7 +175,8 @@ test('a page that has shown many notifications closes the oldest', async () => {
 
 test('a notification goes to the desktop under our name and icon, tells its first click, and can be withdrawn', async () => {
   const daemon = { path: '/org/freedesktop/Notifications', interface: 'org.freedesktop.Notifications' }
-  const [shown, withdrawn]: [unknown[][], unknown[]] = [[], []]
+  const shown: unknown[][] = []
+  const withdrawn: unknown[] = []
   const bus: Bus = await playService(app.desktop.env, daemon.interface)
   bus.offer(daemon.path, {
     GetCapabilities: () => ['as', ['actions', 'body']],

@@ -69,7 +69,8 @@ describe('a message box', () => {
     const { answer, page } = await aBox()
     const idOf = (title: string) =>
       eventually(async () => Number((await app.windowsOnScreen(title))[0] ?? expect.unreachable()))
-    const [main, box] = [await idOf('Main'), await idOf('Box')]
+    const main = await idOf('Main')
+    const box = await idOf('Box')
     const modal = [await x11.atom('_NET_WM_STATE_MODAL'), await x11.atom('_NET_WM_STATE_SKIP_TASKBAR')]
     const standsOver = (parents: number[]) =>
       eventually(async () => {

@@ -31,7 +31,8 @@ test.each([
   onTestFinished(shell.messages.handle('who', (_payload, sender) => sender.pageId))
   const waiting = expect(window.evaluate('new Promise(() => {})')).rejects.toThrow()
 
-  const [destroyed, ready] = [nextEvent(window.events, 'page-destroyed'), nextEvent(window.events, 'ready')]
+  const destroyed = nextEvent(window.events, 'page-destroyed')
+  const ready = nextEvent(window.events, 'ready')
   await kill()
   expect([await destroyed, await ready]).toEqual([[oldId], [oldId + 1]])
   await waiting

@@ -27,7 +27,8 @@ test.each<[FrameState[], FrameState[]]>([
   ],
 ])('after the user has taken a lost frame through %j, the next one is given %j', async (chosen, given) => {
   const state = new WindowState({ ...size, minWidth: 1, minHeight: 1, preload: '' }, new Emitter())
-  const [lost, next] = [aFrame(), aFrame()]
+  const lost = aFrame()
+  const next = aFrame()
   state.attach(lost.frame)
   for (const choice of chosen) {
     lost.states.push(choice)

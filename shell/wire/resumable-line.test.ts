@@ -21,7 +21,8 @@ function carry(from: End, to: End, count = from.underWay.length): void {
 }
 
 test.each([0, 1, 2, 3, 4])('a socket that is cut after %i frames loses and doubles none', arrived => {
-  const [a, b] = [anEnd(), anEnd()]
+  const a = anEnd()
+  const b = anEnd()
   const frames = ['early', Uint8Array.of(7), 'third', 'while cut', 'before the count', 'after'] as const
   a.line.send(frames[0])
   connect(a, b)
@@ -41,7 +42,8 @@ test.each([0, 1, 2, 3, 4])('a socket that is cut after %i frames loses and doubl
 })
 
 test('what the other end has confirmed is let go', () => {
-  const [a, b] = [anEnd(), anEnd()]
+  const a = anEnd()
+  const b = anEnd()
   connect(a, b)
   for (const frame of ['one', 'two']) a.line.send(frame)
   carry(a, b)
@@ -59,7 +61,8 @@ test('what the other end has confirmed is let go', () => {
 })
 
 test('a few pieces are under way at a time, and what was sent after them stays behind', () => {
-  const [a, b] = [anEnd(), anEnd()]
+  const a = anEnd()
+  const b = anEnd()
   const pieces = [1, 2, 3, 4, 5].map(number => Uint8Array.of(number))
   connect(a, b)
   for (const piece of pieces) a.line.send(piece, true)

@@ -60,7 +60,9 @@ async function requestOverhead(installation: Installation, services: TestService
   }
   socket.close()
   await bareClient.terminate()
-  const [whole, bare, empty] = [median(samples.whole), median(samples.bare), median(samples.empty)]
+  const whole = median(samples.whole)
+  const bare = median(samples.bare)
+  const empty = median(samples.empty)
   const parts = `${whole.toFixed(2)} ms against ${bare.toFixed(2)} + ${empty.toFixed(2)}`
   const name = `a business request beyond a bare one and two empty bridge calls (${parts})`
   return { name, value: whole - bare - empty, unit: 'ms', goal: { atMost: 1 } }

@@ -20,7 +20,8 @@ const recordsByFolder = {
 
 export default async function* (): AsyncIterable<Figure> {
   const folder = await mkdtemp(join(tmpdir(), 'virelo-'))
-  const [empty, full] = [await Installation.create(), await Installation.create()]
+  const empty = await Installation.create()
+  const full = await Installation.create()
   try {
     yield await compareStarts(empty, full)
     yield* compareSaves(folder)

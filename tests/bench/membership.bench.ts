@@ -138,7 +138,8 @@ async function paymentFigures(page: Page, services: TestServices): Promise<Figur
 }
 
 async function* growthFigures(): AsyncIterable<Figure> {
-  const [few, many] = [await aLongHistory(100), await aLongHistory(100_000)]
+  const few = await aLongHistory(100)
+  const many = await aLongHistory(100_000)
   try {
     for (const name of ['a history page', 'a redemption', '100 quota checks'] as const) {
       const [withFew, withMany] = [[], []] as [number[], number[]]

@@ -26,7 +26,8 @@ export default async function* bench(): AsyncIterable<Figure> {
   const model = await TestModel.start()
   try {
     for (const measure of [start, firstToken, oldConversation, idleMemory, randomKills, sharedHome]) {
-      const [home, cwd] = [join(root, measure.name, 'home'), join(root, measure.name, 'project')]
+      const home = join(root, measure.name, 'home')
+      const cwd = join(root, measure.name, 'project')
       await mkdir(cwd, { recursive: true })
       yield* await measure({ home, cwd, model })
     }

@@ -56,7 +56,8 @@ async function* arrival(...[services, sender, recipient, friend]: Parameters<Mea
   }
   try {
     await reader.open(services.trial.nickname)
-    const [source, revision] = [await sender.agentSource('answer'), await sender.revision()]
+    const source = await sender.agentSource('answer')
+    const revision = await sender.revision()
     const path = `/v1/collaboration/direct-conversations/${chat.id}/messages`
     const delays = []
     for (let round = 0; round < 9; round++) {

@@ -12,7 +12,8 @@ const starts = 7
 const bodyBytes = 64 * MiB
 
 export default async function* (): AsyncIterable<Figure> {
-  const [ours, bare] = [await Installation.create(), await Installation.create()]
+  const ours = await Installation.create()
+  const bare = await Installation.create()
   const site = await servePlainPage()
   try {
     yield* compareStarts(ours, bare, site.url)

@@ -53,7 +53,8 @@ async function* longConversation(workspace: MeasuredWindow): AsyncIterable<Figur
   await showSmall()
   const heapBefore = await workspace.heapBytes()
 
-  const [largeMs, smallMs] = [[] as number[], [] as number[]]
+  const largeMs = [] as number[]
+  const smallMs = [] as number[]
   for (let round = 0; round < rounds; round++) {
     for (const [times, showOne] of [
       [largeMs, showLarge],

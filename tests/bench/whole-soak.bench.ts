@@ -10,7 +10,8 @@ import { heldMemoryMb } from './measuring/process-costs.ts'
 const minuteMs = 60_000
 /** For the runtimes that end, and the memory that is given back, after the last step. */
 const settleMs = 5000
-const [warmMs, wholeMs] = [5 * minuteMs, 30 * minuteMs]
+const warmMs = 5 * minuteMs
+const wholeMs = 30 * minuteMs
 
 /** Half an hour of work, over and over. */
 export default async function* (): AsyncIterable<Figure> {
@@ -43,7 +44,8 @@ export default async function* (): AsyncIterable<Figure> {
     }
   }
   try {
-    const [early, late] = [await workUntil(warmMs), await workUntil(wholeMs)]
+    const early = await workUntil(warmMs)
+    const late = await workUntil(wholeMs)
     for (const [name, value] of Object.entries(late)) {
       const before = early[name as keyof typeof early]
       yield {

@@ -8,7 +8,8 @@ import { startServices } from '../support/services.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { openComponent } from './components.ts'
 
-let [installer, unpacker] = ['', '']
+let installer = ''
+let unpacker = ''
 beforeAll(async () => {
   installer = await bundleProgram('tests/component-kills/doomed-installer.ts')
   unpacker = await bundleProgram('workers/pixi-unpack.ts')

@@ -66,7 +66,8 @@ async function runLane(program: string, root: string, rounds: number, random: ()
  * line, or at once after a change in the folder, whichever comes first.
  */
 async function runUntilKilled(program: string, root: string, saved: Saved, random: () => number): Promise<string[]> {
-  const [lineCount, delayMs] = [Math.ceil(random() * maxLinesBeforeKill), random() * maxDelayMs]
+  const lineCount = Math.ceil(random() * maxLinesBeforeKill)
+  const delayMs = random() * maxDelayMs
   let changesLeft = Math.ceil(random() * maxChangesBeforeKill)
   const child = spawn(process.execPath, [program, root, String(saved.draft)], { stdio: ['ignore', 'pipe', 'inherit'] })
   const kill = () => child.kill('SIGKILL')

@@ -28,7 +28,8 @@ export interface DriveGreeting {
 export async function uploadUnderFaults(trial: Trial): Promise<{ faults: number; presses: number }> {
   const { folder, seed } = trial
   const expected = await writeSampleTree(folder, trial.files, trial.largeBytes)
-  const [data, userData] = [join(folder, 'services'), join(folder, 'user')]
+  const data = join(folder, 'services')
+  const userData = join(folder, 'user')
   await Promise.all([mkdir(data), mkdir(userData)])
   const plan = planFaults(trial)
 

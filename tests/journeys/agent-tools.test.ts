@@ -27,7 +27,8 @@ test('a local MCP server answers in a new session, and the directory outlasts a 
   await database().waitFor()
   await untilTurnsEnded(journey, 1)
 
-  const [python, repository] = [join(folder, 'python.cjs'), join(folder, 'repository')]
+  const python = join(folder, 'python.cjs')
+  const repository = join(folder, 'repository')
   await mkdir(join(repository, 'services/local_mcp'), { recursive: true })
   await writeFile(join(repository, 'services/local_mcp/__main__.py'), '')
   await writeFile(python, mcpServer, { mode: 0o755 })

@@ -40,7 +40,8 @@ async function inCloudSession(
 test('on a new computer an attached table becomes a report, which is edited, downloaded and quoted', async () => {
   const journey = await startJourney()
   const { page, services, installation } = journey
-  const [tablePath, savedPath] = [join(installation.folder, '体重.csv'), join(installation.folder, '报告.md')]
+  const tablePath = join(installation.folder, '体重.csv')
+  const savedPath = join(installation.folder, '报告.md')
   await writeFile(tablePath, weightsTable)
   await beginCloudProject(journey, '小鼠体重')
   await press(journey, '创建项目')

@@ -75,7 +75,8 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
   await press('下一页')
   const pageTwo = journey.control('figure', '第 2 页')
   const line = pageTwo.getByText(finding)
-  const [selectable, paper] = [await line.boundingBox(), await pageTwo.boundingBox()]
+  const selectable = await line.boundingBox()
+  const paper = await pageTwo.boundingBox()
   // Drawn in Helvetica, the line takes 204 of the page's 595 points.
   expect((selectable?.width ?? 0) / (paper?.width ?? 1)).toBeCloseTo(204 / 595, 2)
   await line.click({ clickCount: 3 })

@@ -169,7 +169,8 @@ test('pictures are paged, zoomed and copied; each kind of file is previewed, and
 
 test('a friend’s file and a group’s picture are dragged into another program, under their own names', async () => {
   const { journey, messenger, friend, chat } = await prepareMessenger()
-  const [paper, gel] = [sampleFiles.pdf(), sampleFiles.gelPicture()]
+  const paper = sampleFiles.pdf()
+  const gel = sampleFiles.gelPicture()
   messenger.send(chat, friend, paper)
   messenger.send(messenger.group('成像群', friend, journey.services.trial), friend, gel)
   await enterMessenger(journey)

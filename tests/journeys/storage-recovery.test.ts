@@ -10,10 +10,8 @@ import { chooseFromAccountMenu, signIn } from '../support/person.ts'
 test('with a damaged key: exit changes nothing, the status can be copied, and a retry finds all again', async () => {
   const journey = await startJourney()
   const inUserData = (path: string) => join(journey.installation.userData, path)
-  const [keyFile, statusFile] = [
-    inUserData('local-secrets/storage.key'),
-    inUserData('local-storage-migration-status.json'),
-  ]
+  const keyFile = inUserData('local-secrets/storage.key')
+  const statusFile = inUserData('local-storage-migration-status.json')
   const savedSwitch = () => journey.page.getByRole('switch', { name: '显示思考过程', checked: true, disabled: false })
   const sealedData = async () => [
     await readFile(keyFile),

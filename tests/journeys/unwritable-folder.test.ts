@@ -12,7 +12,8 @@ test.for([
 ] as const)(
   'a start after $trouble says what to do, and the next one after the repair works',
   async (given, context) => {
-    const [disk, session] = [await smallDisk(context, 64 * MiB), await temporaryFolder()]
+    const disk = await smallDisk(context, 64 * MiB)
+    const session = await temporaryFolder()
     const userData = join(disk.folder, 'user-data')
     const journey = await prepareJourney({ userData, env: { XDG_RUNTIME_DIR: session } })
     const passingFolders = async () => (await readdir(session)).filter(name => name.startsWith('virelo-'))

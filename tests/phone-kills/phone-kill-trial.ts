@@ -30,7 +30,8 @@ export async function killDuringPhoneOperations(scale: { kills: number; sideBySi
 }
 
 async function runTrial(program: string, seed: number): Promise<string[]> {
-  const [services, folder] = [await TestServices.start(), await mkdtemp(join(tmpdir(), 'virelo-phone-kills-'))]
+  const services = await TestServices.start()
+  const folder = await mkdtemp(join(tmpdir(), 'virelo-phone-kills-'))
   const trial = new PhoneKillTrial(services, new KillableProgram(program), folder)
   try {
     return await trial.play(seed)

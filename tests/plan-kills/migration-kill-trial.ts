@@ -11,7 +11,8 @@ const longestWaitMs = 400
 
 /** Kills while old plans move to the cloud, until none of them is left. Returns how many kills that took. */
 export async function killDuringMigration(seed: number): Promise<number> {
-  const [lab, random] = [new PlanningLab(await bundlePrograms()), seededRandom(seed)]
+  const lab = new PlanningLab(await bundlePrograms())
+  const random = seededRandom(seed)
   async function migrate(): Promise<PlanMigrationStatus> {
     const { account } = await lab.user.ask<AppSnapshot>('vrd:snapshot')
     return lab.user.ask('vrd:cloud-plan-migration', { kind: 'migrate', revision: account.revision })

@@ -15,7 +15,9 @@ export async function killDuringPlanRuns(scale: { kills: number; sideBySide: num
 }
 
 async function runTrial(programs: Programs, seed: number): Promise<string[]> {
-  const [lab, random, story] = [new PlanningLab(programs), seededRandom(seed), [] as string[]]
+  const lab = new PlanningLab(programs)
+  const random = seededRandom(seed)
+  const story = [] as string[]
   const stateOf = async ({ id }: CloudPlan) => {
     const state = (await lab.call<CloudPlan>(`plans/${id}`)).latest_run?.state
     if (state && story.at(-1) !== state) story.push(state)
@@ -32,7 +34,8 @@ async function runTrial(programs: Programs, seed: number): Promise<string[]> {
     const states: string[] = []
     for (let index = 0; index < killsPerTrial; index++) {
       const plan = await lab.addDuePlan(`task-${index}`)
-      const [victims = [], afterMs] = [victimSets[(seed + index) % victimSets.length], random() * runMs * 0.6]
+      const victims = victimSets[(seed + index) % victimSets.length] ?? []
+      const afterMs = random() * runMs * 0.6
       await sleep(afterMs)
       story.push(`KILL ${victims} after ${Math.round(afterMs)} ms of task-${index}`)
       await lab.killAndRestart(victims)

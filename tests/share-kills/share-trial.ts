@@ -65,7 +65,8 @@ async function aScene(services: TestServices, sender: Sender, random: () => numb
   /** Counted in requests and not in time, so that the kills spread over the steps on any machine. */
   async function killDuring(work: Promise<unknown>): Promise<void> {
     const requests = () => services.requests(/bootstrap|snapshot|shares|forward|library-cop/).length
-    const [last, giveUpAt] = [requests() + Math.floor(random() * 10), Date.now() + 3000]
+    const last = requests() + Math.floor(random() * 10)
+    const giveUpAt = Date.now() + 3000
     const ended = work.catch(() => {})
     while (requests() < last && Date.now() < giveUpAt) await sleep(1)
     await sleep(random() * 20)
@@ -120,7 +121,8 @@ function watchEffects(services: TestServices, names: EffectName[]): () => number
 
 async function shareOnce({ services, sender, recipients, killDuring, texts }: Scene, kind: Kind): Promise<Outcome> {
   const confirm = async () => sender.draftOf(await kind.open(), { title, recipients, ...kind.draft })
-  const [made, before] = [watchEffects(services, counted), texts()]
+  const made = watchEffects(services, counted)
+  const before = texts()
   const draft = await confirm()
   await killDuring(sender.ask({ kind: 'enqueue', draft }))
   const { job: found } = await sender.outcomeOf(draft.id)

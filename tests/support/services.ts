@@ -185,7 +185,8 @@ export class TestServices {
 
   /** Keeps the answer to the next matching request back. `arrived` settles when its work is done. */
   hold(match: RequestMatch): { arrived: Promise<void>; release(): void } {
-    const [arrived, released] = [deferred(), deferred()]
+    const arrived = deferred()
+    const released = deferred()
     const untilReleased = () => {
       arrived.resolve()
       return released.promise

@@ -14,7 +14,8 @@ import { plansIn } from '../support/samples/update-plans.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import type { KillOrder } from './doomed-helper.ts'
 
-const [oldVersion, newVersion] = ['1.0.0', '2.0.0']
+const oldVersion = '1.0.0'
+const newVersion = '2.0.0'
 let starter: string
 
 beforeAll(async () => {
@@ -60,7 +61,8 @@ async function anInstallation() {
     // A process that is just being replaced by another program shows no environment, so one look isn't enough.
     let calmLooks = 0
     async function isCalm() {
-      const [last, running] = [(await openings()).at(-1), await processesNaming(userData)]
+      const last = (await openings()).at(-1)
+      const running = await processesNaming(userData)
       const isLeaving = args.length > 0 && isRunning(Number(first.pid))
       calmLooks = !isLeaving && running.every(({ pid }) => pid === last?.pid) ? calmLooks + 1 : 0
       return calmLooks >= 3

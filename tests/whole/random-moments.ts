@@ -22,7 +22,8 @@ export async function interruptAtRandomMoments({ moments, sideBySide }: Scale): 
 }
 
 async function runTrial(seed: number, moments: number): Promise<void> {
-  const [services, random] = [await TestServices.start(), seededRandom(seed)]
+  const services = await TestServices.start()
+  const random = seededRandom(seed)
   const scientist = await BusyScientist.start(services)
   const all = Object.entries(interruptions)
   const story: string[] = []

@@ -18,7 +18,10 @@ export const assignments = { task: '读网页并请人帮忙', subTask: '帮忙�
 
 /** Services, a model and a web site that let everything begin, and nothing end until `goOn`. */
 export async function slowDown(services: TestServices) {
-  const [released, siteAsked, helperAsked, planAsked] = [deferred(), deferred(), deferred(), deferred()]
+  const released = deferred()
+  const siteAsked = deferred()
+  const helperAsked = deferred()
+  const planAsked = deferred()
   const site = createServer((_, response) => {
     siteAsked.resolve()
     void released.promise.then(() => response.end('<title>到了</title>'))

@@ -42,7 +42,8 @@ class LocationParser {
 
   private span(strand: 1 | -1): boolean {
     const [, first, last = first] = this.take(/^(\d+)(?:\.\.(\d+))?/) ?? []
-    const [start, end] = [Number(first) - 1, Number(last)]
+    const start = Number(first) - 1
+    const end = Number(last)
     if (!(start >= 0 && start < this.length && end >= 1 && end <= this.length)) return false
     if (start < end) this.ranges.push({ start, end, strand })
     else this.ranges.push({ start, end: this.length, strand }, { start: 0, end, strand })

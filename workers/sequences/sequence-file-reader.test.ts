@@ -117,7 +117,8 @@ test.each([
 })
 
 test.each(encodings)('in %s, a mark is found wherever a block ends', async (_, encode) => {
-  const [folder, unitBytes] = [await temporaryFolder(), encode('ab').length - encode('a').length]
+  const folder = await temporaryFolder()
+  const unitBytes = encode('ab').length - encode('a').length
   const tail = `ORIGIN\n 1 acgt\n//\n${makeGenbank({ name: '第二', residues: 'GG' })}`
   for (let before = 0; before < 26; before++) {
     const head = 'LOCUS a 4 bp DNA\nCOMMENT 质粒\n'

@@ -194,7 +194,8 @@ describe('requests in flight', () => {
   test('an id belongs to its owner, who alone can cancel it, and only under its revision', async () => {
     const { send, manager } = await aSilentService()
     const requestId = 'request-1'
-    const [mine, theirs] = [send({ requestId }, 1), send({ requestId }, 2)]
+    const mine = send({ requestId }, 1)
+    const theirs = send({ requestId }, 2)
     expect(await send({ requestId }, 1)).toBe('BUSY 请求正在进行。')
 
     manager.cancel(requestId, 2, 0)

@@ -11,7 +11,8 @@ import { openQaRecord } from './qa-record.ts'
 async function aQaBuild(environment = 'qa') {
   const services = await startServices()
   const userData = await temporaryFolder()
-  const [join, revoke] = [vi.fn(async () => {}), vi.fn(async () => {})]
+  const join = vi.fn(async () => {})
+  const revoke = vi.fn(async () => {})
   const start = () =>
     new QaExperience({
       qa: { environment, origin: services.origin },

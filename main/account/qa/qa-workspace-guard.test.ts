@@ -5,7 +5,8 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { failureOf } from '../account.fixture.ts'
 import { QaWorkspaceGuard } from './qa-workspace-guard.ts'
 
-const [own, other] = ['a'.repeat(64), 'b'.repeat(64)]
+const own = 'a'.repeat(64)
+const other = 'b'.repeat(64)
 
 async function aGuard(accountKey = () => own) {
   const outside = await realpath(await temporaryFolder())

@@ -38,7 +38,8 @@ test('keys are hashed as earlier versions hashed them, or their folders would be
 })
 
 test('an account keeps the earliest form of key that it has folders under', async () => {
-  const [accounts, settings] = [await temporaryFolder(), await temporaryFolder()]
+  const accounts = await temporaryFolder()
+  const settings = await temporaryFolder()
   const find = () => findAccountDirectory(accounts, identity, settings)
   const [httpsKey = ''] = identity.httpsCandidates
   const canonicalSettings = join(settings, sha256Hex(identity.canonical))

@@ -19,7 +19,8 @@ export async function aWorkplace() {
   })
   await signInDesk.login(services.trial)
   const folder = await temporaryFolder()
-  const [project, userData] = [join(folder, 'project'), join(folder, 'data')]
+  const project = join(folder, 'project')
+  const userData = join(folder, 'data')
   await Promise.all([mkdir(project), mkdir(userData)])
 
   async function connect(given: Partial<AgentConnectionDependencies> = {}) {

@@ -22,7 +22,8 @@ export const aMessage = (given: Partial<TurnInput> = {}): TurnInput => ({ text: 
 /** A connection to a scripted runtime, with a folder selected. The test may change `world` at any time. */
 export async function aConnection(given: Partial<AgentConnectionDependencies> = {}) {
   const root = await temporaryFolder()
-  const [folder, userData] = [join(root, 'project'), join(root, 'user-data')]
+  const folder = join(root, 'project')
+  const userData = join(root, 'user-data')
   await Promise.all([mkdir(folder), mkdir(userData)])
   const runtime = new ScriptedRuntime()
   const world = { accountKey: 'alice', settings: {} as Partial<ModelSettings>, onCall: () => {} }

@@ -111,7 +111,8 @@ export class WorkspaceAccess {
     if ((await stat(path)).size > previewLimitBytes) {
       throw new DesktopError('PREVIEW_LIMIT', '大文件请在文件页面确认后打开。')
     }
-    const [name, shownPath] = [basename(path), String(relativePath)]
+    const name = basename(path)
+    const shownPath = String(relativePath)
     return withEntry({ path }, async pinnedPath => {
       const sequence = await this.context.dependencies.grantSequencePreview?.(name, pinnedPath, shownPath)
       return sequence ?? buildStrictPreviewFile(name, await readFileBounded(pinnedPath), shownPath)

@@ -29,7 +29,8 @@ function zstdFrame(text: string): Buffer {
 
 test('a thread counts as never started until its first message, whether its runtime runs or not', async () => {
   const { home, folder, client, aThread } = await aHome()
-  const [unused, used] = [await aThread(), await aThread()]
+  const unused = await aThread()
+  const used = await aThread()
   await used.run('你好')
   const check = (id: string, workspace = folder) => isNeverStartedThread(home, id, workspace)
 
@@ -63,11 +64,9 @@ test('many reads keep one connection open', async () => {
 
 test('a thread may be resumed unless it has a retired tool or its tools are unknown', async () => {
   const { home, folder, aThread } = await aHome()
-  const [sound, retired, unused] = [
-    await aThread('get_subagent_summary'),
-    await aThread('vrd_skill_read'),
-    await aThread(),
-  ]
+  const sound = await aThread('get_subagent_summary')
+  const retired = await aThread('vrd_skill_read')
+  const unused = await aThread()
   await sound.run('你好')
   const check = ({ id, path }: { id: string; path: string }) => checkRetiredHistoryTools(home, id, path)
 
@@ -106,7 +105,8 @@ test('names, projects and archive flags are read for many threads at once', asyn
     idempotencyKey: 'one',
   })
   await client.request('project/update', { projectId: project.id, metadata: { 'vrd.archived': 'true' } })
-  const [named, archived] = [await aThread('a', project.id), await aThread()]
+  const named = await aThread('a', project.id)
+  const archived = await aThread()
   await client.request('thread/name/set', { threadId: named.id, name: '差异表达' })
   await client.request('thread/archive', { threadId: archived.id })
   const ids = [named.id, ...Array.from({ length: 150 }, (_, index) => `gone-${index}`), 'draft:1', archived.id]

@@ -39,7 +39,8 @@ test('a search counts all that it found, unless its output is malformed', () => 
 })
 
 test('call and output of a search give the same record in either order', () => {
-  const [call, found] = [search({ type: 'tool_search_call', arguments: '{"query":"云盘"}' }), output([{ name: 'a' }])]
+  const call = search({ type: 'tool_search_call', arguments: '{"query":"云盘"}' })
+  const found = output([{ name: 'a' }])
   expect(mergeToolSearch(call, found)).toMatchObject({ id: 'turn:search:c', query: '云盘', status: 'success' })
   expect(mergeToolSearch(found, call)).toEqual(mergeToolSearch(call, found))
 })

@@ -38,7 +38,8 @@ async function aCache() {
 
 test('an image is uploaded once for a credential, and known after a restart until it nearly expires', async () => {
   const { time, ask, status, lease, restart } = await aCache()
-  const [held, second] = [await lease(), await status()]
+  const held = await lease()
+  const second = await status()
   expect(second).toBe('wait')
   expect(await ask({ operation: 'commit', lease: held, reference })).toEqual({ status: 'committed', persisted: true })
 

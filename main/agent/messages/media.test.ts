@@ -44,7 +44,8 @@ test('markers beyond the eighth stay text, and our own record wins over all', ()
 
 test('a copy that has become a link is neither available nor shown', async () => {
   const root = await temporaryFolder()
-  const [sound, linked] = [await aCopy(root, 'a.csv', 'x,y'), await aCopy(root, 'b.csv', '')]
+  const sound = await aCopy(root, 'a.csv', 'x,y')
+  const linked = await aCopy(root, 'b.csv', '')
   await rm(linked.path)
   await symlink(sound.path, linked.path)
 
@@ -72,7 +73,8 @@ test('an Office file is shown as a PDF, with the size and version of the origina
 
 test('an image is read only from our own folder, and its bytes say what it is', async () => {
   const root = await temporaryFolder()
-  const [own, foreign] = [await aCopy(root, 'a.png', 'GIF89a'), await aCopy(await temporaryFolder(), 'b.png', 'GIF89a')]
+  const own = await aCopy(root, 'a.png', 'GIF89a')
+  const foreign = await aCopy(await temporaryFolder(), 'b.png', 'GIF89a')
   await writeFile(join(root, `${own.reference.id}.json`), JSON.stringify({ name: '凝胶.png' }))
   const parts = [own, foreign].map(({ path }) => ({ type: 'localImage', path }))
 

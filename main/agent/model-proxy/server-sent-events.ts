@@ -20,7 +20,9 @@ export async function* readServerSentEvents(
 ): AsyncGenerator<ServerSentEvent> {
   const decoder = new TextDecoder()
   // What has been searched is set aside, so that a large event isn't searched again with each of its chunks.
-  let [searched, searchedSize, tail] = ['', 0, '']
+  let searched = ''
+  let searchedSize = 0
+  let tail = ''
   for await (const chunk of body) {
     const ends = (tail + decoder.decode(chunk, { stream: true })).split(/\r?\n\r?\n/)
     const rest = ends.pop() ?? ''

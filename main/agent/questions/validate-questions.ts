@@ -74,7 +74,8 @@ function validateQuestion(question: unknown, usedIds: Set<string>): void {
   ) {
     throw new Error('HITL_INVALID_QUESTION')
   }
-  const [ids, labels] = [new Set<unknown>(), new Set<unknown>()]
+  const ids = new Set<unknown>()
+  const labels = new Set<unknown>()
   for (const option of question.options) {
     const isValid =
       hasOnlyKeys(option, ['id', 'label']) && claim(option.id, 100, ids) && claim(option.label, 2000, labels)

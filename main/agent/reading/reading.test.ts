@@ -22,7 +22,8 @@ const said = (id: string, text: string) => ({
   clientId: id,
   content: [{ type: 'text', text }],
 })
-const [question, shot] = [said('question', '分析 p53'), aBrowserCapture('shot', aPng())]
+const question = said('question', '分析 p53')
+const shot = aBrowserCapture('shot', aPng())
 const history = [
   question,
   said('control', '继续 p53'),

@@ -12,7 +12,8 @@ import { type SkillContext, SkillsCatalog } from './skills-catalog.ts'
 /** One skill, whose listed path is a link to its text. */
 async function aCatalog(text = '# qPCR', name = 'SKILL.md') {
   const cwd = await temporaryFolder()
-  const [path, target] = [join(cwd, name), join(cwd, 'body.md')]
+  const path = join(cwd, name)
+  const target = join(cwd, 'body.md')
   await writeFile(target, text)
   await symlink(target, path)
   const skill = { name: 'qpcr', path, enabled: true }

@@ -53,7 +53,8 @@ export async function aBridge() {
   vi.useRealTimers()
   const { browser, shell } = setting
   const folder = await temporaryFolder()
-  const [home, workspace] = [join(folder, 'home'), join(folder, 'workspace')]
+  const home = join(folder, 'home')
+  const workspace = join(folder, 'workspace')
   await mkdir(workspace)
   const session = { taskId: 'task' as string | null, isValid: true, toolsEnabled: true }
   const bridge = new PlaywrightBrowserBridge({

@@ -57,7 +57,8 @@ export class Placement {
 }
 
 function fitInto(area: BrowserArea, window: Size): Bounds | undefined {
-  const [x, y] = [Math.round(area.x), Math.round(area.y)]
+  const x = Math.round(area.x)
+  const y = Math.round(area.y)
   const width = Math.min(window.width - x, Math.round(area.width))
   const height = Math.min(window.height - y, Math.round(area.height))
   return width > 0 && height > 0 ? { x, y, width, height } : undefined

@@ -68,7 +68,8 @@ export class OfficeConverter {
     // A crash may have left the last one.
     await rm(folder, wholly)
     try {
-      const [profile, document] = [join(folder, 'profile'), join(folder, `document${extension}`)]
+      const profile = join(folder, 'profile')
+      const document = join(folder, `document${extension}`)
       await mkdir(join(profile, 'user'), { recursive: true, mode: 0o700 })
       await writeFile(join(profile, 'user/registrymodifications.xcu'), lockedDownSettings, { mode: 0o600 })
       await writeFile(document, bytes, { mode: 0o600 })
@@ -92,7 +93,8 @@ export class OfficeConverter {
 function textTableFilter(bytes: Uint8Array): string | undefined {
   const isMarkup = () => new TextDecoder().decode(bytes.subarray(0, 1000)).trimStart().startsWith('<')
   if (!bytes.includes(tab) || bytes.includes(0) || isMarkup()) return undefined
-  const [quote, encoding] = [34, isUtf8(bytes) ? encodings.utf8 : encodings.gb18030]
+  const quote = 34
+  const encoding = isUtf8(bytes) ? encodings.utf8 : encodings.gb18030
   return `Text - txt - csv (StarCalc):${tab},${quote},${encoding}`
 }
 

@@ -9,7 +9,8 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { afterListing, Ledger, markedName, newMarker } from './ledger.ts'
 
 async function aClient() {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const start = () => aSandboxDesktop(services, folder, services.trial)
   const desktop = await start()
   const submission = aClustering(services, services.trial)

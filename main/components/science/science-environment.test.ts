@@ -9,7 +9,8 @@ import { faults, startServices } from '../../../tests/support/services.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { type ScienceDependencies, ScienceEnvironment } from './science-environment.ts'
 
-const [manifestRequest, archiveRequest] = [/stable\.json/, /science-base\.tar/]
+const manifestRequest = /stable\.json/
+const archiveRequest = /science-base\.tar/
 const general = '计算环境准备失败，可重试。现有环境未被替换。'
 
 let unpacker: string

@@ -5,8 +5,10 @@ import { guardConsolePipes } from './console-guard.ts'
 const closedPipe = Object.assign(new Error('write EPIPE'), { code: 'EPIPE' })
 
 function aGuardedConsole() {
-  const [log, warn] = [vi.fn(), vi.fn()]
-  const [output, errors] = [new EventEmitter(), new EventEmitter()]
+  const log = vi.fn()
+  const warn = vi.fn()
+  const output = new EventEmitter()
+  const errors = new EventEmitter()
   const console = { ...globalThis.console, log, warn }
   return { console, log, warn, output, errors, undo: guardConsolePipes(console, output, errors) }
 }

@@ -164,7 +164,8 @@ test.for([
 
 test('a flush waits for the write that has begun, but not for the user’s answer to a question', async () => {
   const { root, sealer, boxes, settings, update } = await someSettings()
-  const [sealing, { encrypt }] = [deferred(), sealer]
+  const sealing = deferred()
+  const { encrypt } = sealer
   sealer.encrypt = text => {
     sealing.resolve()
     return encrypt(text)

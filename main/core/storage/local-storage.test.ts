@@ -49,7 +49,8 @@ describe('the sealer', () => {
 
   test('is stopped for good before the opening, and not at all after it', async () => {
     const profile = await aProfile()
-    const [closed, open] = [profile.newProcess(), await profile.start()]
+    const closed = profile.newProcess()
+    const open = await profile.start()
     const waiting = closed.sealer.encrypt('early')
 
     closed.stop()

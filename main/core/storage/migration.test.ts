@@ -71,7 +71,8 @@ describe('a backup that exists is never replaced', () => {
 })
 
 test('no backup is written through a link', async () => {
-  const [profile, outside] = [await aLegacyProfile(), await temporaryFolder()]
+  const profile = await aLegacyProfile()
+  const outside = await temporaryFolder()
   await symlink(outside, join(profile.root, 'secure-storage-legacy-backup'))
 
   await expect(profile.start()).rejects.toMatchObject(unreadableKey)
@@ -123,7 +124,8 @@ describe('a secret store that asks the user', () => {
 
   async function aWaitingOpening() {
     const profile = await aLegacyProfile()
-    const [asked, answer] = [deferred(), deferred<{ text: string }>()]
+    const asked = deferred()
+    const answer = deferred<{ text: string }>()
     profile.secrets.decrypt.mockImplementation(() => {
       asked.resolve()
       return answer.promise

@@ -28,7 +28,8 @@ async function someChannels() {
 
 test('a project folder is answered and remembered by its real path, and a cancelled dialog is no failure', async () => {
   const { shell, chosenFolders, ask } = await someChannels()
-  const [folder, link] = [await temporaryFolder(), join(await temporaryFolder(), 'link')]
+  const folder = await temporaryFolder()
+  const link = join(await temporaryFolder(), 'link')
   await symlink(folder, link)
   shell.dialogs.openDialogs.answer([], [link])
 

@@ -73,7 +73,9 @@ test.each([
 
 test('beyond the limit the least recently used file goes, unless it is held', async () => {
   const { cache, clock, aRequest } = await aCache(12)
-  const [held, used, unused] = [await cache.getOrFetchLeased(aRequest('held')), aRequest('used'), aRequest('unused')]
+  const held = await cache.getOrFetchLeased(aRequest('held'))
+  const used = aRequest('used')
+  const unused = aRequest('unused')
   const files = [held.file, await fetchFile(cache, used), await fetchFile(cache, unused)]
   clock.aheadMs = 1000
   await fetchFile(cache, used)
@@ -84,7 +86,8 @@ test('beyond the limit the least recently used file goes, unless it is held', as
 
 test('an unfinished upload keeps its source across a restart, for a week', async () => {
   const { cache, openCache, clock, root, aRequest, fileNames } = await aCache()
-  const [unfinished, done] = [await fetchFile(cache, aRequest('a')), await fetchFile(cache, aRequest('b'))]
+  const unfinished = await fetchFile(cache, aRequest('a'))
+  const done = await fetchFile(cache, aRequest('b'))
   await writeFile(join(dirname(done.path), 'stray.tmp'), '')
   await sweep(cache)
   clock.aheadMs = 2 * dayMs

@@ -32,7 +32,8 @@ export class DragTickets {
       if (Math.max(expiresAt, leaseUntil) <= now) this.records.delete(ticket)
     }
     if (this.records.size >= mostTickets) throw dragBusy()
-    const [ticket, expiresAt] = [newId(), now + validityMs]
+    const ticket = newId()
+    const expiresAt = now + validityMs
     this.records.set(ticket, { file, fence, pageId, expiresAt, leaseUntil: 0 })
     return { ticket, name: file.name, expiresAt }
   }

@@ -67,7 +67,8 @@ test('a ticket starts a drag only for its page, in its time and until it is rele
 
 test('a project file that was edited, or whose folder became a link, is not dragged', async () => {
   const { project, prepare, drag, aProjectFile } = await aDragOut()
-  const [edited, moved] = [await prepare(await aProjectFile('a')), await prepare(await aProjectFile('data/b'))]
+  const edited = await prepare(await aProjectFile('a'))
+  const moved = await prepare(await aProjectFile('data/b'))
   await writeFile(join(project, 'a'), 'changed')
   await rename(join(project, 'data'), join(project, 'elsewhere'))
   await symlink(join(project, 'elsewhere'), join(project, 'data'))
@@ -77,7 +78,8 @@ test('a project file that was edited, or whose folder became a link, is not drag
 
 test('only a file that was dragged out of a project is known when it is dropped there, also after an edit', async () => {
   const { drags, project, prepare, drag, aProjectFile } = await aDragOut()
-  const [source, path] = [await aProjectFile('data/a.csv'), join(project, 'data/a.csv')]
+  const source = await aProjectFile('data/a.csv')
+  const path = join(project, 'data/a.csv')
   const ticket = await prepare(source)
   expect(await drags.resolveDrop(path, 'project', page)).toBeNull()
   await drag(ticket)
@@ -131,7 +133,8 @@ test('nothing is downloaded for a large file that is only in view, into a full a
 
 test('two downloads run at a time; a recall ends one and a change of account the other', async () => {
   const { services, drags, prepare, anAttachment, folders } = await aDragOut()
-  const [recalled, other] = [anAttachment().source, anAttachment().source]
+  const recalled = anAttachment().source
+  const other = anAttachment().source
   const first = services.hold(download)
   const recalledOutcome = failureOf(prepare(recalled))
   await first.arrived

@@ -25,7 +25,8 @@ const expired = 'RESOURCE_EXPIRED 上传已失效，请重新选择。'
 /** The library has asset 7, and the save dialog chooses a file that holds `old`. */
 async function aLibrary(asset: object = {}) {
   const made = await aSignedInAccount()
-  const [folder, stagingRoot] = [await temporaryFolder(), await temporaryFolder()]
+  const folder = await temporaryFolder()
+  const stagingRoot = await temporaryFolder()
   const chosen = join(folder, 'chosen')
   await writeFile(chosen, 'old')
   made.service.on(record, () => ({ asset: { file_name: 'a.docx', size_bytes: 3, ...asset } }))

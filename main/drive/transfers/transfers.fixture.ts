@@ -18,7 +18,8 @@ export const md5 = (content: string | Uint8Array) => createHash('md5').update(co
 export async function someTransfers(files: Record<string, string | Uint8Array> = {}) {
   const drive = await aDriveAccount()
   const { services, account, businessRequests: requests, storage, cache, clock } = drive
-  const [folder, root] = [await temporaryFolder(), await temporaryFolder()]
+  const folder = await temporaryFolder()
+  const root = await temporaryFolder()
   const local = (path: string) => join(folder, path)
   async function write(path: string, content: string | Uint8Array): Promise<void> {
     await mkdir(dirname(local(path)), { recursive: true })

@@ -30,7 +30,8 @@ export async function saveText(
     throw new DesktopError('FILE_LIMIT', '文本编辑最多支持 1 MiB。')
   }
   return withFolder({ path: dirname(guarded.path) }, async folder => {
-    const [file, temporary] = [folder.child(name), folder.child(`.vrd-save-${newId()}`)]
+    const file = folder.child(name)
+    const temporary = folder.child(`.vrd-save-${newId()}`)
     const bytes = encodeLike(await readEditable(file, version), text)
     // It refuses some texts, and must do so while the file is still as it was.
     const preview = buildStrictPreviewFile(name, bytes, path)

@@ -29,7 +29,8 @@ const swaps = {
 
 /** Tries every action while another process swaps an entry for a link that leads out. Takes an empty, real folder. */
 export async function raceAgainstSwaps(folder: string, swapped: keyof typeof swaps, durationMs: number) {
-  const [root, outside] = [join(folder, 'project'), join(folder, 'outside')]
+  const root = join(folder, 'project')
+  const outside = join(folder, 'outside')
   const { name, linkTarget } = swaps[swapped]
   for (const path of [join(root, 'top/docs'), outside]) await mkdir(path, { recursive: true })
   for (const path of ['plain', 'top/docs/a', 'top/docs/b']) await writeFile(join(root, path), 'a')

@@ -12,7 +12,8 @@ import { diskStampOf } from '../actions/disk-stamp.ts'
 import { LocalHtmlPreviewServer } from './preview-server.ts'
 
 async function aPreview(contents: Record<string, string | Uint8Array> = {}) {
-  const [root, outside] = [await temporaryFolder(), await temporaryFolder()]
+  const root = await temporaryFolder()
+  const outside = await temporaryFolder()
   const at = (name: string) => join(root, name)
   await mkdir(at('assets'))
   const files = { 'index.html': '<p>', 'assets/a.txt': 'inside', ...contents }
@@ -83,7 +84,8 @@ test('a large page streams, 16 at a time, and fails if it changes or the preview
   expect(await read(get('index.html'))).toHaveLength(MiB + 1)
 
   const abandoned = Array.from({ length: 14 }, () => new AbortController())
-  const [changed, revoked] = [get('index.html'), get('index.html')]
+  const changed = get('index.html')
+  const revoked = get('index.html')
   await Promise.all([changed, revoked, ...abandoned.map(({ signal }) => get('index.html', { signal }))])
   expect(await get('assets/a.txt')).toMatchObject({ body: 'RESOURCE_BUSY' })
   for (const request of abandoned) request.abort()

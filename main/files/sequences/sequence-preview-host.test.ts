@@ -23,7 +23,8 @@ const endless = { kind: 'search', query: 'A' }
 
 async function aHost({ name = 'a.fna', content = '>a\nACGT' as string | Buffer, worker = '' } = {}) {
   const folder = await temporaryFolder()
-  const [path, workerPath] = [join(folder, name), worker ? join(folder, 'worker.mjs') : builtWorker]
+  const path = join(folder, name)
+  const workerPath = worker ? join(folder, 'worker.mjs') : builtWorker
   await writeFile(path, content)
   if (worker) await writeFile(workerPath, worker)
   const account = { generation: 1 }
@@ -132,8 +133,11 @@ test('a cancel, the time limit and the memory limit each end the worker and leav
 
 test('a third file takes the worker that was idle longest, and none that is busy', async () => {
   const { open } = await aHost({ worker: oddWorker })
-  const [first, second, third] = [await open(), await open(), await open()]
-  const [firstThread, secondThread] = [await first(), await second()]
+  const first = await open()
+  const second = await open()
+  const third = await open()
+  const firstThread = await first()
+  const secondThread = await second()
   await first()
   await third()
   expect(await first()).toEqual(firstThread)
@@ -147,7 +151,8 @@ test('a third file takes the worker that was idle longest, and none that is busy
 
 test('a grant ends with the 129th after it, and with its account', async () => {
   const { open, account } = await aHost({ worker: oddWorker })
-  const [used, unused] = [await open(), await open()]
+  const used = await open()
+  const unused = await open()
   await used()
   for (let count = 2; count < 129; count++) await open()
   expect(await unused()).toMatch('预览已失效')

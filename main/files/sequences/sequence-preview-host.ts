@@ -49,7 +49,8 @@ export class SequencePreviewHost {
       throw new DesktopError('SESSION_CHANGED', '文件或账户已变化，请重新打开。')
     }
     this.makeRoomForGrant()
-    const [token, version] = [newId(), sequenceFileVersion(status)]
+    const token = newId()
+    const version = sequenceFileVersion(status)
     const file = { path: realPath, name, format, version }
     this.grants.set(token, new SequenceGrant(file, generation, this.dependencies.workerPath))
     const sequence = { token, version, format, parserVersion: 'vrd-sequence-1' } as const

@@ -53,7 +53,8 @@ export class LocalProposals {
   }
 
   async status(proposalId: unknown, id: unknown, owner: string): Promise<ProposalStatus> {
-    const [key, planId] = [checkedId(proposalId), checkedId(id)]
+    const key = checkedId(proposalId)
+    const planId = checkedId(id)
     const workspace = await this.workspace.read(owner)
     const decision = findDecision(workspace, key, owner)
     const exists = findPlan(workspace, planId) !== undefined

@@ -4,7 +4,8 @@ import type { CreateArguments } from '../tools/plan-tool-arguments.ts'
 
 /** From checked arguments. Whether the project exists shows only when the plan runs. */
 export function makePlan(id: string, args: CreateArguments): LocalPlan {
-  const [title, note] = [trimmedText(args.title, 100), trimmedText(args.note, 10_000)]
+  const title = trimmedText(args.title, 100)
+  const note = trimmedText(args.note, 10_000)
   if (!title || !note) throw invalidInput('计划名称和计划事项不能为空。')
   const projectId = trimmedText(args.project_id, 200)
   if (!projectId) throw new DesktopError('PROJECT_REQUIRED', '智能体计划需要选择一个本地项目。')
@@ -42,7 +43,8 @@ function timesOf(args: CreateArguments): Pick<LocalPlan, 'date' | 'time' | 'endD
   const [date = null, time = null] = isTimed ? [parsePlanDate(args.date), parsePlanTime(args.time)] : []
   if (isTimed && !date) throw invalidInput('按时间执行的计划需要日期。')
   if (isTimed && !time) throw invalidInput('按时间执行的计划需要时间。')
-  const [endDate, endTime] = [parsePlanDate(args.end_date), parsePlanTime(args.end_time)]
+  const endDate = parsePlanDate(args.end_date)
+  const endTime = parsePlanTime(args.end_time)
   if (args.schedule_mode === 'window') {
     if (!date || !time || !endDate || !endTime) throw invalidInput('持续执行计划需要完整的开始和结束时间。')
     if (localInstant(endDate, endTime) <= localInstant(date, time)) {

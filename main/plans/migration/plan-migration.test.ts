@@ -122,7 +122,9 @@ test.each([/capabilities$/, /^POST .*migrations$/, /source$/, /ack$/])(
   'a switch of account during %s ends the pass',
   async request => {
     const { services, account, signIn, aLife, inCloud } = await oldPlans()
-    const [migration, other, held] = [aLife(), services.addAccount(), services.hold(request)]
+    const migration = aLife()
+    const other = services.addAccount()
+    const held = services.hold(request)
     const pass = expect(migration.migrate()).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
     await held.arrived
     await account.logout()

@@ -105,7 +105,8 @@ test.each([
 })
 
 test('a file triggers a plan only from a completed turn of its source, and from inside that folder', async () => {
-  const [cwd, outside] = [await temporaryFolder(), await temporaryFolder()]
+  const cwd = await temporaryFolder()
+  const outside = await temporaryFolder()
   for (const folder of [cwd, outside]) await writeFile(join(folder, 'a.csv'), '')
   await symlink(join(outside, 'a.csv'), join(cwd, 'link.csv'))
   const paths = ['a.csv', 'link.csv', join(outside, 'a.csv'), 'missing.csv', 'reported.csv']

@@ -118,7 +118,8 @@ export class RemoteDirectoryBrowser {
 
   private open(reference: unknown): string {
     const [named = '', signature = '', ...more] = typeof reference === 'string' ? reference.split('.') : []
-    const [given, expected] = [Buffer.from(signature, 'base64url'), this.sign(named)]
+    const given = Buffer.from(signature, 'base64url')
+    const expected = this.sign(named)
     if (more.length > 0 || given.length !== expected.length || !timingSafeEqual(given, expected)) {
       throw directoryError('目录引用已失效，请重新选择。')
     }

@@ -157,7 +157,8 @@ test('only the kinds that have changed are sent, in pages, soon after a change a
     await tick().catch(() => {})
     return relay.posts.splice(0).map(({ body }) => `${body.kind} ${(body.items as []).length} ${body.complete}`)
   }
-  const [empty, full] = [['plans', 'plan_runs', 'plan_events'].map(kind => `${kind} 0 true`), 'sessions 100 false']
+  const empty = ['plans', 'plan_runs', 'plan_events'].map(kind => `${kind} 0 true`)
+  const full = 'sessions 100 false'
   expect(await pagesAfter(0)).toEqual(['projects 1 true', full, full, 'sessions 50 true', ...empty])
   expect(await pagesAfter(30_000)).toEqual([])
 

@@ -113,7 +113,8 @@ async function listSessions(access: RemoteAccess, projectIds: Set<unknown>) {
   }
   const formerIds = formerSessionIds(data)
   return sessions.map(session => {
-    const [topicFiles, former_ids] = [data.topicFiles?.[session.id], formerIds.get(session.id)]
+    const topicFiles = data.topicFiles?.[session.id]
+    const former_ids = formerIds.get(session.id)
     return { ...session, ...(topicFiles && { topicFiles }), ...(former_ids && { former_ids }) }
   })
 }

@@ -52,7 +52,8 @@ async function readChunk(file: FileHandle, status: Stats, { offset, version }: R
 
 async function readWhole(file: FileHandle, status: Stats, path: string) {
   const { size } = status
-  const [name, diskStamp] = [basename(path), diskStampOf(status)]
+  const name = basename(path)
+  const diskStamp = diskStampOf(status)
   if (size > wholeFileLimitBytes)
     return { path, name, size, kind: 'binary', text: '', version: diskStamp, editable: false }
   const bytes = await readUnchanged(file, status, 0, size)

@@ -13,7 +13,9 @@ export async function skillContext(context: SessionContext, request: SkillsReque
   const { agentHost, localAuthorize, accountRevision, modelFreeCatalog } = context.dependencies
   const { binary, homeRoot, userData, serviceOrigin, models, createClient } = agentHost
   const { projectId = null, sessionId = null } = request
-  const [accountKey, revision, { closeCount }] = [localAuthorize(), accountRevision(), context]
+  const accountKey = localAuthorize()
+  const revision = accountRevision()
+  const { closeCount } = context
   const home = join(homeRoot, accountKey)
 
   function check(): void {

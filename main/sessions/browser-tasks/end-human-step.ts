@@ -35,7 +35,8 @@ export async function endBrowserQuestion(context: SessionContext, task: BrowserT
 /** Stops the turn that the user saw, and no later one. */
 export async function cancelBrowserTask(context: SessionContext, task: BrowserTask, check: ControlCheck) {
   const fence = new OwnerFence(context, task.accountKey)
-  const [root, execution] = [context.runtimes.get(task.taskId), findExecution(context, task)]
+  const root = context.runtimes.get(task.taskId)
+  const execution = findExecution(context, task)
   if (!execution) throw taskUnavailable()
   const { turnId } = execution.state
   async function checkStillWanted(): Promise<void> {

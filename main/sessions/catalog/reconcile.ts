@@ -59,7 +59,9 @@ function alignState(data: DesktopState, places: Places, live?: Live): boolean {
 
 /** An archived session holds no browser, reports nothing and sends nothing. */
 function quieten(data: DesktopState, id: string, live?: Live): boolean {
-  const [task, attention, queue] = [data.browserTasks[id], data.attention[id], data.composers[id]]
+  const task = data.browserTasks[id]
+  const attention = data.attention[id]
+  const queue = data.composers[id]
   const holdsBrowser = task?.collaboration !== undefined
   const isUnread = attention?.read === false
   const wouldSend = queue !== undefined && queue.items.length > 0 && !queue.paused

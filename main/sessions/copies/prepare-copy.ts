@@ -126,7 +126,8 @@ async function assetsOf({ context, fence }: CopyScope, thread: RuntimeThread): P
   const attachmentIds = Object.entries(data.historyAttachmentOwners).flatMap(([attachmentId, owners]) =>
     owners.includes(id) ? [attachmentId] : [],
   )
-  const [topicFiles, policy] = [data.topicFiles?.[id], data.agentPolicies?.[id]]
+  const topicFiles = data.topicFiles?.[id]
+  const policy = data.agentPolicies?.[id]
   return { topicFiles, messages, attachmentIds, policy, toolRegistrations }
 }
 

@@ -146,7 +146,8 @@ describe('a staged file', () => {
     ['25 hours later', 25, false],
   ])('that nothing refers to, at a write %s', async (_, hours, stays) => {
     const { world, write, stage, readFile } = await aStore()
-    const [used, unused] = [await stage(), await stage()]
+    const used = await stage()
+    const unused = await stage()
     world.now += hours * hourMs
 
     await write(chat, { parts: [{ image: used }], quoted: JSON.stringify(unused) })
@@ -181,7 +182,8 @@ describe('a staged file', () => {
 })
 
 describe('a pending operation can be repeated or closed, but neither altered nor pushed aside', () => {
-  const [id, otherId] = ['operation-0001', 'operation-0002']
+  const id = 'operation-0001'
+  const otherId = 'operation-0002'
   const operation = (operation_id: string, name = 'a') => ({ path: '/', method: 'POST', body: { operation_id, name } })
 
   test('on a plan', async () => {
@@ -201,7 +203,8 @@ describe('a pending operation can be repeated or closed, but neither altered nor
 
   test('in the cloud, across both of its keys', async () => {
     const { write, clear } = await aStore()
-    const [computer, sidebar] = ['cloud-computer-pending-v1', 'cloud-sidebar-operation-v1']
+    const computer = 'cloud-computer-pending-v1'
+    const sidebar = 'cloud-sidebar-operation-v1'
     const creation = { id: otherId, kind: 'session.create', target: { computerId: 'c'.repeat(32), projectId: 'p' } }
     await write(computer, operation(id))
 

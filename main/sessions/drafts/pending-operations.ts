@@ -16,7 +16,8 @@ export function checkPlanOperation({ kind, value }: DraftChange, stored: unknown
   const id = sentIdOf(value) ?? member(value, 'cleared_operation_id')
   if (kind !== 'write' || !isOperationId(id)) throw invalidInput('计划操作记录需要原操作标识。')
   if ((sentIdOf(stored) ?? id) !== id) throw new DesktopError('PLAN_OPERATION_PENDING', '请先核对原来的计划操作。')
-  const [storedBody, body] = [member(stored, 'body'), member(value, 'body')]
+  const storedBody = member(stored, 'body')
+  const body = member(value, 'body')
   if (storedBody && body && differ(storedBody, body)) {
     throw new DesktopError('PLAN_IDEMPOTENCY_CONFLICT', '不能改变原计划操作的内容。')
   }

@@ -51,7 +51,8 @@ test.each<[string, object]>([
 })
 
 test("a folder's project is found, or made under the submission's key", async () => {
-  const [known, fresh] = [await aHost(), await aHost()]
+  const known = await aHost()
+  const fresh = await aHost()
   expect((await submit(known, { projectId: null, path: `${known.folder}/.` })).projectId).toBe('p1')
   expect((await submit(fresh, { projectId: null, path: await temporaryFolder() })).projectId).toBe(`vrd-home:${key}`)
 })
@@ -68,7 +69,8 @@ test.each([
 })
 
 test('a submission that a kill cut off reads as uncertain and is not sent again', async () => {
-  const [killed, restarted] = [await aHost(), await aHost()]
+  const killed = await aHost()
+  const restarted = await aHost()
   killed.at('response', () => (restarted.data = killed.disk))
   await submit(killed)
   expect([(await submit(restarted)).status, restarted.sent]).toEqual(['uncertain', []])

@@ -70,7 +70,8 @@ async function chooseProject(host: HomeHost, request: HomeSubmission): Promise<P
 async function projectOfFolder(host: HomeHost, { key, revision }: HomeSubmission, folder: string) {
   const path = await checkProjectFolder(host, folder)
   await host.checkHomeRevision(revision)
-  const [name, idempotencyKey] = [basename(path) || path, `vrd-home:${key}`]
+  const name = basename(path) || path
+  const idempotencyKey = `vrd-home:${key}`
   return findProjectAt(host, path) ?? host.createProject({ name, roots: [{ path }], idempotencyKey })
 }
 

@@ -57,7 +57,8 @@ export class SidebarSessionPages {
 
   private async create({ scope, readHead }: SidebarQuery): Promise<PageSet> {
     const rows = (await readHead()).sort(displayOrder)
-    const [id, expires] = [this.newId(), performance.now() + lifetimeMs]
+    const id = this.newId()
+    const expires = performance.now() + lifetimeMs
     return { id, scope, expires, rows, runtimeCursors: [], runtimeRowCount: 0, done: false }
   }
 

@@ -12,7 +12,8 @@ type SubAgentRecords = Pick<
 export function lendThreadRecords({ data, file }: Pick<SessionContext, 'data' | 'file'>, threadId: string) {
   data.userMessages[threadId] ??= {}
   data.interactions[threadId] ??= emptyInteractions()
-  const [userMessages, interactions] = [data.userMessages[threadId], data.interactions[threadId]]
+  const userMessages = data.userMessages[threadId]
+  const interactions = data.interactions[threadId]
   file?.lend(userMessages, interactions)
   return { userMessages, interactions }
 }

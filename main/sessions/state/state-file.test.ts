@@ -10,7 +10,9 @@ import { repairAfterRestart } from './restart-repair.ts'
 import { readDesktopState, StateFile } from './state-file.ts'
 
 async function aStateFile() {
-  const [home, data, onError] = [await temporaryFolder(), emptyDesktopState(), vi.fn()]
+  const home = await temporaryFolder()
+  const data = emptyDesktopState()
+  const onError = vi.fn()
   const saved: string[] = []
   const sealer = {
     encrypt: async (text: string) => Buffer.from(text),

@@ -101,7 +101,8 @@ export class StateFile {
 
 /** The same bytes in pieces of about that size, each made when it is asked for. */
 function* joinedUpTo(sizeBytes: number, parts: readonly Buffer[]): Generator<Buffer> {
-  let [start, gatheredBytes] = [0, 0]
+  let start = 0
+  let gatheredBytes = 0
   for (const [index, part] of parts.entries()) {
     gatheredBytes += part.length
     if (gatheredBytes < sizeBytes && index < parts.length - 1) continue

@@ -63,7 +63,8 @@ export function taskEntries(
   const rows = new Map([...data.locals, ...scope.sessions].map(row => [row.id, row]))
   const projects = new Map<string | null, ProjectRecord>(scope.projects.map(project => [project.id, project]))
   return ids.flatMap(id => {
-    const [thread, row] = [catalog?.get(id), rows.get(id)]
+    const thread = catalog?.get(id)
+    const row = rows.get(id)
     if (catalog && !thread && !row?.draft && !runtimes.has(id)) return []
     const place = thread ?? row ?? data.taskDirectory?.[id]
     const projectId = (place ?? runtimes.get(id))?.projectId ?? null

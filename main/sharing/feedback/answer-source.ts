@@ -47,7 +47,8 @@ export function buildAnswerSource(
 }
 
 function snapshotOf(wholeQuestion: string, wholeAnswer: string): AnswerSource['snapshot'] {
-  const [question, answer] = [cutUtf8(wholeQuestion, 64 * KiB), cutUtf8(wholeAnswer, 192 * KiB)]
+  const question = cutUtf8(wholeQuestion, 64 * KiB)
+  const answer = cutUtf8(wholeAnswer, 192 * KiB)
   return { question, answer, truncated: question !== wholeQuestion || answer !== wholeAnswer }
 }
 

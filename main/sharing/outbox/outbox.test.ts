@@ -146,7 +146,8 @@ test('only 50 unfinished shares fill the outbox; the finished ones make room, an
   const sharer = await aSharer()
   const { world, messenger, trial, friend, recipients, ask, share } = sharer
   const source = await conversation(sharer)
-  const [toFriend, toGroup] = [{ recipients: recipients.slice(0, 1) }, { recipients: recipients.slice(1) }]
+  const toFriend = { recipients: recipients.slice(0, 1) }
+  const toGroup = { recipients: recipients.slice(1) }
   for (let count = 0; count < 51; count++) expect((await share(source, toGroup))?.status).toBe('completed')
   expect((await ask({ kind: 'jobs' })).jobs).toHaveLength(50)
 

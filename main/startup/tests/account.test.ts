@@ -76,7 +76,8 @@ test('the window can call off its request, and one whose page is gone is called 
     return { reply }
   }
 
-  const [first, second] = [await aHeldRequest('request-1'), await aHeldRequest('request-2')]
+  const first = await aHeldRequest('request-1')
+  const second = await aHeldRequest('request-2')
   await ask('vrd:cancel-business-request', { requestId: 'request-1', revision })
   expect(await first.reply).toMatchObject({ code: 'CANCELLED' })
   mainWindow.events.emit('page-destroyed', mainWindow.current?.pageId ?? 0)

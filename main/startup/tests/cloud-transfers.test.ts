@@ -8,7 +8,8 @@ import { aSignedInDesktop, aStartedDesktop } from './signed-in-desktop.fixture.t
 const upload = { kind: 'upload', parentId: null } as const
 
 async function aDesktopWithAFile() {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const path = join(await temporaryFolder(), 'a.txt')
   await writeFile(path, 'a')
   const desktop = await aSignedInDesktop(services, folder)

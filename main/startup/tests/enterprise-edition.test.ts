@@ -55,7 +55,8 @@ test('a whole task runs on such an endpoint', async () => {
 })
 
 test('a plan that the user confirms runs on this computer, and the services hear nothing of it', async () => {
-  const [folder, services] = [await temporaryFolder(), await startServices()]
+  const folder = await temporaryFolder()
+  const services = await startServices()
   const desktop = await aStartedDesktop(services, folder)
   const { addProject, write } = workbenchOf(desktop)
   await addProject(join(folder, 'cells'))

@@ -37,7 +37,8 @@ test.each(['off', 'another account'])(
     const other = services.addAccount()
     if (how === 'off') await ask('vrd:device', { kind: 'disable' })
     else await ask('vrd:login', { phone: other.phone, password: other.password })
-    const [requestsThen, registrationsThen] = [hostRequests(node), registrations().length]
+    const requestsThen = hostRequests(node)
+    const registrationsThen = registrations().length
     release()
 
     await expect.poll(() => registrations().length, patience).toBeGreaterThan(registrationsThen + 1)

@@ -15,12 +15,15 @@ const patience = { timeout: 30_000 }
 test('a day of work and failures is reported from every source, without a word of it', {
   timeout: 120_000,
 }, async () => {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const { phone, password } = services.addAccount({ phone: '13977665544', password: `${mark}-1`, nickname: mark })
   const desktop = await aStartedDesktop(services, folder)
   const { ask, shell } = desktop
   const workbench = workbenchOf(desktop)
-  const [project, file, exported] = [join(folder, mark), join(folder, mark, mark), join(folder, 'export.json')]
+  const project = join(folder, mark)
+  const file = join(folder, mark, mark)
+  const exported = join(folder, 'export.json')
   await mkdir(project)
   await writeFile(file, mark)
 

@@ -45,7 +45,8 @@ test('the window reaches only its own drafts, and only in the account that it sh
 })
 
 test('drafts that are still being saved outlive a sign-out and a quit', async () => {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const keys = Array.from({ length: 20 }, (_, index) => `direct-${index}`)
   for (const ending of ['sign-out', 'quit']) {
     const { ask, revision, shutdown, paths } = await aSignedInDesktop(services, folder)
@@ -86,7 +87,8 @@ test('a quit waits for the setting that is being saved', async ({ onTestFinished
 })
 
 test('a damaged credential costs one sign-in, and neither the start nor the settings', async () => {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const first = await aSignedInDesktop(services, folder)
   await first.ask('vrd:app-settings', { accountRevision: first.revision, revision: 0, patch: { showReasoning: true } })
   await first.shutdown.shutdownServices()
@@ -100,7 +102,8 @@ test('a damaged credential costs one sign-in, and neither the start nor the sett
 })
 
 test('a damaged grant shuts the phone out until the user lets it in again', async () => {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const first = await aSignedInDesktop(services, folder)
   await first.ask('vrd:device', { kind: 'disable' })
   await first.shutdown.shutdownServices()
@@ -116,7 +119,8 @@ test('a damaged grant shuts the phone out until the user lets it in again', asyn
 })
 
 test('a clock that jumps back a year loses no setting and no draft', async ({ onTestFinished }) => {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const { ask, revision, shutdown } = await aSignedInDesktop(services, folder)
   async function save(step: number) {
     const patch = { hitlTimeoutSeconds: 100 + step }

@@ -40,7 +40,8 @@ export class BatchFolder {
   }
 
   async moveTo(other: BatchFolder, name: string): Promise<void> {
-    const [files, otherFiles] = [await this.listed(), await other.listed()]
+    const files = await this.listed()
+    const otherFiles = await other.listed()
     const facts = files.get(name)
     if (!facts) return
     await rename(this.pathOf(name), other.pathOf(name))

@@ -46,7 +46,8 @@ export class BatchSender {
   async send(events: ObservationRecord[], owner: string): Promise<BatchOutcome> {
     const names = events.some(event => event.schema_revision === 2) ? await this.supportedEvents(owner) : []
     const isKnown = (event: ObservationRecord) => event.schema_revision !== 2 || names.includes(event.event_name)
-    const [known, early] = [events.filter(isKnown), idsOf(events.filter(event => !isKnown(event)))]
+    const known = events.filter(isKnown)
+    const early = idsOf(events.filter(event => !isKnown(event)))
     if (known.length === 0) return { taken: [], rejected: [], early }
     const counted = known.map(event => withDroppedCount(event, this.dependencies.droppedCount()))
     return { ...(await this.upload(counted, owner)), early }

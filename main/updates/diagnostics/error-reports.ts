@@ -43,7 +43,8 @@ export class ErrorReports {
   }
 
   async createReport(): Promise<ErrorReportReceipt> {
-    const [owner, id] = [this.queue.owner(), newId()]
+    const owner = this.queue.owner()
+    const id = newId()
     const event = { event_name: 'diagnostic.report.created', event_id: id, report_id: id, result: 'success' }
     this.queue.record({ ...event, attributes: { source: 'manual' } }, owner, {}, true)
     this.remember(owner, id, 'USER_REPORTED')

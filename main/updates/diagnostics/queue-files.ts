@@ -78,7 +78,8 @@ export class QueueFiles {
   /** Moves the answered events to the history. A crash in between only has them sent again. */
   settle(name: string, batch: ObservationBatch, answered: ReadonlySet<string>): Promise<void> {
     const part = (isAnswered: boolean) => batch.events.filter(event => answered.has(event.event_id) === isAnswered)
-    const [done, rest] = [part(true), part(false)]
+    const done = part(true)
+    const rest = part(false)
     return this.changes.run(async () => {
       if (rest.length === 0) {
         await this.queue.moveTo(this.history, name)

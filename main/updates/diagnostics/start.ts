@@ -26,7 +26,8 @@ export interface Diagnostics {
 export async function startDiagnostics(dependencies: StartDependencies): Promise<{ diagnostics?: Diagnostics }> {
   if (!sendsReports) return {}
   const { shell, paths, clock, shutdown, buildInfo, accountSwitch, networkEvents, notices } = dependencies
-  const [{ platform }, { arch }] = [shell.app, process]
+  const { platform } = shell.app
+  const { arch } = process
   const { version, sourceCommit = 'unknown', buildId = `${sourceCommit}-${platform}-${arch}` } = buildInfo
   const queue = new DiagnosticsQueue({
     ...dependencies,

@@ -63,7 +63,8 @@ function isMeantFor(payload: ReleasePayload, recipient: Recipient): boolean {
 
 /** The expiry keeps a host from serving an old release, with its old faults, for ever. */
 function isInForce({ publishedAt, expiresAt }: ReleasePayload, now: number): boolean {
-  const [published, expires] = [instantOf(publishedAt), instantOf(expiresAt)]
+  const published = instantOf(publishedAt)
+  const expires = instantOf(expiresAt)
   return (
     published <= now + clockToleranceMs && expires > Math.max(now, published) && expires - published <= longestLifeMs
   )

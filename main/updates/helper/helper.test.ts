@@ -32,7 +32,8 @@ async function aTransaction({ entries = [start], swapped, plan, ...given }: Circ
   await mkdir(join(target, 'versions/1.0.0'), { recursive: true })
   await writeFile(join(target, 'versions/1.0.0/start'), '#!/bin/sh\necho the old one runs >&2\n', { mode: 0o755 })
   await symlink('versions/1.0.0', join(target, 'current'))
-  const [installer, archive] = [join(userData, 'download'), await anArchive(entries)]
+  const installer = join(userData, 'download')
+  const archive = await anArchive(entries)
   await writeFile(installer, swapped ?? archive)
   const planned = newPlan({ userData, target, runningVersion: '1.0.0', patience: usualPatience }, aRelease(archive))
   await writePlan(planPathIn(userData), { ...planned, installer, parentPID: spawnSync('true').pid, ...plan })

@@ -69,7 +69,8 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
 
   async acknowledge(args: readonly string[], isHealthy: boolean): Promise<void> {
     const { target, runningVersion: version } = this.installed
-    const [id, nonce] = [findUpdateArgument(args, 'id'), findUpdateArgument(args, 'nonce')]
+    const id = findUpdateArgument(args, 'id')
+    const nonce = findUpdateArgument(args, 'nonce')
     if (id === undefined && nonce === undefined) return
     if (!isHealthy || !matches(id, idPattern) || !nonce) throw unhealthyStart()
 

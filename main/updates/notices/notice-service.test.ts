@@ -92,7 +92,8 @@ test("an answer for the account that has left isn't shown to the next", async ()
 describe('a receipt', () => {
   test('whose answer is lost counts once, and outlasts a restart that begins signed out', async () => {
     const { start, publish, services, receipts, account, signIn } = await aNoticeReader()
-    const [lost, unsent] = [publish('一'), publish('二')]
+    const lost = publish('一')
+    const unsent = publish('二')
     const first = start()
     await first.refresh()
     services.faults.next(anyReceipt, faults.loseAnswer())
@@ -111,7 +112,8 @@ describe('a receipt', () => {
 
   test('that is refused for good holds no other back', async () => {
     const { start, publish, services, receipts } = await aNoticeReader()
-    const [withdrawn, sound] = [publish('一'), publish('二')]
+    const withdrawn = publish('一')
+    const sound = publish('二')
     const notices = start()
     services.office.announcements.withdraw(withdrawn.announcementId)
     await notices.record(withdrawn)
@@ -157,7 +159,8 @@ test.each([
 ])('while the long poll %s, the loop refreshes at its own pace, and at once when woken', async (_, watch, seconds) => {
   const pass = ownTheClock()
   vi.spyOn(Math, 'random').mockReturnValue(0)
-  const [began, refreshes] = [Date.now(), [] as number[]]
+  const began = Date.now()
+  const refreshes = [] as number[]
   const loop = new NoticeDeliveryLoop({
     clock: Date,
     fence: () => new Fence(() => []),

@@ -72,7 +72,8 @@ test('activities wait in their own account’s file, the latest 200, each once',
     onTestFinished(() => tracker.close())
     return tracker
   }
-  const [first, owner] = [start(), account.accountKey()]
+  const first = start()
+  const owner = account.accountKey()
   const endOutage = services.faults.always(/activity-events/, faults.answerWith(503))
   await Promise.all(Array.from({ length: 201 }, (_, index) => first.record('plan_run', owner, `run-${index}`)))
   await first.record('plan_run', owner, 'run-200')
@@ -126,12 +127,15 @@ test('a conversation counts as read once, after ten seconds in the foreground', 
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const window = { phase: 'running' as const, visible: true, minimized: false, focused: true }
-  const [record, registerHandler, startupTimers] = [vi.fn(), vi.fn(), new Timers()]
+  const record = vi.fn()
+  const registerHandler = vi.fn()
+  const startupTimers = new Timers()
   const account = { generation: 1, accountKey: () => 'anna' }
   const presence = { presence: () => window }
   startReadingTracker({ registerHandler, startupTimers, presence, account, activity: { record } })
   const show = (id: string, revision = 1) => registerHandler.mock.calls[0]?.[1]({ id, visible: true, revision })
-  const [read, left] = [newId(), newId()]
+  const read = newId()
+  const left = newId()
 
   show(left)
   window.focused = false

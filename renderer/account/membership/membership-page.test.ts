@@ -125,7 +125,8 @@ describe('the checkout', () => {
     const { checkout, answers, sent, setStatus } = await aMembershipPage()
     await checkout.purchase('A')
     checkout.closeCheckout()
-    const [paid, slow] = [setStatus('paid'), deferred<unknown>()]
+    const paid = setStatus('paid')
+    const slow = deferred<unknown>()
     answers['GET /o1'] = () => slow.promise
     await pass(9000)
     expect(sent('GET /o1')).toHaveLength(1)
@@ -144,7 +145,8 @@ describe('the checkout', () => {
   test('drops a poll that the closing of the order has overtaken, and polls no more once the page is left', async () => {
     const { checkout, answers, sent, leave } = await aMembershipPage()
     await checkout.purchase('A')
-    const [pending, slow] = [{ ...checkout.state.open }, deferred<unknown>()]
+    const pending = { ...checkout.state.open }
+    const slow = deferred<unknown>()
     answers['GET /o1'] = () => slow.promise
     await pass(3000)
     await checkout.ask('close')

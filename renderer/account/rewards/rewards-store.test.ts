@@ -3,7 +3,9 @@ import { signedOut } from '../../shell/desktop.fixture.ts'
 import { aPageWithService, refusal, started } from '../scripted-service.fixture.ts'
 import { RewardsStore } from './rewards-store.ts'
 
-const [referral, points, rewards] = ['GET /referrals/me', 'GET /activity-points/me', 'GET /activity-rewards/me']
+const referral = 'GET /referrals/me'
+const points = 'GET /activity-points/me'
+const rewards = 'GET /activity-rewards/me'
 
 const anItem = { id: 'a', name: '会员', price: 100, remaining: 3 }
 

@@ -10,7 +10,8 @@ export interface SurfaceBounds {
 /** The part of the element that lies in the window. */
 export function boundsInWindow(surface: Element): SurfaceBounds {
   const { left, top, width, height } = surface.getBoundingClientRect()
-  const [x, y] = [Math.max(0, left), Math.max(0, top)]
+  const x = Math.max(0, left)
+  const y = Math.max(0, top)
   return {
     x,
     y,

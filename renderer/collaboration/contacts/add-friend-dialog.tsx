@@ -52,7 +52,7 @@ export function AddFriendDialog({ onClose, onSent, onViewRequests }: AddFriendDi
           </DialogDescription>
         </DialogHeader>
         {isSent ? (
-          <SentRequest {...{ phone, onClose, onViewRequests }} />
+          <SentRequest phone={phone} onClose={onClose} onViewRequests={onViewRequests} />
         ) : (
           <form className="collaboration-dialog-form" onSubmit={submit}>
             <Field label="手机号" help="对方接受申请后，将出现在你的联系人中。" error={error}>

@@ -9,8 +9,10 @@ export async function copyImageAtCentre(image: HTMLImageElement, source: string)
   await new Promise(requestAnimationFrame)
   const isShown = image.isConnected && image.currentSrc === source && image.complete && image.naturalWidth > 0
   const box = image.getBoundingClientRect()
-  const [left, right] = [Math.max(0, box.left), Math.min(innerWidth, box.right)]
-  const [top, bottom] = [Math.max(0, box.top), Math.min(innerHeight, box.bottom)]
+  const left = Math.max(0, box.left)
+  const right = Math.min(innerWidth, box.right)
+  const top = Math.max(0, box.top)
+  const bottom = Math.min(innerHeight, box.bottom)
   if (!isShown || Math.min(right - left, bottom - top) < smallestVisiblePx) throw new Error('IMAGE_UNAVAILABLE')
   const point = { x: Math.floor((left + right) / 2), y: Math.floor((top + bottom) / 2) }
   if (document.elementFromPoint(point.x, point.y) !== image) throw new Error('IMAGE_OBSCURED')

@@ -46,7 +46,8 @@ export class ImageGalleryPager extends Store<PagerState> {
   /** Why it can't go on, or which end it has reached. */
   get message(): string {
     const { error, blocked } = this.state
-    const [hasEarlier, hasLater] = [this.available('before'), this.available('after')]
+    const hasEarlier = this.available('before')
+    const hasLater = this.available('after')
     const reason = error || (!hasEarlier && blocked.before) || (!hasLater && blocked.after)
     if (reason) return reason
     if (!hasEarlier) return '已到第一张'

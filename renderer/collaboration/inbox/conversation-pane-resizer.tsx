@@ -5,7 +5,8 @@ import { useMessages } from '../../i18n/index.ts'
 
 const storageKey = 'vrd:collaboration-list-width'
 const usualPx = 330
-const [narrowestPx, widestPx] = [112, 520]
+const narrowestPx = 112
+const widestPx = 520
 
 function listWidthBounds(availablePx: number) {
   const min = availablePx >= 630 ? 270 : Math.min(narrowestPx, availablePx / 3)

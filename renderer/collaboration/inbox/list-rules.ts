@@ -79,7 +79,8 @@ export function friendRows(
   const wanted = search.trim().toLocaleLowerCase()
 
   function compare(one: CollaborationFriend, other: CollaborationFriend): number {
-    const [a, b] = [byFriendship.get(one.friendship_id), byFriendship.get(other.friendship_id)]
+    const a = byFriendship.get(one.friendship_id)
+    const b = byFriendship.get(other.friendship_id)
     if (!a || !b) return Number(!a) - Number(!b) || one.display_name.localeCompare(other.display_name)
     const byPin = Number(b.pinned === true) - Number(a.pinned === true)
     return byPin || compareText(listedTime(b), listedTime(a)) || compareText(b.thread_id, a.thread_id)

@@ -55,7 +55,8 @@ export function CollaborationNotificationsPage(props: NotificationsPageProps) {
             {events.map(event => (
               <EventRow
                 key={event.id}
-                {...{ event, busy }}
+                event={event}
+                busy={busy}
                 onAnswer={action => store.answer(event.id, action, onBootstrapChanged)}
               />
             ))}
@@ -66,7 +67,7 @@ export function CollaborationNotificationsPage(props: NotificationsPageProps) {
             </Button>
           )}
         </div>
-        <OutgoingFriendRequests {...{ bootstrap, visible }} />
+        <OutgoingFriendRequests bootstrap={bootstrap} visible={visible} />
       </div>
     </section>
   )

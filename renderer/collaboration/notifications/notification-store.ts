@@ -83,7 +83,8 @@ export class NotificationStore extends Store<NotificationState> {
     if (this.state.busy) return
     this.set({ busy: true })
     this.hasFurtherPages = true
-    const [requestCursor, noticeCursor] = [this.state.requests.cursor, this.state.notices.cursor]
+    const requestCursor = this.state.requests.cursor
+    const noticeCursor = this.state.notices.cursor
     const [requests, notices] = await Promise.allSettled([
       requestCursor ? CollaborationApi.friendRequests({ direction: 'incoming', cursor: requestCursor }) : undefined,
       noticeCursor ? CollaborationApi.notifications({ cursor: noticeCursor }) : undefined,

@@ -135,7 +135,9 @@ function Inbox({ messenger, active, onDialog }: PartProps & { onDialog: (name: I
 
   return (
     <UnifiedInbox
-      {...{ search, friends, markedUnread }}
+      search={search}
+      friends={friends}
+      markedUnread={markedUnread}
       direct={conversations}
       groups={groupList.groups}
       notifications={activity}
@@ -168,7 +170,8 @@ function Panes({ messenger, active }: PartProps) {
     groupId,
   }))
   const { model, starting } = useStore(messenger.direct)
-  const [isDirect, isGroups] = [workspace === 'direct', workspace === 'groups']
+  const isDirect = workspace === 'direct'
+  const isGroups = workspace === 'groups'
   if (!model)
     return <EmptyPane messenger={messenger} text={starting ? translate('direct.loading') : '选择会话开始交流'} />
   const shared = { messenger, model }

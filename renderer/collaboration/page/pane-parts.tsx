@@ -7,7 +7,8 @@ import type { MessengerStore } from './messenger-store.ts'
 
 export function useListErrors({ direct, groups }: MessengerStore) {
   const { translate } = useMessages('collaboration')
-  const [ofDirect, ofGroups] = [translate('direct.loadFailed'), translate('group.loadFailed')]
+  const ofDirect = translate('direct.loadFailed')
+  const ofGroups = translate('group.loadFailed')
   return {
     ...useStore(direct, state => ({
       list: shownFailure(state.listFailure, ofDirect),

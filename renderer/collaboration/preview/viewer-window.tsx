@@ -34,7 +34,8 @@ export function ViewerWindow({ name, onClose, onKeyDown, children }: ViewerWindo
 
   function moveTo({ x, y }: Point) {
     const { offsetWidth = 0, offsetHeight = 0 } = panel.current ?? {}
-    const [side, above] = [(innerWidth - offsetWidth) / 2, (innerHeight - offsetHeight) / 2 + edgePx]
+    const side = (innerWidth - offsetWidth) / 2
+    const above = (innerHeight - offsetHeight) / 2 + edgePx
     const below = innerHeight - offsetHeight - above
     setOffset({ x: clamp(x, edgePx - side, side - edgePx), y: clamp(y, topPx - above, below - edgePx) })
   }

@@ -45,7 +45,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
 })
 
 function needsTimeLine(value: string, previousValue = ''): boolean {
-  const [time, previous] = [new Date(value), new Date(previousValue)]
+  const time = new Date(value)
+  const previous = new Date(previousValue)
   if (Number.isNaN(Number(time))) return false
   return time.toDateString() !== previous.toDateString() || Number(time) - Number(previous) >= timeLineAfterMs
 }

@@ -62,7 +62,10 @@ export function MessageStream(props: MessageStreamProps) {
 
   const drawRow = (message: CollaborationMessage, previous: CollaborationMessage | undefined) => (
     <MessageRow
-      {...{ conversation, host, message, now }}
+      conversation={conversation}
+      host={host}
+      message={message}
+      now={now}
       previousTime={previous?.created_at}
       metadata={metadata[message.message_id]}
       onMenu={openMenu}
@@ -86,7 +89,8 @@ export function MessageStream(props: MessageStreamProps) {
       >
         {items.length > 0 && (
           <VirtualMessageList
-            {...{ items, viewport }}
+            items={items}
+            viewport={viewport}
             follower={chat}
             reading={views.getReading(conversation)}
             locate={props.locate}
@@ -115,7 +119,8 @@ export function MessageStream(props: MessageStreamProps) {
       )}
       {menu && menuMessage && (
         <MessageMenu
-          {...{ chat, host }}
+          chat={chat}
+          host={host}
           request={menu}
           message={menuMessage}
           pin={metadata[menu.messageId]?.pin}

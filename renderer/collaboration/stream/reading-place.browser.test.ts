@@ -46,7 +46,8 @@ test('a picture that turns out taller than its slot doesn’t move the message b
   await page.mouse.wheel(0, (await topOf(slot)) - (await topOf(stream)) - 30)
   await expect.poll(async () => (await topOf(slot)) - (await topOf(stream))).toBeCloseTo(30, 0)
 
-  const [place, { height = 0 } = {}] = [await topOf(read), (await slot.boundingBox()) ?? {}]
+  const place = await topOf(read)
+  const { height = 0 } = (await slot.boundingBox()) ?? {}
   pictures[0]?.resolve({
     status: 200,
     contentType: 'image/webp',

@@ -45,7 +45,8 @@ export function VirtualMessageList<Item extends ListedRow>(props: VirtualMessage
   useLayoutEffect(() => settle())
 
   useEffect(() => {
-    const [scroller, element] = [viewport.current, list.current]
+    const scroller = viewport.current
+    const element = list.current
     if (!scroller || !element) return
     const sizes = new ResizeObserver(() => settle())
     for (const watched of [scroller, element]) sizes.observe(watched)

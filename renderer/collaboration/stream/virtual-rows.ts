@@ -136,7 +136,8 @@ export class VirtualRows extends Store<{ draws: number }> {
   private keepPlace(viewport: HTMLElement, rows: Row[], targetId?: string, targetOffset?: number): void {
     const { anchor, dependencies } = this
     const rowOf = (id: string | undefined) => rows.find(row => row.id === id)
-    const [target, top] = [rowOf(targetId), rowOf(anchor?.id)]
+    const target = rowOf(targetId)
+    const top = rowOf(anchor?.id)
     if (!target && !dependencies.follower.following && rowOf(this.held?.id)) {
       this.makeUpForShift(viewport, rows)
       return

@@ -85,7 +85,8 @@ export function ConversationTools(props: ConversationToolsProps) {
       return <p className="collaboration-not-open">当前协作服务尚未开放此功能，请更新配对服务后重试。</p>
     return tool === 'settings' ? (
       <ConversationSettings
-        {...{ name, onMembers }}
+        name={name}
+        onMembers={onMembers}
         kind={conversation.kind}
         store={settings}
         onSearch={panels.searchFromSettings}
@@ -95,7 +96,8 @@ export function ConversationTools(props: ConversationToolsProps) {
     ) : (
       <ConversationToolResults
         key={conversation.id}
-        {...{ conversation, tool }}
+        conversation={conversation}
+        tool={tool}
         filter={state.filterOf(tool)}
         onFilter={filter => state.keepFilter(tool, filter)}
         onLocate={locate}
@@ -119,7 +121,12 @@ export function ConversationTools(props: ConversationToolsProps) {
   return (
     <>
       <ConversationHeader
-        {...{ conversation, title, subtitle, avatarPath, view, panel }}
+        conversation={conversation}
+        title={title}
+        subtitle={subtitle}
+        avatarPath={avatarPath}
+        view={view}
+        panel={panel}
         onView={switchView}
         onPanel={panels.toggle}
       />

@@ -23,7 +23,8 @@ export function findCurrent(
   { scrollTop, scrollHeight, clientHeight }: Scroll,
 ): number {
   if (scrollHeight - clientHeight - scrollTop <= 4) return count - 1
-  let [low, high] = [0, count - 1]
+  let low = 0
+  let high = count - 1
   while (low < high) {
     const middle = Math.ceil((low + high) / 2)
     if (topOf(middle) <= scrollTop + readingLinePx) low = middle

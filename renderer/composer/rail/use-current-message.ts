@@ -14,7 +14,8 @@ export function useCurrentMessage(
   const [scrollbarWidth, setScrollbarWidth] = useState(8)
 
   useEffect(() => {
-    const [viewport, content] = [viewportRef.current, contentRef.current]
+    const viewport = viewportRef.current
+    const content = contentRef.current
     if (!visible || !signature || !viewport || !content) return
     let frame = 0
 

@@ -35,7 +35,8 @@ export function useHoverTarget(scene: string) {
 
   function followScroll(list: HTMLElement) {
     if (!target) return
-    const [box, marker] = [list.getBoundingClientRect(), target.marker.getBoundingClientRect()]
+    const box = list.getBoundingClientRect()
+    const marker = target.marker.getBoundingClientRect()
     if (marker.top >= box.top && marker.bottom <= box.bottom) show(target.id, target.marker, target.isLeaving)
     else hide()
   }

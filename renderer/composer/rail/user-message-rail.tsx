@@ -74,7 +74,10 @@ export function UserMessageRail({ items, navigation, interactions, visible, onJu
           return (
             <MarkerRun
               key={start}
-              {...{ run, start, labelOf, cardId }}
+              run={run}
+              start={start}
+              labelOf={labelOf}
+              cardId={cardId}
               currentId={run.find(({ id }) => id === currentId)?.id}
               hoveredId={run.find(({ id }) => id === target?.id)?.id}
               {...handlers}

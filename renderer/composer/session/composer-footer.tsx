@@ -41,7 +41,14 @@ export function ComposerFooter(props: ComposerFooterProps) {
   return (
     <>
       <Choices
-        {...{ view, accountRevision, busy, locked, isPermissionDeferred, modelLockReason, onFiles, onAction }}
+        view={view}
+        accountRevision={accountRevision}
+        busy={busy}
+        locked={locked}
+        isPermissionDeferred={isPermissionDeferred}
+        modelLockReason={modelLockReason}
+        onFiles={onFiles}
+        onAction={onAction}
         modelBusy={modelBusy || props.uploading}
       />
       {facts.offersSteer && (

@@ -70,7 +70,8 @@ test('a file that another device has moved stays there when it is renamed', asyn
 test('a file that is renamed while it loads keeps its new name', async () => {
   const { page, api, fake } = await aDrivePage()
   vi.spyOn(api, 'rename').mockResolvedValue()
-  const [reads, node] = [fake.hold('vrd:cloud-preview'), aNode('a')]
+  const reads = fake.hold('vrd:cloud-preview')
+  const node = aNode('a')
   page.preview(node)
   await page.commands.saveName(node, 'b')
   reads[0]?.resolve(aPreview('a'))

@@ -47,7 +47,7 @@ export function PlanFields({ config, targets, onChange }: PlanFieldsProps) {
       default:
         return (
           <Field key={label} label={label} data-wide={field.wide}>
-            {({ id }) => <Control {...{ id, field, onChange }} />}
+            {({ id }) => <Control id={id} field={field} onChange={onChange} />}
           </Field>
         )
     }

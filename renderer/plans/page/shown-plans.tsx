@@ -37,7 +37,12 @@ export function ShownPlans({ page }: { page: PlansStore }) {
       key={view}
       items={snapshot.items}
       isKnown={snapshot.at > 0}
-      {...{ page, filter, view, day, today, loaded }}
+      page={page}
+      filter={filter}
+      view={view}
+      day={day}
+      today={today}
+      loaded={loaded}
     />
   )
 }
@@ -60,7 +65,7 @@ const FilteredPlans = memo(function FilteredPlans({
         <>
           <div className="vrd-plan-calendar" data-view={view}>
             {calendarDays(day, view).map(day => (
-              <Day key={day} {...{ page, plans, filter, view, day }} isToday={day === today} />
+              <Day key={day} page={page} plans={plans} filter={filter} view={view} day={day} isToday={day === today} />
             ))}
           </div>
           {unscheduled.length > 0 && <h2>未安排时间 / 条件触发</h2>}
@@ -91,7 +96,7 @@ interface DayProps extends Pick<ShownPlansProps, 'page' | 'filter' | 'day'> {
 function Day({ page, plans, filter, view, day, isToday }: DayProps) {
   return (
     <section>
-      <CreateButton {...{ page, day, isToday }} />
+      <CreateButton page={page} day={day} isToday={isToday} />
       <PlanRows
         page={page}
         plans={plans.filter(plan => planFallsOnDay(plan, day))}

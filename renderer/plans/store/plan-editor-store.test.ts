@@ -10,7 +10,9 @@ import { PlanEditorStore } from './plan-editor-store.ts'
 import { aPlansService, applied, plan } from './plans-page.fixture.ts'
 
 test('a save that fails half way goes on with what is left', async () => {
-  const [first, second, untouched] = [aPlanRun({ id: '1' }), aPlanRun({ id: '2' }), aPlanRun({ id: '3' })]
+  const first = aPlanRun({ id: '1' })
+  const second = aPlanRun({ id: '2' })
+  const untouched = aPlanRun({ id: '3' })
   const config = { ...plan.config, note: '改过' }
   const { connect, answers, fake } = aPlansService({
     [`PATCH /${plan.id}`]: applied({ ...plan, revision: 2, config }),

@@ -13,7 +13,8 @@ describe('following the service', () => {
   test('a poll without changes tells and writes nothing, one with changes refreshes, and a page left asks no more', async () => {
     const { open, answers, fake, sent } = aPlansService()
     const page = await open()
-    const [state, draftCalls] = [page.state, fake.asked('vrd:business-draft').length]
+    const state = page.state
+    const draftCalls = fake.asked('vrd:business-draft').length
     await pass(15_000)
     expect(page.state).toBe(state)
     expect(fake.asked('vrd:business-draft')).toHaveLength(draftCalls)
@@ -136,7 +137,8 @@ describe('following the service', () => {
 
 describe('runs', () => {
   test('older pages add only what is new, and those of a plan that was left are dropped', async () => {
-    const [first, second] = [aPlanRun({ id: '1' }), aPlanRun({ id: '2' })]
+    const first = aPlanRun({ id: '1' })
+    const second = aPlanRun({ id: '2' })
     const { open, answers } = aPlansService({ 'GET /runs': { items: [first], next_cursor: 'a' } })
     const { selected } = await open()
     await selected.select(plan.id)
@@ -150,7 +152,8 @@ describe('runs', () => {
   })
 
   test('a change of the plans doesn’t take away the older ones', async () => {
-    const [first, second] = [aPlanRun({ id: '1' }), aPlanRun({ id: '2' })]
+    const first = aPlanRun({ id: '1' })
+    const second = aPlanRun({ id: '2' })
     const pages = [{ items: [first], next_cursor: 'a' }, { items: [second] }]
     let asked = 0
     const { open } = aPlansService({ 'GET /runs': () => pages[asked++ % 2] })

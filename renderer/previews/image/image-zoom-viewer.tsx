@@ -89,7 +89,8 @@ function resizeAround(view: HTMLElement | null, resize: () => void, point?: { x:
   const before = image.getBoundingClientRect()
   flushSync(resize)
   const after = image.getBoundingClientRect()
-  const [across, down] = [after.width / before.width, after.height / before.height]
+  const across = after.width / before.width
+  const down = after.height / before.height
   view.scrollBy(after.x - x + (x - before.x) * across, after.y - y + (y - before.y) * down)
 }
 

@@ -8,7 +8,8 @@ const maxOtherRecords = 199
 export function RecordPicker({ store }: { store: SequenceStore }) {
   const { index, recordId, recordFilter, loading } = useStore(store)
   const options = useMemo(() => {
-    const [records, wanted] = [index?.records ?? [], recordFilter.toLowerCase()]
+    const records = index?.records ?? []
+    const wanted = recordFilter.toLowerCase()
     const others = records.filter(
       ({ id, description }) => id !== recordId && description.toLowerCase().includes(wanted),
     )

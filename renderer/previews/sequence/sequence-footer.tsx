@@ -35,7 +35,8 @@ function WindowGroup({
 }) {
   const { windowField, loading } = useStore(store)
   const fieldId = useId()
-  const [previous, next] = [Math.max(0, offset - sequenceWindowLength), offset + sequenceWindowLength]
+  const previous = Math.max(0, offset - sequenceWindowLength)
+  const next = offset + sequenceWindowLength
   return (
     <div className="vrd-seq-window">
       <IconButton

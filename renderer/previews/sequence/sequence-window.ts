@@ -30,7 +30,8 @@ export function effectiveView(chosen: MapView, record: SequenceRecord | undefine
 export function segmentsOf({ annotations, offset, sequence }: SequenceRecord) {
   return annotations.flatMap(({ id, name, ranges }) =>
     ranges.flatMap((range, number) => {
-      const [start, end] = [Math.max(range.start - offset, 0), Math.min(range.end - offset, sequence.length)]
+      const start = Math.max(range.start - offset, 0)
+      const end = Math.min(range.end - offset, sequence.length)
       const segment = { id: `${id}:${number}`, name, start, end, direction: range.strand, color: annotationColour }
       return start < end ? [segment] : []
     }),

@@ -49,7 +49,8 @@ export class WebPreviewStore extends Store<WebPreviewState> {
   }
 
   async reload(): Promise<void> {
-    const [target, placeholder] = [this.website ?? this.target, this.placeholder.current]
+    const target = this.website ?? this.target
+    const placeholder = this.placeholder.current
     if (!target || !placeholder) return
     this.opening?.abort()
     this.opening = new AbortController()

@@ -13,7 +13,7 @@ export function CloudAttachmentTray({ view, open }: OfSession) {
   return (
     <fieldset className="vrd-composer-strip vrd-cloud-tray" aria-label="待发送附件">
       {files.map(entry => (
-        <Tile key={entry.key} {...{ view, open, entry }} />
+        <Tile key={entry.key} view={view} open={open} entry={entry} />
       ))}
     </fieldset>
   )
@@ -28,7 +28,7 @@ function Tile({ view, open: { target }, entry }: OfSession & { entry: CloudAttac
     <div>
       {source && isImageType(file?.type || value?.mime) ? (
         <div className="vrd-composer-image">
-          <CloudAttachmentPreview {...{ name, source }} revision={view.revision} computerId={target.computerId} />
+          <CloudAttachmentPreview name={name} source={source} revision={view.revision} computerId={target.computerId} />
           <CloseButton variant="secondary" iconSize={12} label={`移除附件 ${name}`} onClick={remove} />
         </div>
       ) : (

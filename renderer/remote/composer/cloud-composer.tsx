@@ -40,7 +40,7 @@ export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
 
   return (
     <div>
-      {!archived && <Queue {...{ view, open, onFollow }} />}
+      {!archived && <Queue view={view} open={open} onFollow={onFollow} />}
       <ComposerInput
         input={input}
         className="vrd-cloud-composer"
@@ -54,7 +54,7 @@ export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
         onFiles={files => view.addAttachments(files)}
         footer={
           <>
-            <CloudComposerControls {...{ view, open }} {...settings} />
+            <CloudComposerControls view={view} open={open} {...settings} />
             <PrimaryButton view={view} />
           </>
         }
@@ -67,7 +67,7 @@ export function CloudComposer({ view, open, onFollow }: CloudComposerProps) {
             </Button>
           </div>
         )}
-        <CloudAttachmentTray {...{ view, open }} />
+        <CloudAttachmentTray view={view} open={open} />
       </ComposerInput>
     </div>
   )
@@ -84,14 +84,19 @@ function Queue({ view, open, onFollow }: CloudComposerProps) {
   const computer = { revision: view.revision, computerId: open.target.computerId }
   return (
     <PendingQueueTray
-      {...{ queue, busy, canSend, waitingHitl, waitingApproval, onFollow }}
+      queue={queue}
+      busy={busy}
+      canSend={canSend}
+      waitingHitl={waitingHitl}
+      waitingApproval={waitingApproval}
+      onFollow={onFollow}
       disabled={busy}
       allowSteer={false}
       onAction={action => view.queueAction(action)}
       onRemove={id => view.queueAction({ type: 'remove', id })}
       renderImage={({ id, name }) => {
         const source = queue.attachmentSources[id]?.id
-        return source && <CloudAttachmentPreview {...computer} {...{ name, source }} />
+        return source && <CloudAttachmentPreview {...computer} name={name} source={source} />
       }}
     />
   )

@@ -32,20 +32,27 @@ export function CloudConversation({ view, open, scroll }: OfSession & { scroll: 
   const conversation = (
     <div className="vrd-pane vrd-chat-workspace" hidden={!visible}>
       <MessageScroll scroll={scroll} label="云端消息">
-        <CloudMessages key={key} {...{ view, open, scroll }} />
+        <CloudMessages key={key} view={view} open={open} scroll={scroll} />
       </MessageScroll>
       {hasComposer && (
         <ComposerDock scroll={scroll} visible={visible}>
-          <CloudComposer {...{ view, open }} onFollow={scroll.jumpToLatest} />
+          <CloudComposer view={view} open={open} onFollow={scroll.jumpToLatest} />
         </ComposerDock>
       )}
     </div>
   )
   return (
     <SubAgentSplitView
-      {...{ visible, conversation, known, scroll }}
+      visible={visible}
+      conversation={conversation}
+      known={known}
+      scroll={scroll}
       open={showsPanel}
-      panel={isChosen && <AgentsPanel key={key} {...{ view, open, resizing }} visible={visible && showsPanel} />}
+      panel={
+        isChosen && (
+          <AgentsPanel key={key} view={view} open={open} resizing={resizing} visible={visible && showsPanel} />
+        )
+      }
       onAgent={agents.select}
       onResizing={setResizing}
     />
@@ -61,7 +68,8 @@ function AgentsPanel({ view, open, ...props }: OfSession & { visible: boolean; r
   return (
     <SubAgentPanel
       {...props}
-      {...{ tree, showReasoning }}
+      tree={tree}
+      showReasoning={showReasoning}
       sessionId={tree.rootThreadId}
       onHide={() => agents.close()}
       onAction={request => agents.act(request)}

@@ -42,9 +42,9 @@ export function CloudMessages({ view, open, scroll }: OfSession & { scroll: Time
       {turns.length + echoes.length === 0 && (
         <p className="vrd-conversation-hint">{emptyTextOf(open, isLoaded, typesAhead)}</p>
       )}
-      <Turns {...{ view, open, turns }} />
+      <Turns view={view} open={open} turns={turns} />
       {echoes.map(echo => (
-        <EchoItem key={echo.operationId} {...{ view, open, echo }} />
+        <EchoItem key={echo.operationId} view={view} open={open} echo={echo} />
       ))}
       {progressText && <StatusLine icon={waits ? 'Clock' : undefined}>{progressText}</StatusLine>}
       <WaitingForms view={view} open={open} />
@@ -76,7 +76,7 @@ function Turns({ view, open, turns }: OfSession & { turns: ShownTurn[] }) {
   const answerHost = useCloudAnswerHost({ view, open })
   const [expanded, setExpanded] = useState<Record<string, boolean>>({})
   const callbacks = useMemo(() => {
-    const renderItem: RenderItem = shown => <CloudItem {...{ view, open }} {...shown} />
+    const renderItem: RenderItem = shown => <CloudItem view={view} open={open} {...shown} />
     const onExpanded = (key: string, isOpen: boolean) => setExpanded(before => ({ ...before, [key]: isOpen }))
     return { renderItem, onExpanded, onFile: view.openFile }
   }, [view, open])
@@ -86,7 +86,11 @@ function Turns({ view, open, turns }: OfSession & { turns: ShownTurn[] }) {
       key={turn.id}
       view="cloud"
       threadId={open.target.sessionId ?? ''}
-      {...{ turn, answerHost, projectRoot, showReasoning, expanded }}
+      turn={turn}
+      answerHost={answerHost}
+      projectRoot={projectRoot}
+      showReasoning={showReasoning}
+      expanded={expanded}
       {...callbacks}
     />
   ))

@@ -55,7 +55,9 @@ export function CloudDocumentView(props: CloudDocumentViewProps) {
           <FilePreviewHost
             file={{ ...document, text: document.buffer }}
             imageToolbar={toolbarSlot}
-            {...{ onFile, onWebLink, followPicture }}
+            onFile={onFile}
+            onWebLink={onWebLink}
+            followPicture={followPicture}
           />
         </div>
       )}

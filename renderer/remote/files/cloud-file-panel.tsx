@@ -63,7 +63,8 @@ export function CloudFilePanel({ view, name, fileName, visible, onPreviewChange 
         style={{ width }}
       >
         <ExplorerTopBar
-          {...{ name, collapsed }}
+          name={name}
+          collapsed={collapsed}
           toggle={<CloseFilesButton view={view} />}
           actions={<ExplorerActions onRefresh={() => files.refresh()} onCollapse={() => files.collapseAll()} />}
         />
@@ -75,7 +76,8 @@ export function CloudFilePanel({ view, name, fileName, visible, onPreviewChange 
       {documentShown && !collapsed && (
         <ResizablePanel
           label="调整文件目录宽度"
-          {...{ min, max }}
+          min={min}
+          max={max}
           value={width}
           minContent={minDocumentWidth}
           autoFit={false}
@@ -83,7 +85,7 @@ export function CloudFilePanel({ view, name, fileName, visible, onPreviewChange 
         />
       )}
       <section className={fileWorkspaceClasses.document} aria-label="文件内容" hidden={!documentShown}>
-        <Documents {...{ view, files, visible }} />
+        <Documents view={view} files={files} visible={visible} />
         {documentShown && <Failure files={files} />}
       </section>
     </div>
@@ -149,7 +151,9 @@ function Documents({ view, files, visible }: { view: CloudSessionStore; files: C
       {active ? (
         <CloudDocumentView
           key={activePath}
-          {...{ files, visible, locked }}
+          files={files}
+          visible={visible}
+          locked={locked}
           document={active}
           busy={busyPath !== ''}
           onReference={path => view.referTo(path)}

@@ -36,7 +36,8 @@ function Folder({ path, ...level }: LevelProps & { path: string }) {
       ))}
       {offset !== null && (
         <PagedListSentinel
-          {...{ offset, busy }}
+          offset={offset}
+          busy={busy}
           viewport={level.viewport}
           resource={path}
           enabled={level.shown}
@@ -55,7 +56,7 @@ const Entry = memo(function Entry({ entry, ...level }: LevelProps & { entry: Pro
   const choose = () => (kind === 'directory' ? files.toggleFolder(path) : files.open(path))
   return (
     <>
-      <FileRow {...{ entry, depth, selected, expanded }} onChoose={choose} />
+      <FileRow entry={entry} depth={depth} selected={selected} expanded={expanded} onChoose={choose} />
       {expanded && (
         <TreeDepthGuide depth={depth}>
           <Folder {...level} depth={depth + 1} path={path} />

@@ -9,7 +9,8 @@ const key = 'cloud-sidebar-operation-v1'
 const id = '00000000-0000-4000-8000-000000000001'
 const target = { computerId, projectId: 'p1' }
 const rename = { expectedRevision: 0, patch: { name: '常氧' } }
-const [receiptRead, post] = [`GET /operations/${id}`, 'POST /operations']
+const receiptRead = `GET /operations/${id}`
+const post = 'POST /operations'
 const aReceipt = (status: string, result = {}) => ({ operation_id: id, computer_id: computerId, status, result })
 const defaultText = '连接暂时不可用，已保留输入，请稍后重试。'
 

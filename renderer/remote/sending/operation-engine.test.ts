@@ -12,7 +12,8 @@ import { settleStoredOperation } from './settle-stored-operation.ts'
 const id = '00000000-0000-4000-8000-000000000001'
 const pendingKey = 'cloud-computer-pending-v1'
 const autostart = { capabilities: { task_autostart_v1: true, chat_controls: true } }
-const [receiptRead, submissionRead] = [`GET /operations/${id}`, `GET /task-submissions/${id}`]
+const receiptRead = `GET /operations/${id}`
+const submissionRead = `GET /task-submissions/${id}`
 const unknownSubmission = refusal(404, 'CLOUD_TASK_SUBMISSION_NOT_FOUND')
 const unknownOperation = refusal(404, 'CLOUD_OPERATION_NOT_FOUND')
 

@@ -180,7 +180,8 @@ export class OperationEngine extends Store<EngineState> {
   }
 
   private check(operation: CloudPendingOperation): Promise<void> {
-    const [since, begunAt] = [Date.now(), performance.now()]
+    const since = Date.now()
+    const begunAt = performance.now()
     const isOpen = () => this.isCurrent(operation) && this.state.phase === 'following'
     const poll = async (signal: AbortSignal) => {
       while (isOpen()) {

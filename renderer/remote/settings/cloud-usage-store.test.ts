@@ -4,7 +4,8 @@ import { aPageWithService, refusal, started } from '../../account/scripted-servi
 import { pass } from '../../base/page.fixture.ts'
 import { CloudUsageStore } from './cloud-usage-store.ts'
 
-const [read, save] = ['GET /billing/snapshot', 'POST /billing/preferences']
+const read = 'GET /billing/snapshot'
+const save = 'POST /billing/preferences'
 const billing = (revision: number, allow_advance: boolean) => ({ mode: 'enforced', revision, allow_advance })
 
 async function aUsagePage() {

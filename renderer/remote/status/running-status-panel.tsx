@@ -76,7 +76,8 @@ export function RunningStatusPanel(props: RunningStatusPanelProps) {
       <EntryList {...actions} entries={completedUnread} />
       <h3>云端电脑 {machines.length}</h3>
       <MachineList
-        {...{ machines, picture }}
+        machines={machines}
+        picture={picture}
         billing={billing.value}
         disabled={actions.disabled}
         onOpen={openComputer}

@@ -16,7 +16,8 @@ export function browserTaskPhaseLabel({ phase, userHold, resumePhase }: Lease): 
 export function quotaTimeText(seconds: number | undefined): string {
   if (seconds === undefined || !Number.isFinite(seconds)) return '额度同步中'
   if (seconds < 60) return '不足 1 分钟'
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60]
+  const hours = Math.floor(seconds / 3600)
+  const minutes = Math.floor(seconds / 60) % 60
   return [hours && `${hours} 小时`, minutes && `${minutes} 分钟`].filter(Boolean).join(' ')
 }
 

@@ -44,14 +44,14 @@ export function CloudSessionView(props: CloudSessionViewProps) {
 
   return (
     <section className="vrd-pane vrd-cloud-session" hidden={props.hidden}>
-      <SessionHeader {...{ view, open, scroll }} />
-      <SessionNotices {...{ view, open }} />
+      <SessionHeader view={view} open={open} scroll={scroll} />
+      <SessionNotices view={view} open={open} />
       <SplitConversationLayout
         mode="files"
         split={split}
         previewOpen={previewOpen || !hasFiles}
         contentVisible={tab === 'files'}
-        conversation={<CloudConversation {...{ view, open, scroll }} />}
+        conversation={<CloudConversation view={view} open={open} scroll={scroll} />}
         scroll={scroll}
         onAvailableWidth={availableWidth => view.setLayout({ availableWidth })}
         folded={folded}
@@ -61,12 +61,14 @@ export function CloudSessionView(props: CloudSessionViewProps) {
           {hasFiles ? (
             <CloudFilePanel
               key={`${open.target.computerId} ${open.target.projectId}`}
-              {...{ view, name, fileName }}
+              view={view}
+              name={name}
+              fileName={fileName}
               visible={tab === 'files' && !props.hidden}
               onPreviewChange={setPreviewOpen}
             />
           ) : (
-            <SnapshotFiles {...{ view, name, fileName }} />
+            <SnapshotFiles view={view} name={name} fileName={fileName} />
           )}
         </section>
       </SplitConversationLayout>

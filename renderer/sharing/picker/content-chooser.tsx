@@ -111,7 +111,13 @@ const Choices = memo(function Choices({ picker, listed, selection: latest, locke
       />
       <ol className="vrd-share-timeline">
         {rows.map(candidate => (
-          <CandidateRow key={candidate.id} {...{ picker, candidate, locked }} entry={findEntry(selection, candidate)} />
+          <CandidateRow
+            key={candidate.id}
+            picker={picker}
+            candidate={candidate}
+            locked={locked}
+            entry={findEntry(selection, candidate)}
+          />
         ))}
       </ol>
     </>

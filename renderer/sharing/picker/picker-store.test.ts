@@ -32,7 +32,9 @@ function aPicker(source: ShareSource, more: Partial<SharePickerProps> = {}) {
 }
 
 test('a tick with Shift takes or drops the run from the last one, without what cannot be shared', () => {
-  const [first, middle, last] = [aCandidate(0), aCandidate(3), aCandidate(4)]
+  const first = aCandidate(0)
+  const middle = aCandidate(3)
+  const last = aCandidate(4)
   const { picker, chosenIds, review } = aPicker(
     aSource([last, first, aCandidate(1, { unavailable: '缺图' }), aCandidate(2, { parts: [] }), middle]),
   )

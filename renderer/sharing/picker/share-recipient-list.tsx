@@ -35,7 +35,16 @@ export const ShareRecipientList = memo(function ShareRecipientList(props: ShareR
     const key = recipientKey(recipient)
     const checked = chosenKeys.includes(key)
     const disabled = props.disabled || (isFull && !checked)
-    return <RecipientRow key={key} {...{ recipient, isRecent, checked, disabled, onToggle }} />
+    return (
+      <RecipientRow
+        key={key}
+        recipient={recipient}
+        isRecent={isRecent}
+        checked={checked}
+        disabled={disabled}
+        onToggle={onToggle}
+      />
+    )
   }
 
   return (
@@ -99,5 +108,12 @@ const RecipientRow = memo(function RecipientRow({ recipient, isRecent, checked, 
 
 export function RecipientAvatar({ recipient, size }: { recipient: NamedRecipient; size: 20 | 24 }) {
   const { kind, name, avatarPath } = recipient
-  return <CollaborationAvatar {...{ name, avatarPath, size }} shape={kind === 'group' ? 'group' : 'person'} />
+  return (
+    <CollaborationAvatar
+      name={name}
+      avatarPath={avatarPath}
+      size={size}
+      shape={kind === 'group' ? 'group' : 'person'}
+    />
+  )
 }

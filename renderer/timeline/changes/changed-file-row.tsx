@@ -49,7 +49,11 @@ export function ChangedFileRow({ group, totals, projectRoot, onFile, ...props }:
           onClick={() => target && onFile(target)}
         >
           <span className={`vrd-patch-kind vrd-patch-kind-${kind.type}`}>{fileChangeLabel({ kind })}</span>
-          <ChangedPath path={(movedTo && summaryOriginalPath) || group.path} {...{ movedTo, projectRoot }} />
+          <ChangedPath
+            path={(movedTo && summaryOriginalPath) || group.path}
+            movedTo={movedTo}
+            projectRoot={projectRoot}
+          />
           {target && <Icon name="ArrowUpRight" size={14} tone="muted" />}
         </button>
         {status !== 'completed' && (

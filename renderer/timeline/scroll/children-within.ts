@@ -1,6 +1,7 @@
 /** Of children that stand one below the other, those that reach into the band. Thousands cost only a few measurements. */
 export function childrenWithin({ children }: Element, bandTop: number, bandBottom: number): Element[] {
-  let [low, high] = [0, children.length]
+  let low = 0
+  let high = children.length
   while (low < high) {
     const middle = (low + high) >> 1
     const box = children[middle]?.getBoundingClientRect()

@@ -55,7 +55,8 @@ export function SubAgentActivityStrip({ items, settled, ...folded }: SubAgentAct
       .map(threadId => (
         <ActionButton
           key={`${item.id}:${threadId}`}
-          {...{ item, threadId }}
+          item={item}
+          threadId={threadId}
           busy={pending && opening === threadId}
           onOpen={() => openAgent(threadId)}
         />

@@ -53,7 +53,8 @@ export function SubAgentDetailView(props: SubAgentHost & AgentConversation & { s
   const renderItem: RenderItem = shown => (
     <StableTimelineItem
       {...shown}
-      {...{ onFile, onWebLink }}
+      onFile={onFile}
+      onWebLink={onWebLink}
       onInspectImage={() => props.onInspectImage(threadId, shown.item.id)}
     />
   )
@@ -74,7 +75,11 @@ export function SubAgentDetailView(props: SubAgentHost & AgentConversation & { s
             <TurnBlock
               key={turn.id}
               view="sub-agent"
-              {...{ turn, threadId, expanded, renderItem, onFile }}
+              turn={turn}
+              threadId={threadId}
+              expanded={expanded}
+              renderItem={renderItem}
+              onFile={onFile}
               projectRoot={state.workspace?.path}
               showReasoning={props.showReasoning}
               onExpanded={(key, open) => setExpanded(before => ({ ...before, [key]: open }))}

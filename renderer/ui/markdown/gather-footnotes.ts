@@ -14,7 +14,9 @@ export function gatherFootnotes(state: StateCore): void {
   if (!footnotes) return
   const notes = new Map<string, Token[]>()
   const tokens: Token[] = []
-  let [label, note, place]: [string, Token[], Token[]] = ['', [], tokens]
+  let label = ''
+  let note: Token[] = []
+  let place = tokens
   for (const token of state.tokens) {
     if (token.type === 'footnote_reference_open') {
       label = String(token.meta?.label)

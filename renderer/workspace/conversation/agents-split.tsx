@@ -24,9 +24,16 @@ export function AgentsSplit({ page, scroll, visible, children }: AgentsSplitProp
 
   return (
     <SubAgentSplitView
-      {...{ visible, open, known, scroll }}
+      visible={visible}
+      open={open}
+      known={known}
+      scroll={scroll}
       conversation={children}
-      panel={hasAgents && <Panel key={sessionId} {...{ page, sessionId, resizing }} visible={visible && open} />}
+      panel={
+        hasAgents && (
+          <Panel key={sessionId} page={page} sessionId={sessionId} resizing={resizing} visible={visible && open} />
+        )
+      }
       onAgent={threadId => page.openAgent(threadId)}
       onResizing={setResizing}
     />

@@ -55,7 +55,11 @@ function Rail({ page, scroll, visible }: ConversationViewProps & { visible: bool
   const { items, navigation, interactions } = state
   return (
     <UserMessageRail
-      {...{ items, navigation, interactions, visible, hasEarlier }}
+      items={items}
+      navigation={navigation}
+      interactions={interactions}
+      visible={visible}
+      hasEarlier={hasEarlier}
       viewport={scroll.viewport}
       content={scroll.content}
       onJump={id => jumpToMessage(page, scroll, id)}

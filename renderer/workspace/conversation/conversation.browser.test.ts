@@ -45,7 +45,8 @@ test('a double click that puts a message into the queue doesn’t stop the task'
   const { manager, page } = await aWorkspace({ state: aConversation({ status: 'running', turnId: 't1' }) })
   await page.locator('#vrd-task-conversation .vrd-agent-composer textarea').fill('再画一张图')
   const queue = await button(page, '加入队列').boundingBox()
-  const [x, y] = [(queue?.x ?? 0) + 9, (queue?.y ?? 0) + 9]
+  const x = (queue?.x ?? 0) + 9
+  const y = (queue?.y ?? 0) + 9
   await page.mouse.click(x, y)
   await button(page, '停止执行').waitFor()
   await page.mouse.down({ clickCount: 2 })

@@ -13,7 +13,8 @@ export function PendingApprovals({ page, sessionId, approvals }: OfSession & { a
   return approvals.map(approval => {
     const { id, questions, decisions } = approval
     const key = `${sessionId}:${id}`
-    if (questions && decisions.includes('answer')) return <Questions key={key} {...{ page, sessionId, approval }} />
+    if (questions && decisions.includes('answer'))
+      return <Questions key={key} page={page} sessionId={sessionId} approval={approval} />
     const decide = (decision: ApprovalChoice) =>
       page.workbench.sessionAction({ kind: 'approve', sessionId, input: { id, decision } })
     return <ApprovalCard key={key} approval={approval} onDecision={decide} />

@@ -23,10 +23,12 @@ export function SessionItem({ page, scroll, sessionId, archived, ...shown }: InT
   const { item } = shown
   const { id: itemId, type } = item
   if (type === 'contextCompaction') return <CompactionRow running={shown.streaming} />
-  if (type === 'hitl') return <BlockingQuestion {...{ page, sessionId, archived, item }} />
-  if (item.delivery === 'async') return <AskedInPassing {...{ page, sessionId, archived, item }} />
+  if (type === 'hitl') return <BlockingQuestion page={page} sessionId={sessionId} archived={archived} item={item} />
+  if (item.delivery === 'async')
+    return <AskedInPassing page={page} sessionId={sessionId} archived={archived} item={item} />
   const proposal = findPlanProposal(item)
-  if (proposal) return <ProposedPlan {...{ page, scroll, sessionId, itemId, proposal }} />
+  if (proposal)
+    return <ProposedPlan page={page} scroll={scroll} sessionId={sessionId} itemId={itemId} proposal={proposal} />
   return (
     <>
       {type === 'userMessage' && <RailAnchor id={itemId} />}
@@ -58,7 +60,9 @@ function AskedInPassing({ page: { workbench }, sessionId, archived, item }: OfSe
     <>
       {answer?.status === 'answered' && <RailAnchor id={`hitl:${item.id}`} />}
       <AsyncQuestions
-        {...{ item, answer, sessionId }}
+        item={item}
+        answer={answer}
+        sessionId={sessionId}
         disabled={archived}
         onAction={request => workbench.sessionAction(request)}
       />

@@ -38,7 +38,18 @@ export function SessionMessages({ page, scroll }: { page: WorkspaceStore; scroll
       ) : (
         <p className="vrd-conversation-hint">描述希望在当前项目完成的任务。</p>
       )}
-      {state && <SessionTurns key={sessionId} {...{ page, scroll, view, state, sessionId, archived, drawsAll }} />}
+      {state && (
+        <SessionTurns
+          key={sessionId}
+          page={page}
+          scroll={scroll}
+          view={view}
+          state={state}
+          sessionId={sessionId}
+          archived={archived}
+          drawsAll={drawsAll}
+        />
+      )}
       {activity && <ModelActivityLine activity={activity} />}
       <PendingSteerList messages={view.pendingSteers} />
       <PendingApprovals page={page} sessionId={sessionId} approvals={state?.approvals ?? []} />

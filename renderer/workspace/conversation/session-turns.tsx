@@ -38,7 +38,9 @@ export function SessionTurns({ page, scroll, view, state, sessionId, archived, d
   const edited = useStore(page.viewState, ({ flags }) => flags[sessionId])
   const expanded = useMemo(() => ({ ...stored, ...edited }), [stored, edited])
   const callbacks = useMemo(() => {
-    const renderItem: RenderItem = shown => <SessionItem {...{ page, scroll, sessionId, archived }} {...shown} />
+    const renderItem: RenderItem = shown => (
+      <SessionItem page={page} scroll={scroll} sessionId={sessionId} archived={archived} {...shown} />
+    )
     const answerHost: AnswerHost = {
       sessionId,
       revision: page.accountRevision,
@@ -53,7 +55,7 @@ export function SessionTurns({ page, scroll, view, state, sessionId, archived, d
   }, [page, scroll, sessionId, archived])
 
   const { recovery } = state
-  const banner = recovery && <Recovery {...{ page, sessionId, recovery }} />
+  const banner = recovery && <Recovery page={page} sessionId={sessionId} recovery={recovery} />
   return (
     <>
       {turns.map(turn => (
@@ -61,7 +63,10 @@ export function SessionTurns({ page, scroll, view, state, sessionId, archived, d
           <TurnBlock
             view="main"
             threadId={sessionId}
-            {...{ turn, projectRoot, showReasoning, expanded }}
+            turn={turn}
+            projectRoot={projectRoot}
+            showReasoning={showReasoning}
+            expanded={expanded}
             {...callbacks}
           />
           {recovery?.turnId === turn.id && banner}

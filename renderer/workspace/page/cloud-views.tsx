@@ -27,7 +27,8 @@ export function CloudViews({ page }: { page: WorkspaceStore }) {
         // What a computer says may be damaged, and must not take the way to the other sessions along.
         <RenderErrorBoundary scope="page" resetKey={cloudTargetKey(target)} active={!hidden}>
           <CloudSessionView
-            {...{ target, hidden }}
+            target={target}
+            hidden={hidden}
             revision={accountRevision}
             onTargetChange={next => page.setCloudTarget(next)}
             onCatalog={cloud.accept}

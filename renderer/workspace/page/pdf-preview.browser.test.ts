@@ -42,14 +42,13 @@ test('a passage is selected from margin to margin, and no further', async () => 
   const { page, preview } = await anOpenPdf(samplePdf('Catalase', [{ heading: 'Results', text: sentences.join(' ') }]))
   const lines = preview.locator('.vrd-pdf-text span')
   await lines.nth(5).waitFor()
-  const [first, last] = [await lines.nth(3).boundingBox(), await lines.nth(4).boundingBox()]
+  const first = await lines.nth(3).boundingBox()
+  const last = await lines.nth(4).boundingBox()
   if (!first || !last) throw new Error('The lines have no place')
   const selected = async () => (await page.evaluate(() => String(getSelection()))).trim()
   const passage = `${await lines.nth(3).innerText()}\n${await lines.nth(4).innerText()}`
-  const [start, end] = [
-    { x: first.x - 10, y: first.y + first.height / 2 },
-    { x: last.x + last.width + 10, y: last.y + last.height / 2 },
-  ]
+  const start = { x: first.x - 10, y: first.y + first.height / 2 }
+  const end = { x: last.x + last.width + 10, y: last.y + last.height / 2 }
   for (const [from, to] of [
     [start, end],
     [end, start],

@@ -57,7 +57,16 @@ export const ProjectRows = memo(function ProjectRows({ column, project, query }:
           </span>
         </div>
       )}
-      {isNear && expanded && <ArchivedSessions {...{ column, project, query, scope, showsAll, openId }} />}
+      {isNear && expanded && (
+        <ArchivedSessions
+          column={column}
+          project={project}
+          query={query}
+          scope={scope}
+          showsAll={showsAll}
+          openId={openId}
+        />
+      )}
     </section>
   )
 })

@@ -354,7 +354,9 @@ const scenarios: Record<string, Scenario> = {
   },
 
   async 'a reload replaces only the items that changed, wherever they moved'({ manager, store, announce }) {
-    const [older, first, last] = [anItem({ id: 't0:a' }), anItem({ id: 't1:a' }), anItem({ id: 't2:a' })]
+    const older = anItem({ id: 't0:a' })
+    const first = anItem({ id: 't1:a' })
+    const last = anItem({ id: 't2:a' })
     manager.fields = { state: aConversation({ items: [first, last] }) }
     await announce()
     const before = store.state.view

@@ -8,7 +8,8 @@ test.each([
 ] as const)('%s is told so, and gets 403 for everything', async (_, kind, told) => {
   const made = await aMessenger()
   const { messenger, ann, bob, [kind]: conversation } = made
-  const [path, features] = [pathOf(conversation), featuresOf(conversation)]
+  const path = pathOf(conversation)
+  const features = featuresOf(conversation)
   const file = sampleFiles.gelPicture('胶.png', 1, [40, 30])
   const id = messenger.send(conversation, bob, file)
   messenger.send(conversation, ann, [file])
@@ -109,7 +110,8 @@ test('a conversation that moves up while the pages are read is found by the next
 test('pin, muting and remark each have a revision, and are nobody else’s business', async () => {
   const { messenger, ann, bob, group } = await aMessenger()
   const later = messenger.group('另一个', ann)
-  const [features, changes] = [featuresOf(group), await bob.watch()]
+  const features = featuresOf(group)
+  const changes = await bob.watch()
   const mute = { field: 'muted', value: true, expected_revision: 0 }
   await ann.call(`PUT ${features}/pin`, { pinned: true, expected_revision: 0 })
   expect(await ann.call(`PATCH ${features}/preferences`, mute)).toMatchObject({
@@ -125,7 +127,8 @@ test('pin, muting and remark each have a revision, and are nobody else’s busin
 
 test('a group is made once, of friends; only its owner adds and removes, and must hand it over to leave', async () => {
   const { services, messenger, ann, bob, eve } = await aMessenger()
-  const [withBob, bobWithEve] = [messenger.befriend(ann, bob), messenger.befriend(bob, eve)]
+  const withBob = messenger.befriend(ann, bob)
+  const bobWithEve = messenger.befriend(bob, eve)
   const create = (ids: string[]) =>
     ['POST /research-groups', { name: '新群', member_friendship_ids: ids }, ids.join('')] as const
   expect(await ann.outcome(...create([withBob, bobWithEve]))).toBe('403 FRIENDSHIP_REQUIRED')

@@ -40,8 +40,12 @@ export class Attachments {
 
   /** Nobody can read the file until a message of its sender has it. */
   store({ conversation, accountId }: Member, file: UploadedFile): Attachment {
-    const [id, name, mediaType] = [newId('collab_file'), plainName(file.name), mediaTypeOf(file)]
-    const [category, sizeBytes, digest] = [categoryOf(name, mediaType), file.bytes.length, sha256(file.bytes)]
+    const id = newId('collab_file')
+    const name = plainName(file.name)
+    const mediaType = mediaTypeOf(file)
+    const category = categoryOf(name, mediaType)
+    const sizeBytes = file.bytes.length
+    const digest = sha256(file.bytes)
     writeFileSync(this.pathOf({ id }), file.bytes, { mode: 0o600 })
     const row = [id, conversation.id, accountId, name, mediaType, category, sizeBytes, digest]
     this.dependencies.database.run('INSERT INTO attachments VALUES (?, ?, ?, ?, ?, ?, ?, ?, NULL, NULL)', ...row)

@@ -31,7 +31,8 @@ test('a request waits once, only its recipient answers it, and then the two can 
 
 test('friends, and nobody else, hear of a new name, and so read their lists anew', async () => {
   const { services, ann, bob, eve } = await aMessenger()
-  const [friendsChanges, strangersChanges] = [await bob.watch(), await eve.watch()]
+  const friendsChanges = await bob.watch()
+  const strangersChanges = await eve.watch()
   await services.request('POST /api/auth/update-profile', { token: ann.token, body: { nickname: '安然博士' } })
   expect([await friendsChanges(), await strangersChanges()]).toEqual([['friendship updated'], []])
   expect((await bob.call('GET /friends')).items).toMatchObject([{ display_name: '安然博士' }])

@@ -31,9 +31,11 @@ export function cameraTiff(width: number, height: number, brightnessAt: Shade): 
 
 /** Text files by their paths, not compressed. */
 export function storedZip(files: Record<string, string>): Buffer {
-  const [entries, directory]: [Buffer[], Buffer[]] = [[], []]
+  const entries: Buffer[] = []
+  const directory: Buffer[] = []
   for (const [path, text] of Object.entries(files)) {
-    const [name, data] = [Buffer.from(path), Buffer.from(text)]
+    const name = Buffer.from(path)
+    const data = Buffer.from(text)
     // Version 2.0, names in UTF-8, no compression, midnight of 1 January 1980.
     const facts = [words(20, 0x800, 0, 0, 0x21), longs(crc32(data), data.length, data.length), words(name.length, 0)]
     const place = [words(0, 0, 0), longs(0, lengthOf(entries))]

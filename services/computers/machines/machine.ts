@@ -44,7 +44,8 @@ export class Machine {
 
   private async run(): Promise<string> {
     const { folder, serve } = this.dependencies
-    const [disk, link] = [ownedFolder(join(folder, 'disk')), ownedFolder(join(folder, 'link'))]
+    const disk = ownedFolder(join(folder, 'disk'))
+    const link = ownedFolder(join(folder, 'link'))
     // A socket's path may have 107 bytes, and the data folder may lie anywhere.
     const linkHandle = openSync(link, 'r')
     const socket = `/proc/self/fd/${linkHandle}/socket`

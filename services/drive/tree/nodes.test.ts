@@ -85,8 +85,11 @@ test('a folder is made once, and not at all when one of its members is unknown',
 
 test('a move that is refused moves nothing', async () => {
   const { owner, colleague, grant } = await aDrive()
-  const [outer, target] = [owner.addFolder('outer'), owner.addFolder('target')]
-  const [inner, free, taken] = [owner.addFolder('inner', outer), owner.addFile('free'), owner.addFile('taken')]
+  const outer = owner.addFolder('outer')
+  const target = owner.addFolder('target')
+  const inner = owner.addFolder('inner', outer)
+  const free = owner.addFile('free')
+  const taken = owner.addFile('taken')
   owner.addFile('taken', target)
   grant(outer, 'write')
   const cases = [
@@ -109,7 +112,8 @@ test('a move that is refused moves nothing', async () => {
 test('the recycle bin keeps the space until a folder is deleted for ever', async () => {
   const { owner } = await aDrive()
   const folder = owner.addFolder('folder')
-  const [kept, lost] = [owner.addFile('kept', folder), owner.addFile('lost', folder)]
+  const kept = owner.addFile('kept', folder)
+  const lost = owner.addFile('lost', folder)
   expect(await owner.outcome(`POST /nodes/${folder}/delete`)).toBe('404 CLOUD_NODE_NOT_FOUND')
   for (const id of [kept, folder]) await owner.call(`POST /nodes/${id}/recycle`)
   expect(await owner.names('status=recycled')).toEqual(['folder', 'kept'])

@@ -43,12 +43,14 @@ test('an address takes only what it was signed for, and only in its time', async
 
 test('parts survive a restart, and the repeated operation lists them', async () => {
   const { services, owner, put, get } = await aDrive()
-  const [first, second] = [randomBytes(mib), randomBytes(10)]
+  const first = randomBytes(mib)
+  const second = randomBytes(10)
   const whole = Buffer.concat([first, second])
   const upload = { ...aFile('big', whole), protocol_version: 2, part_size: mib, part_md5: [md5(first), md5(second)] }
   const { node } = await owner.call('POST /multipart', upload)
   const sign = async (part: number) => (await owner.call(`POST /multipart/${node.id}/parts/${part}`)).upload_url
-  const [firstUrl, secondUrl] = [await sign(1), await sign(2)]
+  const firstUrl = await sign(1)
+  const secondUrl = await sign(2)
   await put(secondUrl, second)
   await services.stop()
   await services.resume()
@@ -108,7 +110,8 @@ test('of two versions that follow the same one, the later is refused', async () 
       size_bytes: text.length,
       content_md5: md5(text),
     })
-  const [mine, theirs] = [await begin(owner, 'mine'), await begin(colleague, 'theirs')]
+  const mine = await begin(owner, 'mine')
+  const theirs = await begin(colleague, 'theirs')
   await put(mine.upload_url, 'mine')
   await put(theirs.upload_url, 'theirs')
 

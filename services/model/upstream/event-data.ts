@@ -8,7 +8,8 @@ const jsonText = v.pipe(v.string(), v.parseJson())
 /** The parsed data of each server-sent event, up to `[DONE]` or the end. An `error:` line becomes `{ error }`. */
 export async function* readEventData(stream: AsyncIterable<Uint8Array>): AsyncIterable<unknown> {
   for await (const event of readEvents(stream)) {
-    const [data, error] = [fieldOf(event, 'data:'), fieldOf(event, 'error:')]
+    const data = fieldOf(event, 'data:')
+    const error = fieldOf(event, 'error:')
     if (error) yield { error: v.parse(v.fallback(jsonText, error), error) }
     if (data === '[DONE]') return
     if (data) yield JSON.parse(data)

@@ -75,7 +75,8 @@ export class Dispatcher {
     const { relay, reports, now } = this.records
     const hostId = run.place.target_id
     if (run.cancelRequested || now() > run.deadline) this.callOff(run)
-    const [host, operation] = [relay.hosts.find(hostId), relay.operations.find(hostId, runOperationId(run))]
+    const host = relay.hosts.find(hostId)
+    const operation = relay.operations.find(hostId, runOperationId(run))
     if (!host || !operation) return failed('PLAN_TARGET_UNAVAILABLE')
     const report = reports.list(hostId, 'plan_runs').find(({ id }) => id === run.id)
     if (run.cancelRequested && report) this.stop(run, report)
@@ -93,7 +94,8 @@ export class Dispatcher {
   /** What no claim has carried is taken back. What may have arrived is only asked about from now on. */
   private callOff(run: Run): void {
     const { operations } = this.records.relay
-    const [hostId, id] = [run.place.target_id, runOperationId(run)]
+    const hostId = run.place.target_id
+    const id = runOperationId(run)
     const { status, operation } = operations.find(hostId, id) ?? {}
     if (status === 'pending') operations.withdraw(hostId, 'PLAN_CANCELLED_BEFORE_DISPATCH', id)
     if (status === 'dispatched' && !operation?.plan_reconcile_only) operations.askOnlyForReceipt(hostId, id)

@@ -201,7 +201,8 @@ test('a to-do comes round without a run, and is ticked off', async () => {
 
 test('a run fails when its project is gone, and an account has at most a hundred open ones', async () => {
   const { services, host, create, agentConfig, runNow, goTo, claimAt, occurrences } = await aPlanner()
-  const [first, last] = [await create(), await create({ schedule: { local_time: '09:01' } })]
+  const first = await create()
+  const last = await create({ schedule: { local_time: '09:01' } })
   for (let count = 1; count < 100; count++)
     services.office.planner.plans.add(services.trial.id, agentConfig() as PlanConfig)
   goTo('09:01')

@@ -84,7 +84,8 @@ export class Scheduler {
   private takeTimes(): void {
     const { database, planStore, occurrenceStore, now } = this.records
     for (let taken = 0; taken < batchSize; taken++) {
-      const [due, waiting] = [planStore.findDue(now()), occurrenceStore.findLongestWaiting()]
+      const due = planStore.findDue(now())
+      const waiting = occurrenceStore.findLongestWaiting()
       if (due) database.transaction(() => this.triggers.takeDue(due))
       else if (waiting && waiting.waitsUntil < now()) database.transaction(() => this.triggers.giveUp(waiting))
       else return

@@ -55,7 +55,8 @@ function findRanges(text: string): Range[] {
     return pieces[at]
   }
   return [...whole.matchAll(pattern)].flatMap(({ index, 0: { length } }) => {
-    const [first, last] = [pieceAt(index), pieceAt(index + length - 1)]
+    const first = pieceAt(index)
+    const last = pieceAt(index + length - 1)
     if (!first || !last) return []
     const range = new Range()
     range.setStart(first.node, index - first.start)

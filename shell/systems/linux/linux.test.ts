@@ -137,7 +137,8 @@ describe('a notification', () => {
 
   async function aNotification(capabilities: string[] = [], body = '') {
     const bus = await playService(desktop.env, notifier.interface)
-    const [Notify, CloseNotification] = [vi.fn<Method>(() => ['u', 7]), vi.fn<Method>()]
+    const Notify = vi.fn<Method>(() => ['u', 7])
+    const CloseNotification = vi.fn<Method>()
     bus.offer(notifier.path, { GetCapabilities: () => ['as', capabilities], Notify, CloseNotification })
     const request = { appName: 'Example', icon: '/icon.png', title: 'Title', body, clicked: vi.fn(), closed: vi.fn() }
     await linux.showNotification(request)

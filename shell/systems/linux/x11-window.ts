@@ -50,7 +50,8 @@ export class X11Window implements NativeWindow {
   }
 
   async setModalFor(parent: NativeWindow | undefined): Promise<void> {
-    const [state, modal] = [await this.x11.atom('_NET_WM_STATE'), await this.atoms(modalStates)]
+    const state = await this.x11.atom('_NET_WM_STATE')
+    const modal = await this.atoms(modalStates)
     if (parent) this.write(atom.transientFor, atom.window, [parent.id])
     else this.x11.send(request.deleteProperty, words(this.id, atom.transientFor))
     this.tellWindowManager(clientMessage, this.id, state, parent ? 1 : 0, ...modal, fromApplication, 0)

@@ -17,7 +17,8 @@ const web = new TestWeb()
 describe('downloads', () => {
   /** Half of the file has been sent. */
   async function aDownload(path: string | undefined) {
-    const [begun, sending] = [deferred<GuestDownload>(), deferred<ServerResponse>()]
+    const begun = deferred<GuestDownload>()
+    const sending = deferred<ServerResponse>()
     let requestCount = 0
     const url = web.route((_request, response) => {
       // Chromium tries a broken download again.

@@ -106,7 +106,8 @@ describe('a guest', () => {
   test('that waits for a dialog or for a slow server is not taken to hang', async () => {
     vi.useFakeTimers({ toFake: ['setInterval'] })
     onTestFinished(() => void vi.useRealTimers())
-    const [asked, answer] = [deferred(), deferred<DialogAnswer>()]
+    const asked = deferred()
+    const answer = deferred<DialogAnswer>()
     const guest = await guests.open(web.page(), {
       answerDialog() {
         asked.resolve()
@@ -146,7 +147,8 @@ describe('a guest', () => {
 })
 
 test('guests and pop-ups that come while the main process is busy are recognised, and the rules still hold', async () => {
-  const [allowed, refused] = [web.page('<title>Allowed</title>', 'b'), web.page('', 'c')]
+  const allowed = web.page('<title>Allowed</title>', 'b')
+  const refused = web.page('', 'c')
   const partition = await guests.partition({ allowPopup: ({ url }) => url === allowed })
   const opener = await guests.openIn(partition, web.page())
   const opened = nextEvent(opener.events, 'popup')
@@ -171,10 +173,8 @@ describe('all guests are lost, and new ones can be made', () => {
     const partition = await guests.partition({
       answerDialog: (_question, _guest, signal) => new Promise(() => asked.resolve(signal)),
     })
-    const [idle, frozen] = [
-      await guests.openIn(partition, web.page()),
-      await guests.openIn(partition, web.page('', 'b')),
-    ]
+    const idle = await guests.openIn(partition, web.page())
+    const frozen = await guests.openIn(partition, web.page('', 'b'))
     const detached = nextEvent((await idle.attachDebugger()).events, 'detached')
     const calls = Promise.allSettled([idle.evaluate(never), frozen.evaluate('alert()')])
     const signal = await asked.promise

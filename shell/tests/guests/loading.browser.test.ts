@@ -51,7 +51,8 @@ test('web sites see an ordinary browser', async () => {
 })
 
 test('history, reloading and moves within a page concern the guest and never the window', async () => {
-  const [first, second] = [web.page(), web.page('', 'b')]
+  const first = web.page()
+  const second = web.page('', 'b')
   const guest = await guests.open(first)
   const windowEvents = recordEvents(running.window.events, 'navigation')
   const stateBecomes = (state: object) => eventually(() => expect(guest.state).toMatchObject(state))
@@ -213,7 +214,8 @@ test('a guest that shows a PDF gives the file itself', async () => {
 
 test("a resource is fetched with the page's cookies, within the limit and the rules", async () => {
   const bytes = Uint8Array.from({ length: 300_000 }, (_byte, at) => at)
-  const [icon, refused] = [web.file('image/png', bytes), web.file('image/png', '')]
+  const icon = web.file('image/png', bytes)
+  const refused = web.file('image/png', '')
   const guest = await guests.open(web.page(`<script>document.cookie = 'who=me'</script>`), {
     allowRequest: ({ url }) => url !== refused,
   })

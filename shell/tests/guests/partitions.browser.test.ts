@@ -32,7 +32,8 @@ describe('storage', () => {
   })
 
   test('is cleared for one origin or for all, also without a guest, and other partitions keep theirs', async () => {
-    const [first, second] = [web.page('', 'a'), web.page('', 'b')]
+    const first = web.page('', 'a')
+    const second = web.page('', 'b')
     const partition = await guests.partition()
     const [a, b, other] = await Promise.all([
       guests.openIn(partition, first),
@@ -58,7 +59,8 @@ describe('storage', () => {
       await guest.evaluate(`document.cookie = 'who=me; path=/; domain=${domain}'`)
       return () => guest.evaluate('document.cookie')
     }
-    const [atJournal, atShop] = [await logIn(journal, 'journal.localhost'), await logIn(shop, 'shop.localhost')]
+    const atJournal = await logIn(journal, 'journal.localhost')
+    const atShop = await logIn(shop, 'shop.localhost')
     expect(await atJournal()).toBe('who=me')
 
     await partition.clear(web.origin('www.journal'))
@@ -73,10 +75,8 @@ describe('storage', () => {
     )
     const ask = (guest: Guest) => guest.evaluate(`fetch('${url}').then(answer => answer.json())`)
     const partition = await guests.partition()
-    const [lasting, passing] = [
-      await guests.openIn(partition, web.page()),
-      await guests.open(web.page(), { lasting: false }),
-    ]
+    const lasting = await guests.openIn(partition, web.page())
+    const passing = await guests.open(web.page(), { lasting: false })
 
     expect([await ask(lasting), await ask(lasting), await ask(passing), await ask(passing)]).toEqual([1, 1, 2, 3])
     await partition.clear()
@@ -84,7 +84,8 @@ describe('storage', () => {
   })
 
   test('closing a passing partition ends its guests and forgets what they stored', async () => {
-    const [url, options] = [web.page(), { name: 'passing', lasting: false }]
+    const url = web.page()
+    const options = { name: 'passing', lasting: false }
     const partition = await guests.partition(options)
     const guest = await guests.openIn(partition, url)
     await store(guest)

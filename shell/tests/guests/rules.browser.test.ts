@@ -229,7 +229,8 @@ describe('questions', () => {
 
   test('a permission is asked for each time, and refused without a rule', async () => {
     const allowPermission = vi.fn().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
-    const [unruled, ruled] = [await guests.open(web.page()), await guests.open(web.page(), { allowPermission })]
+    const unruled = await guests.open(web.page())
+    const ruled = await guests.open(web.page(), { allowPermission })
     const driver = await ruled.attachDebugger()
     await driver.send('Emulation.setGeolocationOverride', { latitude: 31, longitude: 121, accuracy: 1 })
     const locate = `new Promise(done => navigator.geolocation.getCurrentPosition(

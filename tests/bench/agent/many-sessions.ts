@@ -52,7 +52,8 @@ export async function* withManySessions(): AsyncIterable<Figure> {
 }
 
 async function anAccount(root: string, counts: Parameters<typeof storeSessions>[1]) {
-  const [userData, folder] = [join(root, 'user-data'), join(root, 'project')]
+  const userData = join(root, 'user-data')
+  const folder = join(root, 'project')
   const home = join(accountsFolder(userData), accountKey)
   await Promise.all([home, folder].map(path => mkdir(path, { recursive: true })))
   const { sealer } = await openProfile(userData)

@@ -79,7 +79,8 @@ export async function startSession(page: Page, installation: Installation): Prom
 async function timeFirstTokens(page: Page, { model }: TestServices): Promise<number> {
   const samples = []
   for (let count = 0; count < messages; count++) {
-    const [token, seen] = [`t${count}`, deferred()]
+    const token = `t${count}`
+    const seen = deferred()
     model.next([steps.say(token), steps.silence(seen.promise)])
     const sessionId = (await act(page, { kind: 'snapshot' })).sessionId ?? ''
     await act(page, { kind: 'draft', sessionId, text: sentence })

@@ -30,7 +30,8 @@ export async function* sessionStart(): AsyncIterable<Figure> {
       samples.bridged.push(await timeFirstToken(bridged, services))
       samples.server.push(await timeServerStart(root))
     }
-    const [plainMs, serverMs] = [median(samples.plain), median(samples.server)]
+    const plainMs = median(samples.plain)
+    const serverMs = median(samples.server)
     yield {
       name: `a new session's first token, beyond that without the bridge (${Math.round(plainMs)} ms) and the server's own start (${Math.round(serverMs)} ms)`,
       value: median(samples.bridged) - plainMs - serverMs,
@@ -60,7 +61,8 @@ function aBridge(): PlaywrightBrowserBridge {
 }
 
 async function aManager(root: string, services: TestServices, playwrightFactory?: AgentHost['playwrightFactory']) {
-  const [userData, project] = [join(root, 'user-data'), join(root, 'project')]
+  const userData = join(root, 'user-data')
+  const project = join(root, 'project')
   await Promise.all([accountsFolder(userData), project].map(path => mkdir(path, { recursive: true })))
   const manager = openSessionManager({
     userData,

@@ -39,7 +39,8 @@ export async function* timeSmallFiles(installation: Installation, services: Test
     await fill(inProject(installation, name), count)
   }
   await uploadMs(installation, 'warm')
-  const [fewMs, manyMs] = [await uploadMs(installation, 'few'), await uploadMs(installation, 'many')]
+  const fewMs = await uploadMs(installation, 'few')
+  const manyMs = await uploadMs(installation, 'many')
   const ratio = manyMs / (await bareMs(services, inProject(installation, 'many')))
   yield { name: '10,000 files of 4 kB, against a bare script', value: ratio, unit: 'times', goal: { atMost: 2 } }
   const perFile = manyMs / 10_000 / (fewMs / 500)

@@ -10,7 +10,8 @@ import type { Scene } from './scene.ts'
 
 export async function* attaching({ reader, aFriend }: Scene): AsyncIterable<Figure> {
   const { page, installation, run } = reader
-  const [path, sizeBytes] = [join(installation.folder, 'reads.bam'), 128 * MiB]
+  const path = join(installation.folder, 'reads.bam')
+  const sizeBytes = 128 * MiB
   await writeFile(path, Buffer.alloc(sizeBytes, 'ATGC'))
   aFriend('苏禾', 1)
   await reader.open('苏禾')

@@ -18,9 +18,11 @@ export async function dueToGateway(): Promise<Figure> {
   try {
     await lab.open()
     const { user, projectId, revision } = lab
-    const [fromHome, fromPlan] = [[] as number[], [] as number[]]
+    const fromHome = [] as number[]
+    const fromPlan = [] as number[]
     for (let round = 0; round < rounds; round++) {
-      const [text, sentAt] = [`home-${round}`, performance.now()]
+      const text = `home-${round}`
+      const sentAt = performance.now()
       await user.act({
         kind: 'homeSubmit',
         key: newId(),

@@ -94,7 +94,8 @@ async function longestStretchMs(page: Page): Promise<number> {
   const events: Record<string, string>[] = []
   devtools.on('Tracing.dataCollected', ({ value }) => events.push(...value))
   // Found beforehand, since a search by role is itself work for the page.
-  const [month, list] = [await button(page, '月').elementHandle(), await button(page, '列表').elementHandle()]
+  const month = await button(page, '月').elementHandle()
+  const list = await button(page, '列表').elementHandle()
   const steps = [
     () => month?.click(),
     () => page.selectOption('[aria-label=计划状态]', 'paused'),

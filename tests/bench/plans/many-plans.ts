@@ -13,7 +13,8 @@ const rounds = 101
 export async function* manyPlans(): AsyncIterable<Figure> {
   // The first warms the code up.
   await measure(100)
-  const [few, many] = [await measure(100), await measure(10_000)]
+  const few = await measure(100)
+  const many = await measure(10_000)
   const figure = (what: string, value: number) => ({
     name: `${what} with 10,000 plans, against 100`,
     value,
@@ -32,7 +33,8 @@ async function measure(planCount: number) {
     const token = services.tokenFor()
     const readPage = async () =>
       ok((await (await services.request('GET /api/plans/v1/plans?limit=100', { token })).text()).length > 50_000)
-    const [starts, pages] = [[] as number[], [] as number[]]
+    const starts = [] as number[]
+    const pages = [] as number[]
     for (let round = 0; round < rounds; round++) pages.push(await durationMs(readPage))
     for (let round = 0; round < rounds; round++) starts.push(await msUntilDispatch(services, host))
     return { startMs: median(starts), pageMs: median(pages) }

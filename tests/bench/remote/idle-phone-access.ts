@@ -69,7 +69,8 @@ async function fillJournal(userData: string): Promise<void> {
   const folder = join(userData, 'remote-devices')
   const name = (await readdir(folder, { recursive: true })).find(path => path.endsWith('.workspace'))
   const journal = Array.from({ length: entries }, () => {
-    const [operation_id, session_id] = [randomUUID(), randomUUID()]
+    const operation_id = randomUUID()
+    const session_id = randomUUID()
     const input = { operation_id, kind: 'session.send', session_id, text: '请检查这批样本的测序质量。' }
     return [operation_id, { input, receipt: { status: 'applied', result: { session_id } } }]
   })

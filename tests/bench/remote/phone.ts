@@ -45,21 +45,24 @@ export async function phoneFigures(): Promise<Figure[]> {
 /** The phone's messages come at every point between two claims. */
 async function messageDelay(page: Page, services: TestServices, phone: Phone): Promise<Figure> {
   const { sessionId, projectId } = await act(page, { kind: 'snapshot' })
-  const [session_id, project_id] = [sessionId ?? '', projectId ?? '']
+  const session_id = sessionId ?? ''
+  const project_id = projectId ?? ''
   async function timeMessage(send: () => unknown): Promise<number> {
     const ms = await msUntilGateway(services, send)
     await untilAllEnded(page)
     return ms
   }
 
-  const [local, remote]: [number[], number[]] = [[], []]
+  const local: number[] = []
+  const remote: number[] = []
   for (let count = 0; count < messages; count++) {
     await act(page, { kind: 'draft', sessionId: session_id, text: '本机' })
     local.push(await timeMessage(() => act(page, { kind: 'send', sessionId: session_id })))
     await sleep((500 * count) / messages)
     remote.push(await timeMessage(() => phone.submit({ kind: 'session.send', project_id, session_id, text: '手机' })))
   }
-  const [slowest, usual] = [Math.max(...remote), median(local)]
+  const slowest = Math.max(...remote)
+  const usual = median(local)
   const parts = `median ${median(remote).toFixed(0)} ms against ${usual.toFixed(0)}`
   const name = `until the gateway has it, the slowest of ${messages} messages from the phone beyond a local one (${parts})`
   return { name, value: slowest - usual, unit: 'ms', goal: { atMost: 600 } }

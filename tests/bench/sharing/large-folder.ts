@@ -101,7 +101,8 @@ async function sendBare(services: TestServices, store: string, paths: string[], 
 async function seal(source: string, store: string, key: Buffer) {
   const chunks = []
   for await (const chunk of chunksOf(source)) {
-    const [path, nonce] = [join(store, newId()), randomBytes(12)]
+    const path = join(store, newId())
+    const nonce = randomBytes(12)
     const cipher = createCipheriv('aes-256-gcm', key, nonce)
     await writeFile(path, [cipher.update(chunk), cipher.final()], { flush: true })
     chunks.push({ path, nonce, tag: cipher.getAuthTag() })

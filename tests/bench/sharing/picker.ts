@@ -7,7 +7,8 @@ import type { FakeDesktop } from '../../support/window/fake-desktop.ts'
 import type { Figure } from '../measuring/figure.ts'
 import { MeasuredWindow } from '../measuring/measured-window.ts'
 
-const [pages, pageSize] = [20, 100]
+const pages = 20
+const pageSize = 100
 
 export async function* picker(): AsyncIterable<Figure> {
   const browser = await chromium.launch({ executablePath: installedChromium() })

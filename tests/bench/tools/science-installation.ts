@@ -24,7 +24,8 @@ export async function* timeScienceInstallation(
   run: ApplicationProcess,
 ): AsyncIterable<Figure> {
   await services.office.shelf.get('science')
-  let [installMs, growthMb] = [0, 0]
+  let installMs = 0
+  let growthMb = 0
   const stretchMs = await inWindow(installation, page =>
     longestStretchMs(installation, run, async () => {
       growthMb = await peakGrowthMb(run, async () => {

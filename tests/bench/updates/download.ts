@@ -36,7 +36,8 @@ export async function* timeDownload(sizeBytes: number): AsyncIterable<Figure> {
     const bareMs = Number(await runProgram(process.execPath, bareArguments, { timeoutMs: 600_000 }))
     await rm(barePath)
 
-    let [ownMs, growthMb] = [0, 0]
+    let ownMs = 0
+    let growthMb = 0
     const stretchMs = await longestStretchMs(installation, run, () =>
       inWindow(installation, async page => {
         growthMb = await peakGrowthMb(run, async () => {

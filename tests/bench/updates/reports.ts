@@ -65,7 +65,8 @@ async function timeAnnouncement(page: Page, services: TestServices): Promise<Fig
 /** In turns, and the best of each: whatever else the machine does can only make a start slower. */
 async function timeStarts(installation: Installation, queueFolder: string): Promise<Figure> {
   const aside = join(installation.folder, 'full-queue')
-  const [withNone, withFiles]: [number[], number[]] = [[], []]
+  const withNone: number[] = []
+  const withFiles: number[] = []
   for (let start = 0; start < starts; start++) {
     withFiles.push(await startMs(installation))
     await rename(queueFolder, aside)
@@ -85,7 +86,8 @@ async function startMs(installation: Installation): Promise<number> {
 
 /** In this process, on the installation's own folder and under its account. */
 async function aQueueOn({ userData }: Installation, sealer: Sealer, { origin }: TestServices) {
-  const [clock, version] = [systemClock, '0.1.0']
+  const clock = systemClock
+  const version = '0.1.0'
   const store = createCredentialStore(userData, sealer)
   const made = createAccountServices({ store, service: { environment: 'develop', origin }, version, clock })
   await made.account.restore()

@@ -10,7 +10,8 @@ const rounds = 3
 
 export async function* timeRestart([desktop]: PackagedDesktop[]): AsyncIterable<Figure> {
   if (!desktop) return
-  const [ordinary, updating] = [[] as number[], [] as number[]]
+  const ordinary = [] as number[]
+  const updating = [] as number[]
   for (let round = 0; round < rounds; round++) {
     ordinary.push(await timeQuitAndStart(desktop))
     updating.push(await timeUpdate(desktop))

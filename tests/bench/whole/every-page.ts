@@ -19,7 +19,8 @@ const settleMs = 15_000
 
 export async function* everyPage(): AsyncIterable<Figure> {
   const services = await TestServices.start({ samples: allSamples })
-  const [ours, bare] = [await Installation.create({ serviceOrigin: services.origin }), await Installation.create()]
+  const ours = await Installation.create({ serviceOrigin: services.origin })
+  const bare = await Installation.create()
   const plainPage = await servePlainPage()
   try {
     const plainMb = await duringRun(launchBare(bare, plainPage.url), () => settledMemoryMb(bare))

@@ -26,7 +26,8 @@ type Used = Awaited<ReturnType<typeof anInstallation>>
 
 /** The starts alternate, so that a busy moment of the machine costs both. */
 export async function* usedProfile(): AsyncIterable<Figure> {
-  const [empty, used] = [await anInstallation(), await anInstallation(fill)]
+  const empty = await anInstallation()
+  const used = await anInstallation(fill)
   try {
     const laterMs = []
     for (let round = 0; round < starts; round++) laterMs.push((await readyMs(used)) - (await readyMs(empty)))

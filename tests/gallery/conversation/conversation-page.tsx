@@ -46,7 +46,10 @@ export function ConversationPage() {
               view="main"
               threadId="s1"
               answerHost={{ sessionId: 's1', revision: 1, onForward: ({ turnId }) => setOpened(turnId) }}
-              {...{ turn, expanded, renderItem, projectRoot }}
+              turn={turn}
+              expanded={expanded}
+              renderItem={renderItem}
+              projectRoot={projectRoot}
               showReasoning={position === 0}
               onExpanded={(key, open) => setExpanded(before => ({ ...before, [key]: open }))}
               onFile={setOpened}

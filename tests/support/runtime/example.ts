@@ -16,7 +16,8 @@ const watch: Launch['watch'] = (direction, message) => {
 
 /** Prints a whole task as it goes over the wire, then what the home holds. Both folders stay for a look. */
 export async function showWholeTask(root: string): Promise<void> {
-  const [home, folder] = [join(root, 'home'), join(root, 'project')]
+  const home = join(root, 'home')
+  const folder = join(root, 'project')
   await rm(root, { recursive: true, force: true })
   await mkdir(folder, { recursive: true })
   const model = await TestModel.start()

@@ -18,7 +18,8 @@ export interface RuntimeOptions extends Partial<Launch> {
 /** A home, a project folder and a model. They, and every runtime that is started here, end with the test. */
 export async function aWorkplace() {
   const root = await temporaryFolder()
-  const [home, folder] = [join(root, 'home'), join(root, 'project')]
+  const home = join(root, 'home')
+  const folder = join(root, 'project')
   await Promise.all([mkdir(home), mkdir(folder)])
   const model = await TestModel.start()
   onTestFinished(() => model.close())

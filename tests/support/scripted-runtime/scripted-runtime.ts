@@ -174,7 +174,8 @@ export class ScriptedRuntime {
 
   /** The work is done when `arrived` settles, and the answer is kept back until `release`. */
   holdNextAnswer(method: RequestMethod): { arrived: Promise<void>; release(): void } {
-    const [arrived, released] = [deferred(), deferred()]
+    const arrived = deferred()
+    const released = deferred()
     this.next(method, usual => {
       const result = structuredClone(usual())
       arrived.resolve()

@@ -80,7 +80,8 @@ test.each([
   ['cancelled', 'failed', ['turn_failed']],
 ])('a turn that ends as %s is %s', async (reported, status, counted) => {
   const { connection, runtime, threadId, heard } = await aRunningTurn()
-  const [executions, telemetry] = [heard('execution-status'), heard('telemetry')]
+  const executions = heard('execution-status')
+  const telemetry = heard('telemetry')
   runtime.endTurn(threadId, { status: reported as TurnStatus })
   expect(connection.state).toMatchObject({ status, turnId: null })
   expect(executions).toMatchObject([{ kind: 'terminal', status }])
@@ -89,7 +90,8 @@ test.each([
 
 test('an error that the runtime will retry is not shown; a final one stops the turn, which counts as failed', async () => {
   const { connection, runtime, turn, heard } = await aRunningTurn()
-  const [reports, executions] = [heard('error-report'), heard('execution-status')]
+  const reports = heard('error-report')
+  const executions = heard('execution-status')
   runtime.notify('error', { ...turn, error: brokenStream, willRetry: true })
   expect(connection.state.error).toBeUndefined()
 

@@ -8,7 +8,8 @@ test('callers that connect at once share one runtime', async () => {
 })
 
 test('a start that finds another account at the last moment gives back all that it held', async () => {
-  const [release, close] = [vi.fn(), vi.fn(async () => {})]
+  const release = vi.fn()
+  const close = vi.fn(async () => {})
   const { connection, runtime, world } = await aConnection({
     scienceAcquire: async () => ({ env: {}, instructions: '', release }),
     playwrightFactory: async () => {

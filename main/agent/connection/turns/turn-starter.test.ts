@@ -71,7 +71,8 @@ test.each([
   ['of unknown outcome', rpcErrorCodes.submissionUnknown, false],
 ])('a start that is %s fails once, keeps its thread and ends its runtime', async (_, code, mayBeSentAgain) => {
   const { connection, runtime, heard } = await aConnection()
-  const [reports, executions] = [heard('error-report'), heard('execution-status')]
+  const reports = heard('error-report')
+  const executions = heard('execution-status')
   runtime.refuseNext('turn/start', 'no', code)
   expect(wasNotSubmitted(await connection.start(aMessage()).catch(error => error))).toBe(mayBeSentAgain)
   await expect.poll(() => connection.connected).toBe(false)

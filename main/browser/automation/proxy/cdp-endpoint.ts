@@ -89,7 +89,8 @@ export class CdpEndpoint {
     if (this.isClosed || this.client || !this.host.valid()) return false
     // Every web page that opens a socket names its origin.
     if (url !== path || headers.origin !== undefined) return false
-    const [given, wanted] = [Buffer.from(headers.authorization ?? ''), Buffer.from(this.cdpHeaders.Authorization)]
+    const given = Buffer.from(headers.authorization ?? '')
+    const wanted = Buffer.from(this.cdpHeaders.Authorization)
     return given.length === wanted.length && timingSafeEqual(given, wanted)
   }
 

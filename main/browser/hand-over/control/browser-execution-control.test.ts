@@ -33,7 +33,8 @@ function aHeldBrowser() {
 
 test('a pause is confirmed only when every command has settled, also one that began meanwhile', async () => {
   const { task } = aHeldBrowser()
-  const [first, second] = [deferred(), deferred()]
+  const first = deferred()
+  const second = deferred()
   const { epoch } = task.lease
   void task.track(first.promise)
   const pausing = task.pause()

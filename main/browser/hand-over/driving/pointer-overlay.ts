@@ -37,14 +37,16 @@ export function drawPointerOverlay(
 function drawMark(image: Bitmap, centre: Point, colour: number[]): void {
   for (let dy = -reach; dy <= reach; dy++) {
     for (let dx = -reach; dx <= reach; dx++) {
-      const [x, y] = [Math.round(centre.x + dx), Math.round(centre.y + dy)]
+      const x = Math.round(centre.x + dx)
+      const y = Math.round(centre.y + dy)
       if (isOnRingOrCross(dx, dy) && isWithin(image, { x, y })) image.pixels.set(colour, (y * image.width + x) * 4)
     }
   }
 }
 
 function isOnRingOrCross(dx: number, dy: number): boolean {
-  const [across, down] = [Math.abs(dx), Math.abs(dy)]
+  const across = Math.abs(dx)
+  const down = Math.abs(dy)
   return Math.abs(Math.hypot(dx, dy) - 10) < 1.5 || (Math.min(across, down) <= 1 && Math.max(across, down) <= 14)
 }
 

@@ -96,7 +96,8 @@ export class TabInputs {
   private hear(tab: BrowserTab, guest: Guest, input: GuestInput): void {
     const pending = this.pending.get(guest)
     const matched = pending !== undefined && sameInputEvent(pending.event, input)
-    const [expected, observed] = [pending && withoutKey(pending.event), withoutKey(input)]
+    const expected = pending && withoutKey(pending.event)
+    const observed = withoutKey(input)
     this.onInputDiagnostic?.({ sequence: pending?.sequence, expected, observed, matched, zoom: guest.state.zoom })
     if (matched) pending.settle(input)
     if (this.dependencies.isLocked(tab)) return

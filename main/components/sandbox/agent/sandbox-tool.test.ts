@@ -14,7 +14,8 @@ import { validateSandboxToolArguments } from './tool-arguments.ts'
 const pasted = { appId: 'mafft', version: '1', values: { sequences: sampleProteins }, prepared: {} }
 
 async function anAgent() {
-  const [services, folder] = [await startServices(), await temporaryFolder()]
+  const services = await startServices()
+  const folder = await temporaryFolder()
   const { tool, account } = await aSandboxDesktop(services, folder, services.trial)
   onTestFinished(() => tool.stopTracking())
   const { projectId, assets } = aClustering(services, services.trial)

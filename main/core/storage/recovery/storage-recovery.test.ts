@@ -85,7 +85,8 @@ test('an application that is quitting asks nothing', async () => {
 test('the question about a slow secret store goes away by itself when the answer comes', async () => {
   const { put, secrets, boxes, run, boxShown } = await aRecovery()
   await put('account.encrypted', legacyBytes('token'))
-  const [asked, answer] = [deferred(), deferred<{ text: string }>()]
+  const asked = deferred()
+  const answer = deferred<{ text: string }>()
   secrets.decrypt.mockImplementation(() => {
     asked.resolve()
     return answer.promise

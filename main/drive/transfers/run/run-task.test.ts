@@ -15,7 +15,8 @@ const partRequest = (number: number) => new RegExp(`^POST .*/parts/${number}$`)
 
 describe('a tree', () => {
   test('arrives whole, except for what must not be followed or named', async () => {
-    const [justWhole, justInParts] = [threeParts.subarray(0, 8 * MiB - 1), threeParts.subarray(0, 8 * MiB)]
+    const justWhole = threeParts.subarray(0, 8 * MiB - 1)
+    const justInParts = threeParts.subarray(0, 8 * MiB)
     const { upload, local, inDrive, services, reservedBytes } = await someTransfers({
       '数据/空文件.txt': '',
       '数据/.hidden': 'h',

@@ -32,7 +32,8 @@ describe('a pause', () => {
   test('takes a waiting task out of the queue, in which one runs at a time', async () => {
     const { task, held, start, runner, write } = await aTaskWaitingAt(/folders$/)
     await Promise.all([write('second.txt', '2'), write('third.txt', '3')])
-    const [second, third] = [await start(['second.txt']), await start(['third.txt'])]
+    const second = await start(['second.txt'])
+    const third = await start(['third.txt'])
     await runner.control({ taskId: second.taskId, action: 'pause' })
     expect(await failureOf(task.press('retry'))).toBe('BUSY 请先暂停任务，再处理未完成项目。')
     expect(await third.items()).toEqual([])

@@ -25,7 +25,8 @@ async function aStore() {
 
 test('a new process finds running tasks paused and all else as it was, in a private file', async () => {
   const { root, store, open, addTask } = await aStore()
-  const [running, cancelled] = [addTask(), addTask()]
+  const running = addTask()
+  const cancelled = addTask()
   store.append(running, [anEntry(0, { phase: 'uploading', message: 'earlier' })])
   store.update(running, 0, { sent: 4, message: undefined })
   store.patchTask(cancelled, { phase: 'cancelled', cleanupPending: true })

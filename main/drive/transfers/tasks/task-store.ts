@@ -125,7 +125,8 @@ export class TransferTaskStore {
   }
 
   update(taskId: string, seq: number, patch: EntryPatch): CloudTransferEntry {
-    const [before, totals] = [this.readEntry(taskId, seq), this.totalsOf(taskId)]
+    const before = this.readEntry(taskId, seq)
+    const totals = this.totalsOf(taskId)
     const entry = { ...before, ...patch }
     const sql = `UPDATE entries SET kind = ?, phase = ?, parent = ?, scanned = ?, size = ?, sent = ?, data = ?
       WHERE task = ? AND seq = ?`

@@ -14,7 +14,8 @@ const { maxEntries, maxFileBytes, maxTotalBytes } = folderShareLimits
 /** What a recipient would refuse is never frozen. */
 export function checkLocalFilesEntries(entries: readonly LocalEntry[]): void {
   if (!isIntegerBetween(entries.length, 1, maxEntries)) throw new Error('每次最多分享 100 个文件和目录。')
-  const [ids, names] = [new Set<string>(), new Set<string>()]
+  const ids = new Set<string>()
+  const names = new Set<string>()
   for (const entry of entries) {
     const { id, kind, size_bytes, content_sha256 } = entry
     const name = portableShareName(entry.path)

@@ -105,7 +105,8 @@ test.each(Object.entries(changes))('the share stops when %s, before or while it 
 test('a dialog that stood open for half an hour, or behind eight newer ones, must be opened again', async () => {
   const { world, writeFiles, fileSource, share } = await aSharer()
   await writeFiles({ a: 'a' })
-  const [oldest, second] = [await fileSource('a'), await fileSource('a')]
+  const oldest = await fileSource('a')
+  const second = await fileSource('a')
   for (let count = 0; count < 7; count++) await fileSource('a')
   expect((await share(oldest))?.targets[0]?.error).toBe(changed)
   expect((await share(second))?.status).toBe('completed')

@@ -77,7 +77,8 @@ test('what the user has not seen is counted over all projects, also before the a
 
 test('sessions are pinned, found, archived and restored in every list', async () => {
   const { act, ask, view, finishTask, projectId, revision } = await aWorkbench()
-  const [old, newer] = [await finishTask('qPCR'), await finishTask('ELISA')]
+  const old = await finishTask('qPCR')
+  const newer = await finishTask('ELISA')
   const sidebar = async (query = {}) =>
     (await act('sidebarSessions', { revision, projectId, archived: false, ...query })).sidebarPage
 

@@ -44,8 +44,12 @@ export function MessageCommentsDialog({ principal, detail, message, onClose }: M
   return (
     <GroupDialog wide title={translate('group.comments')} description={description} onClose={onClose}>
       {failure && <InlineError>{failedActionText(failure.cause, translate(failure.fallback))}</InlineError>}
-      <CommentList {...{ store, authorOf }} />
-      <CommentForm {...{ store, authorOf }} others={members.filter(member => member.principal_id !== principal.id)} />
+      <CommentList store={store} authorOf={authorOf} />
+      <CommentForm
+        store={store}
+        authorOf={authorOf}
+        others={members.filter(member => member.principal_id !== principal.id)}
+      />
     </GroupDialog>
   )
 }
@@ -120,7 +124,8 @@ function CommentForm({ store, authorOf, others }: PartProps & { others: GroupMem
             {others.map(({ principal_id: id, display_name: name }) => (
               <PersonChoice
                 key={id}
-                {...{ id, name }}
+                id={id}
+                name={name}
                 chosen={mentions}
                 onChange={chosen => store.edit({ mentions: chosen })}
               />

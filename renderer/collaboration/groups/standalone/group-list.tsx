@@ -29,7 +29,8 @@ export function GroupList({ messenger }: { messenger: MessengerStore }) {
       {groups.map(group => (
         <GroupRow
           key={group.group_id}
-          {...{ group, now }}
+          group={group}
+          now={now}
           unread={Math.max(group.unread_count ?? 0, Number(marks.unread.includes(group.group_id)))}
           isSelected={group.group_id === selectedId}
           onSelect={() => messenger.selectGroup(group.group_id)}

@@ -62,7 +62,10 @@ export function ConversationToolResults({
           >
             {({ entry }) => (
               <Row
-                {...{ conversation, store, entry, onForward }}
+                conversation={conversation}
+                store={store}
+                entry={entry}
+                onForward={onForward}
                 onLocate={() => onLocate(entry.message_id)}
                 onPreview={preview}
               />

@@ -37,7 +37,7 @@ export function ConversationSettings({ kind, store, name, onSearch, onMembers, c
       </div>
       {record ? (
         <>
-          <RemarkForm {...{ kind, store, name }} stored={record.remark ?? ''} />
+          <RemarkForm kind={kind} store={store} name={name} stored={record.remark ?? ''} />
           <fieldset aria-label="会话偏好">
             {toggles.map(({ field, label }) => (
               <SettingRow key={field} label={label}>
@@ -69,7 +69,8 @@ type RemarkFormProps = Pick<ConversationSettingsProps, 'kind' | 'store' | 'name'
 function RemarkForm({ kind, store, name, stored }: RemarkFormProps) {
   const { remark, writing } = useStore(store)
   const isGroup = kind === 'group'
-  const [isChanged, isSaving] = [remark !== stored, writing === 'remark']
+  const isChanged = remark !== stored
+  const isSaving = writing === 'remark'
 
   function submit(event: SubmitEvent): void {
     event.preventDefault()

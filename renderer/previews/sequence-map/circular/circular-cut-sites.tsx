@@ -19,7 +19,9 @@ function CircularCutSite({ circle, site }: { circle: Circle; site: CutSite }) {
   const { radius, seqLength } = circle
   const { id, start } = site
   const fromStart = (position: number) => unwrap(position, start, seqLength) - start
-  const [length, fcut, rcut] = [fromStart(site.end), fromStart(site.fcut), fromStart(site.rcut)]
+  const length = fromStart(site.end)
+  const fcut = fromStart(site.fcut)
+  const rcut = fromStart(site.rcut)
   useRegistration({ ref: id, type: 'ENZYME', viewer: 'CIRCULAR', start, end: start + length })
 
   const reachesOverBases = seqLength < mostWrittenBases

@@ -59,7 +59,8 @@ test.each([
 test('an element stays registered while any part of it is drawn, and the circular map has the say', () => {
   const registry = new ElementRegistry()
   const linear: ElementRange = { ref: 'gene', type: 'ANNOTATION', viewer: 'LINEAR', start: 0, end: 9 }
-  const [circular, nextBlock] = [{ ...linear, viewer: 'CIRCULAR' } as const, { ...linear }]
+  const circular = { ...linear, viewer: 'CIRCULAR' } as const
+  const nextBlock = { ...linear }
   for (const range of [linear, circular, nextBlock]) registry.add(range)
 
   const found = [circular, nextBlock, linear].map(withdrawn => {

@@ -25,7 +25,8 @@ async function aDialog(stored: Partial<AnswerFeedbackDraft> | 'unreadable' = {})
     'stage-file': () => ({ __vrdFileRef: 'r' }),
     'read-file': () => ({ name: 'a.png', type: 'image/png', bytes: new Uint8Array(1) }),
   })
-  const [onClose, onSubmitted] = [vi.fn(), vi.fn()]
+  const onClose = vi.fn()
+  const onSubmitted = vi.fn()
   const feedback = new FeedbackStore({
     sourceKey: 'k',
     revision: fake.snapshot.account.revision ?? 0,

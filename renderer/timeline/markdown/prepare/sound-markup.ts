@@ -25,7 +25,8 @@ function holdCells(text: string, held: Placeholders): string {
 
   return lines
     .map((line, index) => {
-      const [cells, next] = [rows[index], rows[index + 1]]
+      const cells = rows[index]
+      const next = rows[index + 1]
       if (!cells) width = undefined
       else if (next && isDelimiterRow(next)) width = next.length
       if (!cells || cells.length !== width || isDelimiterRow(cells)) return line

@@ -29,7 +29,8 @@ export function findArchiveFormat(name: string): ArchiveFormat | undefined {
 /** Lists what an archive holds. Nothing is unpacked to the disk. */
 export async function listArchive(file: string, name: string, format: ArchiveFormat): Promise<Uint8Array> {
   const entries: object[] = []
-  let [listedBytes, truncated] = [0, false]
+  let listedBytes = 0
+  let truncated = false
   for await (const found of entriesOf(file, name, format)) {
     const entry = found && { ...found, unsafe_path: leavesFolder(found.path) }
     listedBytes += Buffer.byteLength(JSON.stringify(entry))

@@ -48,7 +48,8 @@ export class Previews {
 
   private async make(attachment: Attachment, previewer: Previewer): Promise<Uint8Array> {
     const { attachments } = this.dependencies
-    const [file, kept] = [attachments.pathOf(attachment), attachments.previewPathOf(attachment)]
+    const file = attachments.pathOf(attachment)
+    const kept = attachments.previewPathOf(attachment)
     const bytes = await previewer.make(file).catch((error: Error) => {
       throw new HttpRefusal(422, 'PREVIEW_FAILED', '文件无法预览，可能已损坏。', { detail: { reason: error.message } })
     })

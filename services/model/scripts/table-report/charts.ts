@@ -79,7 +79,8 @@ function framed(title: string, xName: string, y: Scale, marks: string[]): Chart 
 /** Spans the values with about five round steps. */
 function scaleOf(values: NumberColumn['values'], from: number, to: number): Scale {
   const given = values.filter(value => value !== undefined)
-  const [least, most] = [Math.min(...given), Math.max(...given)]
+  const least = Math.min(...given)
+  const most = Math.max(...given)
   const roughStep = (most - least || Math.abs(most) || 1) / 5
   const magnitude = 10 ** Math.floor(Math.log10(roughStep))
   const step = magnitude * ([1, 2, 5].find(factor => factor * magnitude >= roughStep) ?? 10)

@@ -24,7 +24,8 @@ export function cutSiteMarks(sites: CutSite[], frame: BlockFrame): CutSiteMark[]
     const { start, end } = frame.unwrapped(index, site, sites)
     const withinSite = (cut: number) => (cut < start ? cut + seqLength : cut > end ? cut - seqLength : cut)
     const [fcut, rcut] = site.start < site.end ? [site.fcut, site.rcut] : [withinSite(site.fcut), withinSite(site.rcut)]
-    const [top, bottom] = [isHere(fcut, rcut), isHere(rcut, fcut)]
+    const top = isHere(fcut, rcut)
+    const bottom = isHere(rcut, fcut)
     return {
       site,
       highlight: frame.findXAndWidth(start, end),
