@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { cutAfter } from '../../services/faults/fault.ts'
 import { samplePdf } from '../../services/pdf/sample-pdf.ts'
 import { type Journey, lookAt, narrowWindow, startJourney } from '../support/journeys/journey.ts'
@@ -122,12 +123,25 @@ test('a PDF whose download was cut off is read again at a click', async () => {
   await journey.control('button', /^细菌氧化应激反应研究进展/).click()
   await link(journey, '综述全文.pdf')
   const download = /^GET .*\/literature\/.+\/content$/
-  const repair = journey.services.faults.always(download, cutAfter(100))
+  const retry = journey.control('button', '重试')
+  let held = Promise.resolve()
+  const repair = journey.services.faults.always(download, async (...call) => {
+    await held
+    return cutAfter(100)(...call)
+  })
   await journey.control('button', '阅读 PDF').click()
-  await journey.control('button', '重试').waitFor()
+  await retry.waitFor()
   await lookAt(journey, 'cut-off')
+
+  const { promise, resolve } = deferred()
+  held = promise
+  await retry.press('Enter')
+  await retry.waitFor({ state: 'detached' })
+  resolve()
+  await journey.page.locator(':focus', { hasText: '重试' }).waitFor()
+
   repair()
-  await journey.control('button', '重试').click()
+  await retry.press('Enter')
   await journey.page.getByText('1 / 2').waitFor()
   expect(await journey.page.getByRole('alert').count()).toBe(0)
 })

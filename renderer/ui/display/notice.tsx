@@ -89,8 +89,13 @@ export function RetryNotice({
 async function retryKeepingFocus(button: HTMLElement, onRetry: () => unknown): Promise<void> {
   const place = button.closest('.vrd-retry-notice')?.parentElement
   const findNext = findNextTabStop(button, button.closest<HTMLElement>('dialog, main') ?? undefined)
-  await onRetry()
+  const outcome = onRetry()
+  // An area with `useFocusAfterRemoval` would pass the focus on before the outcome is known.
+  const keepFromArea = (event: Event) => event.stopPropagation()
+  if (outcome) button.addEventListener('focusout', keepFromArea)
+  await outcome
   await new Promise(requestAnimationFrame)
+  button.removeEventListener('focusout', keepFromArea)
   if (document.activeElement !== document.body) return
   const heir = place?.querySelector<HTMLElement>(':scope > .vrd-retry-notice button') ?? findNext()
   heir?.focus({ preventScroll: true })
