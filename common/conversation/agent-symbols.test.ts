@@ -6,7 +6,8 @@ test('no symbol repeats before all twenty are in use', () => {
   while (picked.length < 21) picked.push(pickAgentSymbol(picked, () => 0.999))
 
   expect(new Set(picked.slice(0, 20).map(({ id }) => id)).size).toBe(20)
-  expect([picked[0], picked[20]]).toMatchObject([{ id: 'triad', tone: 'teal' }, { id: 'triad' }])
+  expect(picked[0]).toMatchObject({ id: 'triad', tone: 'teal' })
+  expect(picked[20]).toMatchObject({ id: 'triad' })
 })
 
 test.each([1, -0.01, Number.NaN])('the random number %d is refused', number => {

@@ -59,5 +59,6 @@ test('any code can be thrown, but only a listed one compared', () => {
   expect(error.code === 'SETINGS_CONFLICT').toBe(true)
   // @ts-expect-error Nor this one.
   expect(hasCode(error, 'SETINGS_CONFLICT')).toBe(true)
-  expect([hasCode(error, 'SETTINGS_CONFLICT'), hasCode('CANCELLED', 'CANCELLED')]).toEqual([false, false])
+  expect(hasCode(error, 'SETTINGS_CONFLICT')).toBe(false)
+  expect(hasCode('CANCELLED', 'CANCELLED')).toBe(false)
 })

@@ -24,7 +24,8 @@ test.each([
   ['2025-03-16', 'day', '2025-03-16', '2025-03-16'],
 ] as const)('%s stands in the %s from %s to %s', (day, view, first, last) => {
   const days = calendarDays(day, view)
-  expect([days[0], days.at(-1)]).toEqual([first, last])
+  expect(days[0]).toEqual(first)
+  expect(days.at(-1)).toEqual(last)
 })
 
 test.each<[Partial<CloudPlanSchedule>, number[]]>([
@@ -68,9 +69,11 @@ test('a saved step is no longer an edit, and what was typed stays', () => {
 
   const entry = { ...resultEditOf(run), summary: ' 补记 ' }
   const edited = { ...begun, config: aPlanConfig({ title: '换液' }), results: { [run.id]: entry } }
-  expect([isConfigEdited(edited), isResultEdited(entry)]).toEqual([true, true])
+  expect(isConfigEdited(edited)).toBe(true)
+  expect(isResultEdited(entry)).toBe(true)
   const saved = applySavedAnswer(edited, `/plans/${edited.id}`, aCloudPlan({ title: '换液' }, { revision: 2 }))
-  expect([saved.revision, isConfigEdited(saved)]).toEqual([2, false])
+  expect(saved.revision).toBe(2)
+  expect(isConfigEdited(saved)).toBe(false)
   const corrected = { ...run, latest_result: { status: 'success', summary: '补记' } }
   const { results = {} } = applySavedAnswer(saved, `/runs/${run.id}/results`, corrected)
   expect(Object.values(results).map(isResultEdited)).toEqual([false])

@@ -54,5 +54,6 @@ test('before the turn has an id, a stop is matched by its request', () => {
   const kindWith = (requestId: string) =>
     normalizeSessionStatusInfo({ statusInfo: { kind: 'cancelled', requestId, cancelRequest } }).kind
 
-  expect([kindWith('r1'), kindWith('r2')]).toEqual(['cancelled', 'interrupted'])
+  expect(kindWith('r1')).toBe('cancelled')
+  expect(kindWith('r2')).toBe('interrupted')
 })

@@ -51,20 +51,21 @@ test('a permission is asked once, in place of the page; one that was never shown
   expect((await state()).challenge).toMatchObject({ origin: 'https://a.org', message: '网站请求权限：位置信息' })
   expect(shownPages()).toEqual([])
   await answer(true)
-  expect([await location, await permit(page, 'geolocation'), shownPages()]).toEqual([true, true, [page]])
+  expect(await location).toBe(true)
+  expect(await permit(page, 'geolocation')).toBe(true)
+  expect(shownPages()).toEqual([page])
 
   const camera = permit(page, 'media')
   expect((await state()).challenge?.message).toBe('网站请求权限：摄像头或麦克风')
   await vi.advanceTimersByTimeAsync(120_000)
-  expect([await camera, await permit(page, 'media')]).toEqual([false, false])
+  expect(await camera).toBe(false)
+  expect(await permit(page, 'media')).toBe(false)
 
   const other = await open('https://b.org/')
   await act({ kind: 'clearData', origin: 'https://b.org' })
-  expect([page.partition.cleared, page.isDestroyed(), other.page.isDestroyed()]).toEqual([
-    ['https://b.org'],
-    false,
-    true,
-  ])
+  expect(page.partition.cleared).toEqual(['https://b.org'])
+  expect(page.isDestroyed()).toBe(false)
+  expect(other.page.isDestroyed()).toBe(true)
   expect((await state()).tabs[2]).toMatchObject({ url: 'https://b.org/', suspended: true })
   void permit(page, 'geolocation')
   expect((await state()).challenge).toBeDefined()
@@ -80,7 +81,8 @@ test.each<[string, (page: FakeGuest, fixture: Awaited<ReturnType<typeof aBrowser
   const { page } = await fixture.open()
   const asked = permit(page, 'geolocation')
   await happen(page, fixture)
-  expect([await asked, (await fixture.state()).challenge]).toEqual([false, undefined])
+  expect(await asked).toBe(false)
+  expect((await fixture.state()).challenge).toBeUndefined()
 })
 
 test('a ninth question is refused at once', async () => {
@@ -119,7 +121,8 @@ test('a page with unsaved work is left or closed only with consent', async () =>
   await act({ kind: 'close', tabId })
   expect((await state()).challenge?.message).toBe('网站有未保存的内容。是否关闭此标签？')
   await answer(false)
-  expect([page.state.loading, await urls()]).toEqual([false, ['', 'https://a.org/']])
+  expect(page.state.loading).toBe(false)
+  expect(await urls()).toEqual(['', 'https://a.org/'])
 
   await act({ kind: 'close', tabId })
   await answer(true)
@@ -211,7 +214,8 @@ test('the more menu belongs to the tab on screen', async () => {
   expect(() => overStartTab?.choose('复制网址')).toThrow('offers no')
   const { page } = await open()
   await vi.advanceTimersByTimeAsync(200)
-  expect([overStartTab?.isOpen, commands()]).toEqual([false, []])
+  expect(overStartTab?.isOpen).toBe(false)
+  expect(commands()).toEqual([])
 
   void permit(page, 'media')
   await expect(showMenu()).rejects.toMatchObject({ code: 'BROWSER_READ_ONLY' })
@@ -219,7 +223,8 @@ test('the more menu belongs to the tab on screen', async () => {
   ;(await showMenu())?.choose('页内查找')
   ;(await showMenu())?.choose('复制网址')
   await settle()
-  expect([commands(), shell.clipboardText]).toEqual([['moreClosed', 'find', 'moreClosed'], 'https://a.org/'])
+  expect(commands()).toEqual(['moreClosed', 'find', 'moreClosed'])
+  expect(shell.clipboardText).toBe('https://a.org/')
 })
 
 test('what the user tries again and fails is told again, in the same words', async () => {

@@ -92,7 +92,8 @@ test('a repeated create opens no second tab', async () => {
   await act({ kind: 'create', url: 'a.org', requestId: '1' })
   await act({ kind: 'home' })
   const { activeId } = await act({ kind: 'create', url: 'a.org', requestId: '1' })
-  expect([await urls(), (await activeTab())?.kind]).toEqual([['', 'https://a.org/'], 'website'])
+  expect(await urls()).toEqual(['', 'https://a.org/'])
+  expect((await activeTab())?.kind).toBe('website')
   await expect(act({ kind: 'create', url: 'b.org', requestId: '1' })).rejects.toThrow('打开请求的目标已变化。')
 
   await act({ kind: 'close', tabId: activeId ?? '' })
@@ -185,7 +186,8 @@ test('changes that wait to be stored follow a renamed task, and go with a delete
   browser.deleteTask('doomed')
   await untilSaved()
   expect([...records.keys()]).toEqual(['anna/thread'])
-  expect([shownPages(), doomed.page.isDestroyed()]).toEqual([[page], true])
+  expect(shownPages()).toEqual([page])
+  expect(doomed.page.isDestroyed()).toBe(true)
 
   // An archived session may come back.
   await open('https://c.org/', 'doomed')
@@ -225,9 +227,13 @@ test('when the account changes the browser closes by itself, and the next accoun
   )
   await vi.advanceTimersByTimeAsync(500)
 
-  expect([page.isDestroyed(), page.partition.isClosed, revoked.mock.calls.length]).toEqual([true, true, 1])
+  expect(page.isDestroyed()).toBe(true)
+  expect(page.partition.isClosed).toBe(true)
+  expect(revoked.mock.calls.length).toBe(1)
   await expect(browser.action({ kind: 'home', taskId: 'task', ownerEpoch })).rejects.toThrow('已失效')
-  expect([await urls(), await browser.recents(), [...records.keys()]]).toEqual([[''], [], ['anna/task']])
+  expect(await urls()).toEqual([''])
+  expect(await browser.recents()).toEqual([])
+  expect([...records.keys()]).toEqual(['anna/task'])
   expect(new Set(shell.guests.partitions.map(({ options }) => options.name)).size).toBe(2)
 })
 
@@ -267,7 +273,8 @@ test("the agent gets every website tab but those that were stopped, and never an
   const blank = await browser.mcpCreate('anna', 'thread')
   expect(await listed()).toEqual(['b', blank.id])
   browser.mcpClose('anna', 'thread', blank.id)
-  expect([retired.mock.calls, blank.contents.isDestroyed()]).toEqual([[['anna', 'thread', blank.id]], true])
+  expect(retired.mock.calls).toEqual([['anna', 'thread', blank.id]])
+  expect(blank.contents.isDestroyed()).toBe(true)
 
   await expect(browser.mcpPages('ben', 'thread')).rejects.toThrow('OWNER_MISMATCH')
   expect(() => browser.mcpActivate('ben', 'thread', 'a')).toThrow('OWNER_MISMATCH')

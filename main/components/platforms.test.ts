@@ -60,10 +60,10 @@ describe.each([
 test('macOS checks the signature and converts offline, and Windows runs the program as it is', () => {
   const conversion = { program: 'soffice', folder: 'work', profileUrl: 'file:///p', document: 'work/document.doc' }
   const [program, args] = conversionCommand('win32', conversion)
-  expect([program, args.join(' ')]).toEqual([
-    'soffice',
+  expect(program).toBe('soffice')
+  expect(args.join(' ')).toBe(
     '-env:UserInstallation=file:///p --headless --norestore --nodefault --nolockcheck --convert-to pdf --outdir work work/document.doc',
-  ])
+  )
   const profile = expect.stringMatching(/deny network-outbound.*deny network-inbound/)
   expect(conversionCommand('darwin', conversion)).toEqual(['/usr/bin/sandbox-exec', ['-p', profile, program, ...args]])
   expect(signatureCommand('darwin', '/a')?.flat().join(' ')).toBe(

@@ -31,7 +31,8 @@ test('a picture that was there before is replaced whole, not written over', asyn
   const shown = showImageMenu(core, request)
   core.shell.popups[0]?.choose('另存为…')
   await shown
-  expect([await readFile(path, 'utf8'), await readFile(sameFile, 'utf8')]).toEqual(['GIF89a', 'old'])
+  expect(await readFile(path, 'utf8')).toBe('GIF89a')
+  expect(await readFile(sameFile, 'utf8')).toBe('old')
 })
 
 test('an image is copied only from the visible page', async () => {

@@ -134,5 +134,6 @@ test.each(['off', 'another account'])('an operation that waits its turn does not
   await Promise.allSettled([deliver({ operation_id: 'op', kind: 'session.send', session_id, text: '做' }), ahead])
   await ahead
   expect(JSON.parse(await readFile(journalPath, 'utf8')).op.receipt.status).toBe('rejected')
-  expect([turnsStarted(), runtimeOfBob.requests('turn/start').length]).toEqual([0, 0])
+  expect(turnsStarted()).toBe(0)
+  expect(runtimeOfBob.requests('turn/start').length).toBe(0)
 })

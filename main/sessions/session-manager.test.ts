@@ -87,7 +87,8 @@ test('a thread that a kill kept from its session is not listed as a second one',
   runtime.addThread({ projectId, cwd: folder })
   const { sessions } = await act('snapshot', {})
   const { sidebarPage } = await act('sidebarSessions', { revision: 1, projectId, archived: false })
-  expect([sessions, sidebarPage.sessions]).toMatchObject([[{ id: named }], [{ id: named }]])
+  expect(sessions).toMatchObject([{ id: named }])
+  expect(sidebarPage.sessions).toMatchObject([{ id: named }])
 })
 
 test('the home page reads no further for a pinned session that is in the bin', async () => {
@@ -231,7 +232,8 @@ test('the folders of threads from before there were projects become projects, on
   const threads = [{ cwd: mice }, { cwd: link, archived: true }, { cwd: gone }].map(it => runtime.addThread(it).id)
 
   const { projects, projectId } = await act('snapshot', {})
-  expect([projects.map(({ name }) => name), projectId]).toEqual([['cells', 'mice', 'gone'], projects[0]?.id])
+  expect(projects.map(({ name }) => name)).toEqual(['cells', 'mice', 'gone'])
+  expect(projectId).toEqual(projects[0]?.id)
   expect(runtime.requests('project/import').map(it => it.threads)).toEqual([threads.slice(0, 2), threads.slice(2)])
 
   await manager.close()
@@ -258,7 +260,8 @@ test("the memory follows the user's setting before a session's runtime starts", 
   }
   await startTask('first')
   expect(runtime.requests('memory/control')).toMatchObject([{ operation: 'disable' }])
-  expect([runtimesAtControl, runtime.clients.length]).toEqual([[1], 2])
+  expect(runtimesAtControl).toEqual([1])
+  expect(runtime.clients.length).toBe(2)
 
   runtime.refuseNext('memory/access/read', 'broken')
   await expect(startTask('second')).rejects.toThrow()

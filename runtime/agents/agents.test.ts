@@ -178,11 +178,9 @@ test("the client's actions on a sub-agent are carried out once, and their receip
   expect(await control(child, { operation: 'followup', clientActionId: 'third' })).toBe('queued')
   firstTask.resolve()
   const first = await child.end()
-  expect([await statusOf('second'), await statusOf('third'), await statusOf('unknown')]).toEqual([
-    'submitted',
-    'queued',
-    undefined,
-  ])
+  expect(await statusOf('second')).toBe('submitted')
+  expect(await statusOf('third')).toBe('queued')
+  expect(await statusOf('unknown')).toBeUndefined()
 
   expect(await control(child, { operation: 'interrupt', clientActionId: 'late', expectedTurnId: first.id })).toBe(
     'failed',

@@ -116,15 +116,19 @@ test('terminals are listed in pages and ended one by one or all at once, each th
 
   const first = await client.request('thread/backgroundTerminals/list', { threadId, limit: 2 })
   const rest = await client.request('thread/backgroundTerminals/list', { threadId, limit: 2, cursor: first.nextCursor })
-  expect([first.data.length, rest]).toEqual([2, { data: [{ processId: 'p3' }], nextCursor: null }])
+  expect(first.data.length).toBe(2)
+  expect(rest).toEqual({ data: [{ processId: 'p3' }], nextCursor: null })
 
   expect(await callTool(other, 'stop_command', { process_id: 'p1' })).toContain('There is no command')
   expect(await callTool(session, 'stop_command', { process_id: 'p1' })).toContain('Stopped')
   await client.request('thread/backgroundTerminals/terminate', { threadId, processId: 'p2' })
-  expect([await listed(session), own.count()]).toEqual([[{ processId: 'p3' }], 2])
+  expect(await listed(session)).toEqual([{ processId: 'p3' }])
+  expect(own.count()).toBe(2)
 
   await client.request('thread/backgroundTerminals/clean', { threadId })
-  expect([await listed(session), own.count(), foreign.count()]).toEqual([[], 0, 1])
+  expect(await listed(session)).toEqual([])
+  expect(own.count()).toBe(0)
+  expect(foreign.count()).toBe(1)
 })
 
 test('a thread that is not loaded has no terminals, and says so without an error', async () => {

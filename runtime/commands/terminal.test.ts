@@ -27,7 +27,8 @@ test.each([
 ])('a command %s', async (_, command, output, exitCode) => {
   const terminal = await aTerminal(command)
   await terminal.wait(forever, never)
-  expect([terminal.takeOutput(), terminal.ending]).toEqual([output, { exitCode, cause: 'exited' }])
+  expect(terminal.takeOutput()).toEqual(output)
+  expect(terminal.ending).toEqual({ exitCode, cause: 'exited' })
 })
 
 test('long output keeps its beginning and its end, and no half character', async () => {
@@ -85,5 +86,6 @@ test.each([
   const terminal = await aTerminal(script.replace('SLEEP', own.command))
   await expect.poll(() => [own.count(), other.count()], { timeout: 15_000 }).toEqual([1, 1])
   expect(await terminal.stop()).toBe(true)
-  expect([own.count(), other.count()]).toEqual([0, 1])
+  expect(own.count()).toBe(0)
+  expect(other.count()).toBe(1)
 })

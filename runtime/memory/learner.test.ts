@@ -105,7 +105,8 @@ test.each(['extract', 'consolidate'])('a reset while the model is asked to %s wi
     if (model === step) memory.store.control('reset', 'second')
     return text
   })
-  expect([memory.store.notes(), memory.store.state().summary]).toEqual([[], ''])
+  expect(memory.store.notes()).toEqual([])
+  expect(memory.store.state().summary).toBe('')
 })
 
 test.each<[string, Model]>([
@@ -128,7 +129,8 @@ test('small talk leaves no note and is not read again', async () => {
   memory.say('a', 'hello')
   memory.pass(6)
   await memory.startUp(() => 'NOTHING.')
-  expect([memory.store.notes(), await memory.startUp()]).toEqual([[], []])
+  expect(memory.store.notes()).toEqual([])
+  expect(await memory.startUp()).toEqual([])
 })
 
 test.each([

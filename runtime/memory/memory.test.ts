@@ -77,7 +77,8 @@ test('a fact told in one thread is known in a new one six hours later, and is go
   await home.control('reset')
   await later.thread.run('And now?')
   expect(home.instructions()).not.toContain(fact)
-  expect([await home.isReady(), await home.filesHolding(learned)]).toEqual([false, []])
+  expect(await home.isReady()).toBe(false)
+  expect(await home.filesHolding(learned)).toEqual([])
 
   // The conversation itself is kept by a reset. It is the last place that holds the fact, and isn't learned again.
   const last = await home.openSession({ hoursLater: 7 })
@@ -97,11 +98,13 @@ test('a saved note is known at once in another runtime, hidden while memory is o
 
   await home.control('disable')
   await other.thread.run('Plot it.')
-  expect([home.instructions().includes('色盲'), memoryTools()]).toEqual([false, []])
+  expect(home.instructions().includes('色盲')).toBe(false)
+  expect(memoryTools()).toEqual([])
 
   await home.control('enable', 'again')
   await other.thread.run('Plot it.', readOnly)
-  expect([home.instructions().includes('色盲'), memoryTools()]).toEqual([true, ['search_memory']])
+  expect(home.instructions().includes('色盲')).toBe(true)
+  expect(memoryTools()).toEqual(['search_memory'])
 })
 
 test('every change raises the epoch, and a repeated action changes nothing, in whichever runtime', async () => {

@@ -98,7 +98,8 @@ test.each([
   expect(request.params.reason).toContain(join(outside, 'new'))
   request.answer({ decision: 'decline' })
   await result
-  expect([await readdir(outside), await readdir(session.folder)]).toEqual([[], ['link']])
+  expect(await readdir(outside)).toEqual([])
+  expect(await readdir(session.folder)).toEqual(['link'])
 })
 
 test('a shell from a freer turn takes no input without leave', async () => {

@@ -123,7 +123,8 @@ test('another process lists threads by their last activity, filters, renames and
   expect(await list({ cursor: nextCursor })).toEqual([gel.id])
 
   await other.request('thread/archive', { threadId: rna.id })
-  expect([await list({ archived: false }), await list({ archived: true })]).toEqual([[gel.id], [rna.id]])
+  expect(await list({ archived: false })).toEqual([gel.id])
+  expect(await list({ archived: true })).toEqual([rna.id])
   await other.request('thread/unarchive', { threadId: rna.id })
   expect(query(home, 'state', 'SELECT archived, archived_at FROM threads WHERE id = ?', rna.id)).toEqual([
     { archived: 0, archived_at: null },

@@ -40,7 +40,8 @@ test('a thread that outgrows the window twice goes on with its task, its plan wh
   expect(summarising?.body).not.toHaveProperty('tools')
   expect(afterFirst && resultsOf(afterFirst)).toEqual([])
   const [task, summary, next] = textsOf(model.lastRequest, 'user')
-  expect([task, next]).toEqual(['Analyse the run', 'Now count'])
+  expect(task).toBe('Analyse the run')
+  expect(next).toBe('Now count')
   expect(summary).toContain(`A second summary.\n\nThe plan as it stands:\n${planText}`)
   expect(toolNamesOf(model.lastRequest)).toContain('vrd.vrd_web_search')
   expect((await thread.items()).map(item => item.type)).toEqual([

@@ -28,7 +28,8 @@ test('scaling mixes a colour with transparency without darkening it', async () =
   const pixels = Uint8Array.of(0, 0, 255, 255, 0, 0, 0, 0)
   const scaled = await images.resize({ width: 2, height: 1, pixels }, { width: 1, height: 1 })
   const [blue, green, red = 0, alpha = 0] = scaled.pixels
-  expect([blue, green]).toEqual([0, 0])
+  expect(blue).toBe(0)
+  expect(green).toBe(0)
   expect(Math.abs(alpha - 128)).toBeLessThan(3)
   expect(Math.abs(red - alpha)).toBeLessThan(3)
 })

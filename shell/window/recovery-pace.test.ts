@@ -10,7 +10,8 @@ test('a page that keeps dying is brought back ever more slowly, and at once afte
     return delay
   })
   expect(delays).toEqual(delays.toSorted((a, b) => a - b))
-  expect([delays[0], delays.at(-1)]).toEqual([0, 15_000])
+  expect(delays[0]).toBe(0)
+  expect(delays.at(-1)).toBe(15_000)
   now += 3_600_000
   expect(pace.nextDelayMs()).toBe(0)
 })

@@ -38,7 +38,8 @@ test.each([0, 1, 2, 3, 4])('a socket that is cut after %i frames loses and doubl
   a.line.send(frames[5])
   carry(a, b)
 
-  expect([a.heard, b.heard]).toEqual([[], frames])
+  expect(a.heard).toEqual([])
+  expect(b.heard).toEqual(frames)
 })
 
 test('what the other end has confirmed is let go', () => {

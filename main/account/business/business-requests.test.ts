@@ -67,7 +67,8 @@ describe('sending', () => {
   ])('%j is refused without a trace', async (fault, failure) => {
     const { businessRequests, service } = await aSignedInAccount()
     expect(await failureOf(businessRequests.businessRequest({ ...usage, ...fault }))).toBe(failure)
-    expect([service.sent, businessRequests.manager.diagnostics()]).toEqual([[], []])
+    expect(service.sent).toEqual([])
+    expect(businessRequests.manager.diagnostics()).toEqual([])
   })
 
   test('nothing is sent while nobody is signed in', async () => {
@@ -122,7 +123,9 @@ describe('answers', () => {
 
     expect(await failureOf(businessRequests.businessRequest(usage))).toBe('SESSION_INVALID 登录已失效，请重新登录。')
     expect(await other).toBe('SESSION_CHANGED 账户已变更。')
-    expect([account.state().status, account.generation, store.held]).toEqual(['signed-out', 2, undefined])
+    expect(account.state().status).toBe('signed-out')
+    expect(account.generation).toBe(2)
+    expect(store.held).toBeUndefined()
   })
 
   test('a new nickname is taken from the service’s answer', async () => {
@@ -160,11 +163,14 @@ describe('answers', () => {
       expect((await businessRequests.businessRequest({ method: 'GET', path })).status).toBe(404)
       return service.sentTo('GET').length
     }
-    expect([await readsAfter(0), await readsAfter(59_999), await readsAfter(1)]).toEqual([1, 1, 2])
+    expect(await readsAfter(0)).toBe(1)
+    expect(await readsAfter(59_999)).toBe(1)
+    expect(await readsAfter(1)).toBe(2)
     await businessRequests.businessRequest({ method: 'DELETE', path })
     expect(await readsAfter(0)).toBe(3)
     setTheClockBack()
-    expect([await readsAfter(0), await readsAfter(0)]).toEqual([4, 4])
+    expect(await readsAfter(0)).toBe(4)
+    expect(await readsAfter(0)).toBe(4)
   })
 })
 
@@ -201,7 +207,8 @@ describe('requests in flight', () => {
     manager.cancel(requestId, 2, 0)
     manager.cancel(requestId, 1, 1)
     manager.cancelOwner(2)
-    expect([await mine, await theirs]).toEqual(['CANCELLED 请求已取消。', 'NAVIGATION_CANCELLED 窗口已关闭。'])
+    expect(await mine).toBe('CANCELLED 请求已取消。')
+    expect(await theirs).toBe('NAVIGATION_CANCELLED 窗口已关闭。')
   })
 
   test('the 129th has to wait, and only the last 200 are remembered', async () => {

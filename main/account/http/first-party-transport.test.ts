@@ -76,13 +76,16 @@ test('a second reset fails the request, and only the last eight attempts are kep
   for (let request = 0; request < 5; request++) {
     await expect(get()).rejects.toMatchObject({ cause: { code: 'ECONNRESET' } })
   }
-  expect([network.connections, attempts().length, transport.diagnostics().mode]).toEqual([10, 8, 'default'])
+  expect(network.connections).toBe(10)
+  expect(attempts().length).toBe(8)
+  expect(transport.diagnostics().mode).toBe('default')
 })
 
 test('a certificate that isn’t trusted is no reason to fall back', async () => {
   const { get, attempts, answer } = await aTransport({ trusted: false })
   await expect(get()).rejects.toThrow('fetch failed')
-  expect([attempts(), answer.mock.calls]).toEqual([['default DEPTH_ZERO_SELF_SIGNED_CERT'], []])
+  expect(attempts()).toEqual(['default DEPTH_ZERO_SELF_SIGNED_CERT'])
+  expect(answer.mock.calls).toEqual([])
 })
 
 test('in another network the pool is new, and what was under way still ends', async () => {
@@ -94,14 +97,16 @@ test('in another network the pool is new, and what was under way still ends', as
   network.identity = 'office'
   await get()
   finish()
-  expect([await slow, transport.diagnostics().generation]).toEqual(['late', 2])
+  expect(await slow).toBe('late')
+  expect(transport.diagnostics().generation).toBe(2)
 })
 
 test('a connection that comes about after a reset isn’t used', async () => {
   const { transport, network, get, attempts, answer } = await aTransport()
   network.onConnection = () => transport.reset()
   await expect(get()).rejects.toMatchObject({ cause: { code: 'ECONNRESET' } })
-  expect([attempts(), answer.mock.calls]).toEqual([[], []])
+  expect(attempts()).toEqual([])
+  expect(answer.mock.calls).toEqual([])
 })
 
 test('it goes nowhere but to its origin', async () => {
@@ -136,10 +141,8 @@ test('it sends forms, and says when the service is there, but not for our own re
 test('it is made only on Windows, for a plain HTTPS origin', async () => {
   const open = (platform: string, origin: string) => openFirstPartyTransport(platform, origin, { clock: Date })
   expect(await open('win32', 'https://services.example:8443')).toBeInstanceOf(FirstPartyTransport)
-  expect([await open('darwin', 'https://a.example'), await open('win32', 'http://a.example')]).toEqual([
-    undefined,
-    undefined,
-  ])
+  expect(await open('darwin', 'https://a.example')).toBeUndefined()
+  expect(await open('win32', 'http://a.example')).toBeUndefined()
   for (const origin of ['https://a.example/api', 'https://user@a.example']) {
     await expect(open('win32', origin)).rejects.toThrow('First-party transport requires a fixed HTTPS origin')
   }

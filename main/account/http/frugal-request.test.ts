@@ -27,7 +27,9 @@ test('it sends a body with its headers, again and again over one connection', as
   for (let round = 0; round < 3; round++) {
     const answer = await post({ headers: new Headers({ Authorization: 'Bearer t' }) })
     const body = await new ServiceAnswer(answer, () => {}).findJson(100)
-    expect([answer.status, answer.headers.get('X-Token'), body]).toEqual([409, 'Bearer t', { 命令: 1 }])
+    expect(answer.status).toBe(409)
+    expect(answer.headers.get('X-Token')).toBe('Bearer t')
+    expect(body).toEqual({ 命令: 1 })
   }
   expect(connections()).toBe(1)
 })

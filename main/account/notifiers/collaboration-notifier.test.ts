@@ -39,7 +39,8 @@ test.each([
   Object.assign(server, answers)
   await receive([aMessage(1)])
   await pass(350)
-  expect([shown(), stored()]).toEqual([[], { seen: [messageId(1)], pending: [] }])
+  expect(shown()).toEqual([])
+  expect(stored()).toEqual({ seen: [messageId(1)], pending: [] })
 })
 
 test('nothing is said of old messages, of those read elsewhere, or when nothing is unread', async () => {
@@ -55,7 +56,8 @@ test('nothing is said of old messages, of those read elsewhere, or when nothing 
   server.unread = 0
   await receive([aMessage(4)])
   await pass(350)
-  expect([shown(), output.unread.mock.lastCall]).toEqual([[], [0]])
+  expect(shown()).toEqual([])
+  expect(output.unread.mock.lastCall).toEqual([0])
 })
 
 test('a message that arrives while the badge is being read as zero isn’t lost', async () => {
@@ -77,7 +79,8 @@ test('a message that is read while another one is looked up isn’t looked up it
   })
   await receive([aMessage(1, group), aMessage(2)])
   await pass(350)
-  expect([shown(), service.sentTo(`${features}/direct`)]).toEqual([[1], []])
+  expect(shown()).toEqual([1])
+  expect(service.sentTo(`${features}/direct`)).toEqual([])
 })
 
 test('in front, the notice is the window’s own, and there is none for the conversation on screen', async () => {
@@ -124,7 +127,8 @@ test('switching notices off stops the one that is being prepared', async () => {
   })
   await receive([aMessage(1)])
   await pass(350)
-  expect([shown(), output.clear.mock.calls]).toEqual([[], [[]]])
+  expect(shown()).toEqual([])
+  expect(output.clear.mock.calls).toEqual([[]])
 })
 
 test('a failure is tried again after 15 seconds, but not for a conversation that is gone', async () => {
@@ -137,7 +141,8 @@ test('a failure is tried again after 15 seconds, but not for a conversation that
   await pass(29_999)
   expect(shown()).toEqual([])
   await pass(60_000)
-  expect([shown(), service.sentTo(`${features}/group`).length]).toEqual([[2], 1])
+  expect(shown()).toEqual([2])
+  expect(service.sentTo(`${features}/group`).length).toBe(1)
 })
 
 test('a message that can never be looked up keeps back no other, and is given up after ten minutes', async () => {
@@ -189,7 +194,8 @@ test('signing out clears the notices and the badge', async () => {
   notifier.reconcile()
   await account.logout()
   notifier.reconcile()
-  expect([output.clear.mock.calls, output.unread.mock.calls]).toEqual([[[]], [[0]]])
+  expect(output.clear.mock.calls).toEqual([[]])
+  expect(output.unread.mock.calls).toEqual([[0]])
 })
 
 test('opening a direct notice finds the friend, and gives up on a message or a friend that is gone', async () => {

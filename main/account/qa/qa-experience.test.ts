@@ -41,18 +41,17 @@ test('what is no hand-over code, is made for another desktop, or has served, joi
 
   const foreign = qaBindings.issueHandOverCode(run.id, { ...pairing, challenge: '0'.repeat(64) })
   const refused = 'QA_REQUEST_FAILED QA_TICKET_INVALID'
-  expect([await joinWith(foreign), await joinWith(ticket), await joinWith(ticket)]).toEqual([
-    refused,
-    'no failure',
-    refused,
-  ])
+  expect(await joinWith(foreign)).toEqual(refused)
+  expect(await joinWith(ticket)).toBe('no failure')
+  expect(await joinWith(ticket)).toEqual(refused)
   expect(join).toHaveBeenCalledOnce()
 })
 
 test('a run of another environment is neither stored nor signed in to', async () => {
   const { ticket, experience, join } = await aQaBuild('staging')
   expect(await failureOf(experience.action({ kind: 'join', ticket }))).toMatch('QA_ENVIRONMENT_MISMATCH')
-  expect([(await experience.action({ kind: 'state' })).run, join.mock.calls]).toEqual([undefined, []])
+  expect((await experience.action({ kind: 'state' })).run).toBeUndefined()
+  expect(join.mock.calls).toEqual([])
 })
 
 test('an id from the service leads no request to another path', async () => {
@@ -82,7 +81,8 @@ test('a revocation is tried until the sign-out works, carried out once, and reme
 
   qaRuns.destroy(run.id)
   expect(await start().action({ kind: 'refresh' })).toEqual({ enabled: true, environment: 'qa', pairing })
-  expect([revoke.mock.calls.length, receipts(/device-receipts/).length]).toEqual([2, 1])
+  expect(revoke.mock.calls.length).toBe(2)
+  expect(receipts(/device-receipts/).length).toBe(1)
   expect(services.refusals).toEqual([])
 })
 
@@ -90,5 +90,6 @@ test("a session outside the run is known to be so, and doesn't hold its revocati
   const { services, run } = await aQaBuild()
   const isOfRun = (id: number) =>
     isQaToken(services.tokenFor({ id }), { environment: 'qa', runId: run.id, generation: run.generation })
-  expect([isOfRun(run.guestId), isOfRun(services.trial.id)]).toEqual([true, false])
+  expect(isOfRun(run.guestId)).toBe(true)
+  expect(isOfRun(services.trial.id)).toBe(false)
 })

@@ -158,7 +158,8 @@ describe('transfers', () => {
     const headers = { 'content-length': '4', 'content-disposition': 'attachment' }
 
     const missing = await answered('assetTransferRequest', () => json(404), consume)
-    expect([await missing.result, taken]).toMatchObject([{ status: 404, contentType: 'application/json' }, []])
+    expect(await missing.result).toMatchObject({ status: 404, contentType: 'application/json' })
+    expect(taken).toMatchObject([])
     const file = await answered('collaborationFileTransfer', () => new Response('ACGT', { headers }), consume)
     expect(await file.result).toEqual({ size: 4, disposition: 'attachment' })
     expect(Buffer.concat(taken).toString()).toBe('ACGT')
@@ -238,7 +239,8 @@ describe('reports and credentials', () => {
     const { account, service } = await aSignedInAccount()
     service.on('POST', () => ({}))
     await remoteControlRequest(account, '/hosts/register', {}, { authorization: 'x', 'X-VRD-Host-Token': 'h' })
-    expect([service.sent[0]?.token, service.sent[0]?.headers.get('X-VRD-Host-Token')]).toEqual([tokenOf(anna), 'h'])
+    expect(service.sent[0]?.token).toEqual(tokenOf(anna))
+    expect(service.sent[0]?.headers.get('X-VRD-Host-Token')).toBe('h')
   })
 
   test('a migration is acknowledged with the host token', async () => {

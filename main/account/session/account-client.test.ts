@@ -38,7 +38,9 @@ describe('restoring', () => {
   ])('a credential with %s is removed without being sent', async (_, unusable) => {
     const { account, store, service } = anAccount({ stored: unusable })
     await account.restore()
-    expect([account.state().status, store.held, service.sent]).toEqual(['signed-out', undefined, []])
+    expect(account.state().status).toBe('signed-out')
+    expect(store.held).toBeUndefined()
+    expect(service.sent).toEqual([])
   })
 
   test.each<[string, Responder, message: string, retryable: boolean, kept: boolean]>([
@@ -52,7 +54,8 @@ describe('restoring', () => {
     service.on(profile, responder)
     await account.restore()
     expect(account.state()).toMatchObject({ status: 'recovery-needed', message: expect.stringContaining(message) })
-    expect([account.state().connectionRetryable ?? false, store.held !== undefined]).toEqual([retryable, kept])
+    expect(account.state().connectionRetryable ?? false).toEqual(retryable)
+    expect(store.held !== undefined).toEqual(kept)
     expect(await failureOf(() => account.accountKey())).toBe('LOGIN_REQUIRED 请先登录 Virelo。')
   })
 
@@ -60,7 +63,8 @@ describe('restoring', () => {
     const { account, store } = anAccount({ stored })
     store.read = () => Promise.reject(new Error('bad tag'))
     await account.restore()
-    expect([account.state().status, store.held]).toEqual(['recovery-needed', stored])
+    expect(account.state().status).toBe('recovery-needed')
+    expect(store.held).toEqual(stored)
   })
 
   test('the connection comes back under the same revision', async () => {
@@ -105,7 +109,8 @@ describe('checking the session', () => {
     const { account, service } = await aSignedInAccount()
     service.on(profile, () => ({ phone: boris.phone, nickname: 'Boris' }))
     expect(await failureOf(account.requireSession())).toMatch(/^SESSION_INVALID/)
-    expect([account.state().status, account.findAccountKey()]).toEqual(['signed-out', undefined])
+    expect(account.state().status).toBe('signed-out')
+    expect(account.findAccountKey()).toBeUndefined()
   })
 
   test('an outage leaves the user signed in, and a refusal signs them out', async () => {
@@ -116,7 +121,8 @@ describe('checking the session', () => {
 
     service.once(profile, () => json(403))
     expect(await failureOf(account.requireSession())).toMatch(/^SESSION_INVALID/)
-    expect([account.state().status, store.held]).toEqual(['signed-out', undefined])
+    expect(account.state().status).toBe('signed-out')
+    expect(store.held).toBeUndefined()
     expect(await failureOf(account.requireSession())).toBe('LOGIN_REQUIRED 请先登录 Virelo，再使用研究和共享功能。')
   })
 
@@ -146,7 +152,8 @@ describe('a sign-in that breaks off after the password', () => {
     })
     expect(store.held).toBeUndefined()
     await account[finish]()
-    expect([account.state().status, store.held]).toEqual(['signed-in', stored])
+    expect(account.state().status).toBe('signed-in')
+    expect(store.held).toEqual(stored)
     expect(service.sentTo('POST /api/auth/login')).toHaveLength(1)
   })
 

@@ -28,7 +28,8 @@ test.each([
 ])('registration %# is refused here, and leaves the present account alone', async (fault, message) => {
   const { signInDesk, service, account } = await aSignedInAccount()
   expect(await failureOf(signInDesk.register({ ...registration, ...fault }))).toContain(`INVALID_INPUT ${message}`)
-  expect([service.sent, account.state().status]).toEqual([[], 'signed-in'])
+  expect(service.sent).toEqual([])
+  expect(account.state().status).toBe('signed-in')
 })
 
 test('only the known fields are sent, and the invitation code in capitals', async () => {
@@ -128,5 +129,6 @@ test('a handed-over token signs in only in a QA build, and is recognised by its 
   service.on('GET /api/auth/me', () => json(200, { phone: anna.phone, nickname: '' }))
   expect(await signInDesk.acceptQaToken(token)).toMatchObject({ status: 'signed-in', nickname: 'Virelo 用户' })
   expect(signInDesk.isQaSession('run-1', 2)).toBe(true)
-  expect([signInDesk.isQaSession('run-1', 1), signInDesk.isQaSession('run-2', 2)]).toEqual([false, false])
+  expect(signInDesk.isQaSession('run-1', 1)).toBe(false)
+  expect(signInDesk.isQaSession('run-2', 2)).toBe(false)
 })

@@ -92,7 +92,8 @@ test('a restore opens the gate and tells the window, and clears a cache only whe
 
   expect(await failureOf(accountSwitch.recoverAccount('retry'))).toBe('BUSY 正在恢复登录。')
   await accountSwitch.restoreAccount()
-  expect([state.restoringAccount, push.mock.calls]).toEqual([false, [['vrd:account-restored']]])
+  expect(state.restoringAccount).toBe(false)
+  expect(push.mock.calls).toEqual([['vrd:account-restored']])
   const annasKey = account.accountKey()
   await accountSwitch.recoverAccount('retry')
   store.held = { origin, token: tokenOf(boris) }
@@ -114,7 +115,8 @@ test('a paused restore that ends late doesn’t open the gate for the one after 
   await first
   expect(state.restoringAccount).toBe(true)
   answers[1]?.resolve({ phone: anna.phone, nickname: '' })
-  expect([(await second).status, state.restoringAccount]).toEqual(['signed-in', false])
+  expect((await second).status).toBe('signed-in')
+  expect(state.restoringAccount).toBe(false)
 })
 
 test('a pause holds when it comes before the restore has read anything', async () => {

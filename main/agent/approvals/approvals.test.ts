@@ -27,7 +27,8 @@ test('a command is shown once and decided once, by a decision that was offered',
   host.approvals.decide({ id: 1, decision: 'accept' })
   expect(() => host.approvals.decide({ id: 1, decision: 'accept' })).toThrow('审批已失效')
   expect(host.responses).toEqual([{ id: 1, result: { decision: 'accept' } }])
-  expect([host.state.approvals, host.pending.size]).toEqual([[], 0])
+  expect(host.state.approvals).toEqual([])
+  expect(host.pending.size).toBe(0)
 })
 
 test.each([

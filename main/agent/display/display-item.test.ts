@@ -67,7 +67,8 @@ test.each([
   [{ type: 'mcpToolCall', server: 'other', tool: 'browser_take_screenshot' }, 'mcpToolCall', undefined],
 ])('only a screenshot that was taken is a picture: %#', (item, type, show) => {
   const shown = displayItem(item)
-  expect([shown.type, shown.imageView?.show]).toEqual([type, show])
+  expect(shown.type).toEqual(type)
+  expect(shown.imageView?.show).toEqual(show)
 })
 
 test.each([
@@ -80,7 +81,8 @@ test.each([
 
 test('a question keeps what it asked and what was answered', () => {
   const { type, detail = '' } = displayItem(aCall('request_user_input', { a: 1 }, { arguments: { questions: [] } }))
-  expect([type, JSON.parse(detail)]).toEqual(['hitl', { input: { questions: [] }, result: '{"a":1}' }])
+  expect(type).toBe('hitl')
+  expect(JSON.parse(detail)).toEqual({ input: { questions: [] }, result: '{"a":1}' })
 })
 
 test.each([

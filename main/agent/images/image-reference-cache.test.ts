@@ -62,9 +62,13 @@ test('an upload that the provider has lost is forgotten for good', async () => {
 test('two uploads run at a time, until they run out or their runtime ends', async () => {
   const { time, status, endRuntime } = await aCache()
   const acquire = (digit: string) => status({ image: anImage(digit) })
-  expect([await acquire('a'), await acquire('b'), await acquire('c')]).toEqual(['lease', 'lease', 'wait'])
+  expect(await acquire('a')).toBe('lease')
+  expect(await acquire('b')).toBe('lease')
+  expect(await acquire('c')).toBe('wait')
   time.seconds += 610
-  expect([await acquire('c'), await acquire('d'), await acquire('e')]).toEqual(['lease', 'lease', 'wait'])
+  expect(await acquire('c')).toBe('lease')
+  expect(await acquire('d')).toBe('lease')
+  expect(await acquire('e')).toBe('wait')
   endRuntime()
   expect(await acquire('e')).toBe('lease')
 })

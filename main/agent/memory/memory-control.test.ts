@@ -37,7 +37,8 @@ test.each([
 ])('settings %j and a runtime with enabled %s lead to %j', async (settings, enabled, actions, ready) => {
   const { memory, runtime } = aMemory(settings, { enabled })
   const [first] = await Promise.all([memory.status(), memory.status()])
-  expect([runtime.actions, first.ready]).toEqual([actions, ready])
+  expect(runtime.actions).toEqual(actions)
+  expect(first.ready).toEqual(ready)
 })
 
 test('an unfinished reset is sent again under its id, before the setting is followed', async () => {

@@ -43,7 +43,8 @@ test('a search takes its query literally and says where the match lies', () => {
 })
 
 test("what the desktop sent in the user's name is neither previewed nor found", () => {
-  expect([lastVisibleUserText(userMessages), lastVisibleUserText({})]).toEqual(['分析 p53', undefined])
+  expect(lastVisibleUserText(userMessages)).toBe('分析 p53')
+  expect(lastVisibleUserText({})).toBeUndefined()
   const isHidden = (query: string) => matchesOnlyInternalControl(userMessages, query, '任务')
   expect(['浏览器', 'P53', '任务', '无', ''].map(isHidden)).toEqual([true, false, false, false, false])
 })

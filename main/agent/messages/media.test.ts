@@ -38,7 +38,8 @@ test.each([
 test('markers beyond the eighth stay text, and our own record wins over all', () => {
   const parts = textParts(...Array(10).fill(attachmentMarker('a.csv', `/copies/${id}.csv`)))
   const { text, attachments } = parseUserContent(parts, '/copies')
-  expect([text.split('\n').length, attachments.length]).toEqual([2, 8])
+  expect(text.split('\n').length).toBe(2)
+  expect(attachments.length).toBe(8)
   expect(parseUserContent(parts, '/copies', { text: '原文', attachments: [] }).text).toBe('原文')
 })
 

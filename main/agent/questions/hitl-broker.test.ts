@@ -62,7 +62,8 @@ test.each([
   await open()
   const refusal = { code: 'INVALID_INPUT', message }
   await expect(act('submit', { answers, submissionId: 'one' })).rejects.toMatchObject(refusal)
-  expect([replies(), records[key]?.status]).toEqual([[], 'waiting_manual'])
+  expect(replies()).toEqual([])
+  expect(records[key]?.status).toBe('waiting_manual')
 })
 
 test('an answer is sent once, however often it is submitted, and the echo settles it', async () => {
@@ -214,7 +215,8 @@ test('a human action can be ended, at the revision that the user saw', async () 
   await expect(act('terminate', { submissionId: 'end', expectedRevision: 7 })).rejects.toThrow('提问已变化')
   await act('terminate', { submissionId: 'end', expectedRevision: 0 })
   expect(replies()).toMatchObject([{ success: false, cancelled: true }])
-  expect([echo(humanAction), echo(humanAction)]).toEqual([true, false])
+  expect(echo(humanAction)).toBe(true)
+  expect(echo(humanAction)).toBe(false)
   expect(records[key]?.status).toBe('cancelled')
 })
 

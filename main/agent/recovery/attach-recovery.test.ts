@@ -83,14 +83,17 @@ test.each<[string, Overrides, string[], string[], string]>([
   const { queue, effects, coordinator, breakLink } = aTask(overrides, inDoubt())
   await breakLink()
   expect(queue.items.map(({ status }) => status)).toEqual(left)
-  expect([effects, coordinator.snapshot?.phase]).toEqual([expectedEffects, phase])
+  expect(effects).toEqual(expectedEffects)
+  expect(coordinator.snapshot?.phase).toEqual(phase)
 })
 
 test('a message that a restart left in doubt is checked, but nothing is resumed or sent', async () => {
   const { queue, effects, restore } = aTask(receipts({ state: 'rejected' }), { ...inDoubt(), paused: '重启' })
   await restore()
   await firstAttempt()
-  expect([queue.items[0]?.status, queue.paused, effects]).toEqual(['failed', '重启', ['check turn-1']])
+  expect(queue.items[0]?.status).toBe('failed')
+  expect(queue.paused).toBe('重启')
+  expect(effects).toEqual(['check turn-1'])
 })
 
 test.each([
@@ -105,7 +108,9 @@ test.each([
     state: { threadId: 't', turnId: null, interactions },
   })
   await breakLink()
-  expect([answer.status, coordinator.snapshot?.reason, effects]).toEqual([status, reason, expectedEffects])
+  expect(answer.status).toEqual(status)
+  expect(coordinator.snapshot?.reason).toEqual(reason)
+  expect(effects).toEqual(expectedEffects)
 })
 
 const parked = (error: Error): Overrides => ({
@@ -134,7 +139,8 @@ test.each<[Overrides, string, string | undefined]>([
 ])('outcome %#', async (overrides, phase, reason) => {
   const { coordinator, breakLink } = aTask(overrides)
   await breakLink()
-  expect([coordinator.snapshot?.phase, coordinator.snapshot?.reason]).toEqual([phase, reason])
+  expect(coordinator.snapshot?.phase).toEqual(phase)
+  expect(coordinator.snapshot?.reason).toEqual(reason)
 })
 
 test.each<[RecoveryRecord['modelRequests'], boolean, string | undefined]>([
@@ -148,7 +154,8 @@ test.each<[RecoveryRecord['modelRequests'], boolean, string | undefined]>([
   const { coordinator, effects } = aTask({ confirmModelCancellation: async () => isCancelled }, {}, stored)
   await coordinator.begin(task)
   await firstAttempt()
-  expect([coordinator.snapshot?.reason, effects]).toEqual([reason, reason ? [] : ['resumeAfterStop turn-1']])
+  expect(coordinator.snapshot?.reason).toEqual(reason)
+  expect(effects).toEqual(reason ? [] : ['resumeAfterStop turn-1'])
 })
 
 const streams: Overrides = { recoveringModelStreams: 1, recoverModelStreams: async () => {} }
@@ -177,7 +184,8 @@ test('a receipt that comes after the account has changed is not used', async () 
     inDoubt(),
   )
   await task.breakLink()
-  expect([task.queue.items[0]?.status, task.effects]).toEqual(['uncertain', []])
+  expect(task.queue.items[0]?.status).toBe('uncertain')
+  expect(task.effects).toEqual([])
 })
 
 test('a stream that is parked again during the attempt begins the next one', async () => {

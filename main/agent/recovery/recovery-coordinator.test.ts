@@ -132,7 +132,8 @@ test('a stop during the first save is not undone by it', async () => {
   disk.resolve()
   await Promise.all(both)
   await pass(60)
-  expect([coordinator.snapshot?.phase, attemptSeconds]).toEqual(['cancelled', []])
+  expect(coordinator.snapshot?.phase).toBe('cancelled')
+  expect(attemptSeconds).toEqual([])
 })
 
 test('nothing is attempted that could not be written down', async () => {
@@ -142,7 +143,8 @@ test('nothing is attempted that could not be written down', async () => {
   })
   await begin()
   await pass(60)
-  expect([attemptSeconds, errors]).toEqual([[], [full]])
+  expect(attemptSeconds).toEqual([])
+  expect(errors).toEqual([full])
   expect(coordinator.snapshot).toMatchObject({ reason: '恢复状态无法保存，自动恢复已停止', stopConfirmed: true })
 })
 

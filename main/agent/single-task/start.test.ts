@@ -25,5 +25,6 @@ test('every 30 s a running task is checked, and it ends once its account has los
   authorize.mockRejectedValue(standardError('LOGIN_REQUIRED'))
   await vi.advanceTimersByTimeAsync(30_000)
   await expect.poll(() => connection.state).toMatchObject({ status: 'idle', items: [] })
-  expect([runtime.requests('turn/interrupt').length, runtime.client.connected]).toEqual([1, false])
+  expect(runtime.requests('turn/interrupt').length).toBe(1)
+  expect(runtime.client.connected).toBe(false)
 })

@@ -26,7 +26,8 @@ test('two tables of one session agree on a symbol', async () => {
 test('a record of another version is neither shown nor replaced', async () => {
   const { table, stored, diagnostic } = aTable({ a: { catalogVersion: '2' } })
   await table.ensure('a')
-  expect([table.snapshot(), stored]).toEqual([{}, { a: { catalogVersion: '2' } }])
+  expect(table.snapshot()).toEqual({})
+  expect(stored).toEqual({ a: { catalogVersion: '2' } })
   expect(diagnostic).toHaveBeenCalledWith(new Error('AGENT_SYMBOL_INVALID_RECORD'))
 })
 
@@ -37,7 +38,8 @@ test.each([
   const { table, save, diagnostic } = aTable()
   save.mockRejectedValue(new Error(failure))
   await table.ensure('a')
-  expect([save.mock.calls.length, table.snapshot()]).toEqual([attempts, {}])
+  expect(save.mock.calls.length).toEqual(attempts)
+  expect(table.snapshot()).toEqual({})
   expect(diagnostic).toHaveBeenCalledWith(new Error(failure))
 
   save.mockResolvedValue()

@@ -44,7 +44,9 @@ describe.each([
     const host = aHostThatRuns(execute)
     const [answer] = await Promise.all([call(host, tool), call(host, tool)])
     expect(answer).toEqual({ success: true, done: true })
-    expect([execute.mock.calls.length, host.responses.length, host.pending.size]).toEqual([1, 1, 0])
+    expect(execute.mock.calls.length).toBe(1)
+    expect(host.responses.length).toBe(1)
+    expect(host.pending.size).toBe(0)
   })
 
   test('is refused for another turn, another namespace and a thread that lacks it', async () => {
@@ -172,7 +174,8 @@ describe('a browser action', () => {
     const { host, answer } = await anOpenApproval()
     act(host)
     expect(await answer).toMatchObject({ schema: 'dynamic-tool-result/v1', ...expected })
-    expect([host.state.approvals, host.browserCalls.audit]).toEqual([[], []])
+    expect(host.state.approvals).toEqual([])
+    expect(host.browserCalls.audit).toEqual([])
   })
 
   test('is approved, and audited, when the user grants full control meanwhile', async () => {

@@ -139,7 +139,8 @@ test.for([
   await connection.close()
 
   expect(page.isDestroyed()).toBe(isRunning)
-  expect([await readdir(join(home, 'browser-connections')), await readdir(workspace)]).toEqual([[], []])
+  expect(await readdir(join(home, 'browser-connections'))).toEqual([])
+  expect(await readdir(workspace)).toEqual([])
   await expect(dial()).rejects.toThrow('ECONNREFUSED')
   await expect(connection.authorize('browser_snapshot', {})).rejects.toThrow('BROWSER_SESSION_EXPIRED')
 })

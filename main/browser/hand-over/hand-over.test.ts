@@ -10,7 +10,8 @@ const key = (type: 'keyDown' | 'keyUp') => ({ type, key: 'a', isComposing: false
 
 test('the tab that the agent drives is locked and read-only for the user, whose view it leaves alone', async () => {
   const { act, activeTab, asAgent, control, page, tabId } = await aDrivenTab()
-  expect([(await activeTab())?.kind, page.placement.locked]).toEqual(['start', true])
+  expect((await activeTab())?.kind).toBe('start')
+  expect(page.placement.locked).toBe(true)
   page.openPopup('https://a.org/popup')
   expect((await activeTab())?.kind).toBe('start')
   await act({ kind: 'activate', tabId })
@@ -20,7 +21,8 @@ test('the tab that the agent drives is locked and read-only for the user, whose 
 
   await asAgent({ kind: 'agentControl' })
   await act({ kind: 'reload', tabId })
-  expect([control.lease.phase, page.placement.locked]).toEqual(['human', false])
+  expect(control.lease.phase).toBe('human')
+  expect(page.placement.locked).toBe(false)
   await expect(asAgent({ kind: 'navigate', tabId, url: 'b.org' })).rejects.toThrow('HUMAN_CONTROL')
   expect((await asAgent({ kind: 'state' })).control).toBe('human')
 })
@@ -90,7 +92,8 @@ test('a resume waits for a second of quiet, whatever the clock says, and gives u
   expect(await waited(1500)).toBe('USER_INTERACTING')
   page.events.emit('input', key('keyUp'))
   vi.setSystemTime(Date.now() - 3_600_000)
-  expect([await waited(900), await waited(200)]).toEqual(['waiting', 'idle'])
+  expect(await waited(900)).toBe('waiting')
+  expect(await waited(200)).toBe('idle')
 })
 
 test('a frame shows the pointer, and only while the user looks at that tab; repeated failures are logged sparsely', async () => {

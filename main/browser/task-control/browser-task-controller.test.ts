@@ -22,7 +22,8 @@ test('a burst of changes costs one reading and one push, and an unchanged overvi
   await pass()
   sessions.events.emit('change')
   await pass(5000)
-  expect([sessions.taskStatus.mock.calls.length, shell.messages.pushed('vrd:task-status').length]).toEqual([3, 2])
+  expect(sessions.taskStatus.mock.calls.length).toBe(3)
+  expect(shell.messages.pushed('vrd:task-status').length).toBe(2)
   expect(counts).toEqual([0, 1])
 })
 
@@ -90,10 +91,8 @@ test('a click opens the task once the window has saved its draft, unless the mat
   expect(shell.messages.pushed('vrd:browser-open-task')).toEqual([])
   await reportReady()
   await pass()
-  expect([shell.messages.pushed('vrd:browser-open-task'), shell.window.isMinimized()]).toEqual([
-    [['open', 'chat']],
-    false,
-  ])
+  expect(shell.messages.pushed('vrd:browser-open-task')).toEqual([['open', 'chat']])
+  expect(shell.window.isMinimized()).toBe(false)
 })
 
 type Setting = Awaited<ReturnType<typeof aController>>

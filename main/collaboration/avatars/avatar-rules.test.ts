@@ -18,7 +18,8 @@ test.each([
   groupMemberAvatarPath(owner, `group_${hex}`),
   friendAvatarPath(owner, `friendship_${hex}`),
 ])('%s is an avatar path', path => {
-  expect([normalizeAvatarPath(path), normalizeAvatarPath(path.slice('/api'.length))]).toEqual([path, path])
+  expect(normalizeAvatarPath(path)).toEqual(path)
+  expect(normalizeAvatarPath(path.slice('/api'.length))).toEqual(path)
 })
 
 test.each([
@@ -61,7 +62,8 @@ test.each([
   const watched = new Set<string>()
   for (let turn = 0, offset = 7; turn < turns; turn++) {
     const next = nextTurn(paths, offset)
-    expect([next.batch.length, next.waitSeconds]).toEqual([64, waitSeconds])
+    expect(next.batch.length).toBe(64)
+    expect(next.waitSeconds).toEqual(waitSeconds)
     for (const path of next.batch) watched.add(path)
     offset = next.nextOffset
   }

@@ -42,7 +42,8 @@ test('a picture is downloaded once for each version, however it is reached, and 
 test('a stranger’s picture is refused without a download', async () => {
   const { services, read } = await anAvatarSync()
   const { status, bytes } = await read(`/v1/collaboration/principals/${services.addAccount().principalId}/avatar`)
-  expect([status, JSON.parse(Buffer.from(bytes).toString())]).toEqual([404, { detail: { code: 'AVATAR_DENIED' } }])
+  expect(status).toBe(404)
+  expect(JSON.parse(Buffer.from(bytes).toString())).toEqual({ detail: { code: 'AVATAR_DENIED' } })
   expect(services.requests(downloads)).toEqual([])
 })
 
@@ -66,8 +67,10 @@ test('a change elsewhere is pushed, and fails the read that was still downloadin
 test('a service without the feed is asked for the picture each time', async () => {
   const { services, read } = await anAvatarSync()
   services.faults.always(/avatar-changes/, faults.answerWith(404))
-  expect([(await read()).status, (await read()).status]).toEqual([200, 200])
-  expect([services.requests(/avatar-changes/).length, services.requests(downloads).length]).toEqual([1, 2])
+  expect((await read()).status).toBe(200)
+  expect((await read()).status).toBe(200)
+  expect(services.requests(/avatar-changes/).length).toBe(1)
+  expect(services.requests(downloads).length).toBe(2)
 })
 
 test('a clock that is set back doesn’t put off the next try of the feed', async () => {

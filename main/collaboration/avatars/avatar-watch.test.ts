@@ -56,7 +56,9 @@ test('polls while something is on screen, tells only of real changes, and stops 
   expect(asked.at(-1)?.signal.aborted).toBe(false)
   watch.unsubscribe(() => true)
   await pass(60_000)
-  expect([asked.length, asked.at(-1)?.signal.aborted, vi.getTimerCount()]).toEqual([4, true, 0])
+  expect(asked.length).toBe(4)
+  expect(asked.at(-1)?.signal.aborted).toBe(true)
+  expect(vi.getTimerCount()).toBe(0)
 })
 
 test('backs off while the service fails, but polls at once when woken', async () => {
@@ -88,7 +90,8 @@ test('reads that come together interrupt the poll for one short question, whose 
   expect(asked).toMatchObject([{ waitSeconds: 20, signal: { aborted: true } }, { waitSeconds: 0 }])
 
   await pass(29_999)
-  expect([versions.isFresh(path), asked.length]).toEqual([true, 3])
+  expect(versions.isFresh(path)).toBe(true)
+  expect(asked.length).toBe(3)
   await pass(1)
   expect(versions.isFresh(path)).toBe(false)
 })
@@ -104,9 +107,11 @@ test.each([
   await read
   watch.subscribe('1:a', path)
   await pass(pauseMs - 1)
-  expect([watch.isWithoutFeed, asked.length]).toEqual([true, 1])
+  expect(watch.isWithoutFeed).toBe(true)
+  expect(asked.length).toBe(1)
   await pass(1)
-  expect([watch.isWithoutFeed, asked.length]).toEqual([false, 2])
+  expect(watch.isWithoutFeed).toBe(false)
+  expect(asked.length).toBe(2)
 })
 
 test('the 513th subscription is refused, one that exists is not', async () => {

@@ -66,7 +66,9 @@ test('after a lost reply and a restart the draft cannot be edited, and its repea
   await expect(client.draft({ target: create, save: { body: 'x' } })).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
   const { draft } = await client.send({ target: create, key })
 
-  expect([draft.body, draft.pending, services.effects('group.created').length]).toEqual(['', false, 1])
+  expect(draft.body).toBe('')
+  expect(draft.pending).toBe(false)
+  expect(services.effects('group.created').length).toBe(1)
   await expect(client.send({ target: create, key })).rejects.toMatchObject({ code: 'DRAFT_CHANGED' })
 })
 

@@ -53,7 +53,8 @@ test('installs, is found again at the next start, and lends its interpreters', a
   expect(restarted.state).toMatchObject({ phase: 'ready', activeSessions: 1 })
   other.release()
   await restarted.close()
-  expect([existsSync(env.TMPDIR ?? ''), await readdir(join(root, 'sessions'))]).toEqual([false, []])
+  expect(existsSync(env.TMPDIR ?? '')).toBe(false)
+  expect(await readdir(join(root, 'sessions'))).toEqual([])
   expect((await start({ appVersion: '0.0.9' })).state.phase).toBe('absent')
 })
 
@@ -70,10 +71,8 @@ test('a cut download resumes at the byte that it had reached, or starts over whe
   await science.install()
   expect(science.state.message).toBe('下载续传范围无效，请重试。')
   await science.install()
-  expect([science.state.phase, services.requests(archiveRequest).at(-1)?.headers.range]).toEqual([
-    'ready',
-    'bytes=1000-',
-  ])
+  expect(science.state.phase).toBe('ready')
+  expect(services.requests(archiveRequest).at(-1)?.headers.range).toBe('bytes=1000-')
 
   await rm(partial.replace('.partial', ''))
   await writeFile(partial, 'not the beginning')
@@ -138,7 +137,8 @@ test('a cancel ends the health check, and meanwhile another process and a cleanu
   expect(other.state.message).toBe('另一项环境安装正在进行，请稍后重试。')
   science.cancel()
   await done
-  expect([science.state.phase, await versions()]).toEqual(['cancelled', []])
+  expect(science.state.phase).toBe('cancelled')
+  expect(await versions()).toEqual([])
 })
 
 test('a deployment that a session holds is neither repaired, nor installed anew, nor cleaned away', async () => {
@@ -155,7 +155,8 @@ test('a deployment that a session holds is neither repaired, nor installed anew,
   await science.install()
   expect(science.state.message).toBe(inUse)
   await science.cleanup()
-  expect([(await versions()).length, existsSync(join(root, 'downloads'))]).toEqual([2, false])
+  expect((await versions()).length).toBe(2)
+  expect(existsSync(join(root, 'downloads'))).toBe(false)
 
   lease.release()
   await science.install()

@@ -11,7 +11,8 @@ const handlers: KindHandlers<{ count: number; echo: string }> = {
 const answer = (payload: unknown) => answerByKind(payload, handlers, () => new Error('No such kind'))
 
 test('a request reaches the handler of its kind', async () => {
-  expect([await answer({ kind: 'count' }), await answer({ kind: 'echo', text: 'ATGC' })]).toEqual([3, 'ATGC'])
+  expect(await answer({ kind: 'count' })).toBe(3)
+  expect(await answer({ kind: 'echo', text: 'ATGC' })).toBe('ATGC')
 })
 
 test.each([null, 'count', {}, { kind: 'other' }, { kind: ['count'] }, { kind: 'constructor' }, { kind: '__proto__' }])(

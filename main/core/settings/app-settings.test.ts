@@ -157,7 +157,8 @@ test.for([
   const refusal = await update(1, { showReasoning: false }).catch(toDesktopError)
 
   expect(refusal).toMatchObject({ message: advice })
-  expect([await settings.read(), await restart().read()]).toEqual([saved, saved])
+  expect(await settings.read()).toEqual(saved)
+  expect(await restart().read()).toEqual(saved)
   await disk.repair()
   expect((await update(1, { showReasoning: false })).settings.revision).toBe(2)
 })

@@ -72,7 +72,8 @@ describe('the key', () => {
     const third = await profile.start()
 
     const sealed = await first.sealer.encrypt('text')
-    expect([await second.sealer.decrypt(sealed), await third.sealer.decrypt(sealed)]).toEqual(['text', 'text'])
+    expect(await second.sealer.decrypt(sealed)).toBe('text')
+    expect(await third.sealer.decrypt(sealed)).toBe('text')
     expect(Object.keys(await folderContents(profile.root))).toEqual([keyFile])
     expect((await stat(join(profile.root, keyFile))).mode & 0o777).toBe(0o600)
     expect((await stat(join(profile.root, 'local-secrets'))).mode & 0o777).toBe(0o700)

@@ -73,9 +73,11 @@ describe('a citation', () => {
   test('replaces the chosen file, unless the dialog is cancelled', async () => {
     const { act, save, disk } = await aLibrary()
     save.mockResolvedValueOnce(undefined)
-    expect([await act('citation', citation), await disk()]).toEqual([{ saved: false }, ['old']])
+    expect(await act('citation', citation)).toEqual({ saved: false })
+    expect(await disk()).toEqual(['old'])
     const text = `${'a'.repeat(MiB - 3)}文`
-    expect([await act('citation', { ...citation, text }), await disk()]).toEqual([{ saved: true }, [text]])
+    expect(await act('citation', { ...citation, text })).toEqual({ saved: true })
+    expect(await disk()).toEqual([text])
   })
 })
 
@@ -98,7 +100,8 @@ describe('an asset', () => {
   test('is offered under its last name alone, and saved whole', async () => {
     const { act, save, disk } = await aLibrary({ file_name: '../x\\a\n.csv' })
     await act('download')
-    expect([save.mock.lastCall, await disk()]).toEqual([['a_.csv'], ['new']])
+    expect(save.mock.lastCall).toEqual(['a_.csv'])
+    expect(await disk()).toEqual(['new'])
   })
 
   test.for([
@@ -128,14 +131,17 @@ describe('an asset', () => {
     const others = Promise.all([1, 2, 3].map(() => failureOf(act('download'))))
     await vi.waitUntil(() => service.sentTo(content).length === 4)
     save.mockClear()
-    expect([await failureOf(act('download')), save.mock.calls]).toEqual(['RESOURCE_BUSY 请等待当前下载完成。', []])
+    expect(await failureOf(act('download'))).toBe('RESOURCE_BUSY 请等待当前下载完成。')
+    expect(save.mock.calls).toEqual([])
 
     await act('cancel', { token })
     expect(await first).not.toBe('no failure')
-    expect([await act('progress', { token }), transfers.active]).toEqual([{ received: 0, total: 0 }, true])
+    expect(await act('progress', { token })).toEqual({ received: 0, total: 0 })
+    expect(transfers.active).toBe(true)
     await transfers.dispose()
     expect(await others).not.toContain('no failure')
-    expect([await disk(), transfers.active]).toEqual([['old'], false])
+    expect(await disk()).toEqual(['old'])
+    expect(transfers.active).toBe(false)
   })
 })
 
@@ -145,14 +151,16 @@ describe('an upload', () => {
     const { token } = await begin(MiB + 2)
     const chunk = (offset: number, length: number) => act('chunk', { token, offset, bytes: new Uint8Array(length) })
     const invalid = 'INVALID_INPUT 上传分块顺序或大小无效。'
-    expect([await failureOf(chunk(1, 1)), await failureOf(chunk(0, MiB + 1))]).toEqual([invalid, invalid])
+    expect(await failureOf(chunk(1, 1))).toEqual(invalid)
+    expect(await failureOf(chunk(0, MiB + 1))).toEqual(invalid)
     expect(await Promise.all([chunk(0, MiB), failureOf(chunk(0, MiB))])).toEqual([
       { received: MiB },
       'RESOURCE_BUSY 传输正在进行。',
     ])
     expect(await failureOf(chunk(MiB, 3))).toBe(invalid)
     expect(await failureOf(act('upload', { token }))).toBe('INVALID_INPUT 上传文件不完整。')
-    expect([await failureOf(act('cancel', { token })), await disk()]).toEqual([expired, ['old']])
+    expect(await failureOf(act('cancel', { token }))).toEqual(expired)
+    expect(await disk()).toEqual(['old'])
   })
 
   test('is one of eight at most, also when all begin at once', async () => {
@@ -176,7 +184,8 @@ describe('an upload', () => {
     expect(transfers.active).toBe(true)
     await advance(1000)
     expect(await outcome).not.toBe('no failure')
-    expect([await disk(), transfers.active]).toEqual([['old'], false])
+    expect(await disk()).toEqual(['old'])
+    expect(transfers.active).toBe(false)
   })
 })
 

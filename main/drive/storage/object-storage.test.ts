@@ -53,7 +53,8 @@ test.each([0, 3 * MiB])('%i bytes go up and come back', async sizeBytes => {
 test('a redirect is a refusal, and its target gets no request', async () => {
   const { services, upload, download } = await anUpload(Buffer.from('acgt'))
   services.faults.always(/objects/, faults.answerWith(307, '', { location: `${services.origin}/elsewhere` }))
-  expect([await upload(), await download()]).toEqual([false, undefined])
+  expect(await upload()).toBe(false)
+  expect(await download()).toBeUndefined()
   expect(services.requests('/elsewhere')).toEqual([])
 })
 

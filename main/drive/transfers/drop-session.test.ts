@@ -21,7 +21,8 @@ test('the batches of a drop make one task, whatever was refused in between', asy
     await send('append', { paths })
   }
   expect(await send('other')).toBe('INVALID_INPUT 无效拖入操作。')
-  expect([await send('finish'), await send('finish')]).toEqual(['no failure', expect.stringMatching(/EXPIRED/)])
+  expect(await send('finish')).toBe('no failure')
+  expect(await send('finish')).toEqual(expect.stringMatching(/EXPIRED/))
   expect(world.created).toEqual([['/a', '/b']])
 })
 

@@ -34,7 +34,8 @@ test('a folder is listed in pages, folders first and numbers by their value', as
   expect(first).toMatchObject({ total: 252, nextOffset: 200 })
   const second = await act('list', '', { offset: 200.7 })
   expect([...first.entries, ...second.entries].map(({ path }) => path)).toEqual(['docs', ...names, 'b'])
-  expect([second.nextOffset, second.entries.at(-1)?.kind]).toEqual([null, 'link'])
+  expect(second.nextOffset).toBeNull()
+  expect(second.entries.at(-1)?.kind).toBe('link')
   expect((await act('list', '', { hidden: true })).total).toBe(253)
   expect((await act('list', 'docs')).entries).toEqual([{ name: 'x', path: 'docs/x', kind: 'file' }])
 })
@@ -181,7 +182,9 @@ test('changes asked for at once happen in their order, and a copy keeps links as
     act('rename', 'docs', { target: 'notes' }),
   ])
   const { 'copy/a': copy, 'notes/a': original, ...rest } = await contents()
-  expect([copy?.length, copy === original, rest]).toEqual([MiB + 1, true, { 'copy/inner/b': '', 'notes/inner/b': '' }])
+  expect(copy?.length).toEqual(MiB + 1)
+  expect(copy === original).toBe(true)
+  expect(rest).toEqual({ 'copy/inner/b': '', 'notes/inner/b': '' })
   expect(await readlink(at('copy/link'))).toBe('../../elsewhere')
 })
 

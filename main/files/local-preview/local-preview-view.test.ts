@@ -77,7 +77,8 @@ test('another account hears nothing of the preview, which closes within a second
   tell.mockClear()
   shown()[0]?.finishLoad()
   await vi.advanceTimersByTimeAsync(1000)
-  expect([shown(), tell.mock.calls]).toEqual([[], []])
+  expect(shown()).toEqual([])
+  expect(tell.mock.calls).toEqual([])
 })
 
 test('a page that misses files without end leaves 100 notices', () => {
@@ -85,5 +86,7 @@ test('a page that misses files without end leaves 100 notices', () => {
   const miss = (index: number) =>
     describeResourceFailure({ url: `a://b/${index}`, resourceType: 'image' }, { status: 404 })
   const changes = Array.from({ length: 300 }, (_, index) => notices.add(miss(index >> 1)))
-  expect([changes.filter(Boolean).length, notices.items.length, notices.truncated]).toEqual([101, 100, true])
+  expect(changes.filter(Boolean).length).toBe(101)
+  expect(notices.items.length).toBe(100)
+  expect(notices.truncated).toBe(true)
 })

@@ -69,7 +69,9 @@ test.each([
 ])('%s gives %s', async (range, contentRange, expected) => {
   const { get } = await aPreview({ 'a.png': '0123456789' })
   const { status, headers, body } = await get('a.png', { headers: { range } })
-  expect([status, headers?.['Content-Range'], body?.toString()]).toEqual([expected ? 206 : 416, contentRange, expected])
+  expect(status).toEqual(expected ? 206 : 416)
+  expect(headers?.['Content-Range']).toEqual(contentRange)
+  expect(body?.toString()).toEqual(expected)
 })
 
 test('text is served as UTF-8, also when there is none', async () => {

@@ -23,9 +23,11 @@ async function aProposal() {
 
 test('only the user’s confirmation makes a plan, once, and that stands after its deletion and a restart', async () => {
   const { service, confirm, cancel, status, restart, plan } = await aProposal()
-  expect([(await status()).state, await plan()]).toEqual(['pending', undefined])
+  expect((await status()).state).toBe('pending')
+  expect(await plan()).toBeUndefined()
   const [first, again, cancelled] = await Promise.all([confirm(), confirm(), failureOf(cancel())])
-  expect([again.id, cancelled]).toEqual([first.id, 'PLAN_ALREADY_CREATED 计划已经创建。'])
+  expect(again.id).toEqual(first.id)
+  expect(cancelled).toBe('PLAN_ALREADY_CREATED 计划已经创建。')
   expect((await service().list({}, 'ada')).items).toMatchObject([{ id: first.id, repeat: 'once', duration: 60 }])
   await service().writeWorkspaceDraft({ plans: [], proposalDecisions: {}, cloudAuthority: 'cloud-pending' }, 'ada')
   await restart()

@@ -115,7 +115,8 @@ test('a request whose answer is lost is sent again byte for byte, though the pro
   await aLife().migrate()
   expect(inCloud()).toEqual(arrived)
   const bodies = services.requests(/^POST .*migrations/).map(({ body }) => body.toString())
-  expect([bodies.length, new Set(bodies).size]).toEqual([6, 4])
+  expect(bodies.length).toBe(6)
+  expect(new Set(bodies).size).toBe(4)
 })
 
 test.each([/capabilities$/, /^POST .*migrations$/, /source$/, /ack$/])(
@@ -131,7 +132,8 @@ test.each([/capabilities$/, /^POST .*migrations$/, /source$/, /ack$/])(
     await signIn(other)
     held.release()
     await pass
-    expect([(await migration.migrate()).remaining, inCloud(other.id)]).toEqual([0, []])
+    expect((await migration.migrate()).remaining).toBe(0)
+    expect(inCloud(other.id)).toEqual([])
     await account.logout()
     await signIn()
     await migration.migrate()
@@ -146,7 +148,8 @@ test('a plan that is running waits for its turn’s end, which it takes along', 
     ({ ...idle, turnTimings: { turn: { status: 'completed', completedAt } } }) as const
   for (const session of [ended(4000), { ...ended(5000), waiting_input: true }]) {
     hooks.session = session
-    expect([(await aLife().migrate()).remaining, inCloud()]).toEqual([1, []])
+    expect((await aLife().migrate()).remaining).toBe(1)
+    expect(inCloud()).toEqual([])
   }
   hooks.session = ended(5000)
   await aLife().migrate()

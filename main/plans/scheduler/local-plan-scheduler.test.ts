@@ -47,10 +47,8 @@ test('a run whose message had to wait for its turn still takes the agent’s rep
   await tool('record_result', { ...report, summary: '好' })
   await endTurn('session-1')
   await endTurn('session-2')
-  expect([await plan(), await plan(1)]).toMatchObject([
-    { lastRunStatus: 'success', latestResult: { summary: '好' } },
-    { lastRunStatus: 'waiting_result', activeExecutionId: undefined },
-  ])
+  expect(await plan()).toMatchObject({ lastRunStatus: 'success', latestResult: { summary: '好' } })
+  expect(await plan(1)).toMatchObject({ lastRunStatus: 'waiting_result', activeExecutionId: undefined })
 })
 
 test('a plan goes on when its results have filled the store: the oldest make room', async () => {
@@ -61,9 +59,11 @@ test('a plan goes on when its results have filled the store: the oldest make roo
   const { tickAt, endTurn, started, failures, plan } = await someLocalPlans([aLocalPlan({ executionHistory })])
   await tickAt('09:00')
   await endTurn('session-1')
-  expect([started.length, failures]).toEqual([1, []])
+  expect(started.length).toBe(1)
+  expect(failures).toEqual([])
   const kept = (await plan())?.executionHistory.map(({ reportedBy }) => reportedBy)
-  expect([kept?.length, kept?.at(-1)]).toEqual([51, 'system'])
+  expect(kept?.length).toBe(51)
+  expect(kept?.at(-1)).toBe('system')
 })
 
 test('a start that is refused is recorded, and not tried again', async () => {
@@ -84,7 +84,8 @@ test('a window is stopped at its end, also past midnight, which is no failure', 
     aLocalPlan({ ...window, id: 'continuing', sessionTarget: 'existing' }),
   ])
   for (const time of ['23:00', '23:30', '2025-03-04T00:59']) await tickAt(time)
-  expect([started, stopped]).toMatchObject([[{ note: expect.stringContaining('22:00 至结束时间，按每 5 分钟') }], []])
+  expect(started).toMatchObject([{ note: expect.stringContaining('22:00 至结束时间，按每 5 分钟') }])
+  expect(stopped).toMatchObject([])
   await tickAt('2025-03-04T01:00')
   expect(stopped).toEqual(['session-1'])
   await endTurn('session-1', { status: 'interrupted' })

@@ -65,7 +65,8 @@ test.each(['Asia/Shanghai', 'Europe/Berlin', 'America/New_York'])(
     expect(items.map(({ runCount = 0 }) => runCount)).toEqual(
       items.map(({ id }) => expected.filter(it => it === id).length),
     )
-    expect([items.filter(it => it.lastRunStatus === 'running'), failures]).toEqual([[], []])
+    expect(items.filter(it => it.lastRunStatus === 'running')).toEqual([])
+    expect(failures).toEqual([])
   },
   120_000,
 )

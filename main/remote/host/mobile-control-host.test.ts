@@ -49,7 +49,8 @@ test('a start runs once, and its task is found again although the host ended in 
   expect(await command(start)).toEqual({ status: 'uncertain' })
   await expect.poll(() => posted('/tasks/task').at(-1), patience).toMatchObject({ items: [{ text: '开始' }] })
   expect(await command({ kind: 'stop' })).toMatchObject({ status: 'accepted' })
-  expect([turnsStarted(), runtime.requests('turn/interrupt').length]).toEqual([1, 1])
+  expect(turnsStarted()).toBe(1)
+  expect(runtime.requests('turn/interrupt').length).toBe(1)
 })
 
 test('a command reaches only an idle session of its own folder, and never over a draft', async () => {
@@ -70,7 +71,8 @@ test('a command reaches only an idle session of its own folder, and never over a
   for (const [change, message] of outcomes) {
     expect((await command({ kind: 'continue', text: '继续', task_id: newId(), ...change })).message).toBe(message)
   }
-  expect([turnsStarted(), (await act('snapshot', {})).sessionId]).toEqual([1, free])
+  expect(turnsStarted()).toBe(1)
+  expect((await act('snapshot', {})).sessionId).toEqual(free)
 })
 
 test("the folder's sessions are listed page by page, and one that is looked at is published once", async () => {

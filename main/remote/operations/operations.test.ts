@@ -55,7 +55,8 @@ test.each([
     const receipt = await deliver({ ...send, ...change })
     expect(receipt, JSON.stringify(change).slice(0, 200)).toMatchObject({ status: 'rejected', result: { code } })
   }
-  expect([turnsStarted(), runtime.requests('project/update')]).toEqual([0, []])
+  expect(turnsStarted()).toBe(0)
+  expect(runtime.requests('project/update')).toEqual([])
 })
 
 test("a message leaves the window's draft alone, has its own permission, and finds the session busy after", async () => {

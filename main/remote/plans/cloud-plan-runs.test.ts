@@ -18,7 +18,8 @@ test('a run happens once, and ends as its own turn has reported', async () => {
   const { start, run, runtime, manager, catalog, turnsStarted } = await aPlanHost()
   const { session_id, turn_id } = (await start()).result
   expect(await start()).toMatchObject({ status: 'uncertain', result: { message: 'PLAN_IDEMPOTENCY_CONFLICT' } })
-  expect([turnsStarted(), await run()]).toMatchObject([1, { state: 'running', session_id, turn_id }])
+  expect(turnsStarted()).toBe(1)
+  expect(await run()).toMatchObject({ state: 'running', session_id, turn_id })
 
   const call = { owner: 'alice', threadId: session_id, turnId: turn_id, callId: 'call', check() {} }
   const report = (caller: object, change = {}) =>

@@ -21,7 +21,9 @@ test('a history comes in pages, and only the first has the small text files', as
   const questions = [...older.items, ...first.items].filter(({ type }) => type === 'userMessage')
   expect(questions.map(({ text }) => text)).toEqual(turns.map((_, index) => `第 ${index} 问`))
   expect(first).toMatchObject({ status: 'completed', turn_id: null, files: [{ name: 'fits.md' }] })
-  expect([first.items.length, older.next_cursor, older.files]).toEqual([40, null, undefined])
+  expect(first.items.length).toBe(40)
+  expect(older.next_cursor).toBeNull()
+  expect(older.files).toBeUndefined()
 })
 
 test("what the desktop sent in the user's name is no message of theirs", async () => {
@@ -53,7 +55,8 @@ test('a file or a picture is read in slices, and never joined from two versions'
   const image = { kind: 'image', item_id: 'turn:item' }
   const head = await askResource(id, { ...image, offset: 0 })
   const tail = await askResource(id, { ...image, offset: head.next_offset, version: head.version })
-  expect([`${head.bytes}${tail.bytes}` === png.toString('base64'), tail.next_offset]).toEqual([true, null])
+  expect(`${head.bytes}${tail.bytes}` === png.toString('base64')).toBe(true)
+  expect(tail.next_offset).toBeNull()
   expect(await askResource(id, { ...image, offset: 0, version: 'older' })).toMatchObject({ unavailable: true })
 })
 

@@ -47,7 +47,8 @@ test('the list has what runs, waits or has ended, also before the account is loa
     runs: { status: 'running', unread: false, matterIds: [] },
   })
   const { done: completed, ...others } = await byTitle()
-  expect([completed?.matterIds, Object.keys(others).length]).toEqual([[completed?.attention?.id], 2])
+  expect(completed?.matterIds).toEqual([completed?.attention?.id])
+  expect(Object.keys(others).length).toBe(2)
 
   await manager.close()
   const started = runtime.clients.length
@@ -74,7 +75,8 @@ test('only an open session of a project that is not archived has a browser, whos
   await act('sessionNew', {})
   await manager.openBrowserTask('alice', taskId)
   const { sessionId, sessions } = await act('snapshot', {})
-  expect([sessionId, sessions.find(({ id }) => id === taskId)?.browserTabCount]).toEqual([taskId, 1])
+  expect(sessionId).toEqual(taskId)
+  expect(sessions.find(({ id }) => id === taskId)?.browserTabCount).toBe(1)
 
   await expect(manager.saveBrowserTask('alice', draftId, tabs)).rejects.toThrow('账号已切换。')
   await expect(manager.saveBrowserTask('bob', taskId, tabs)).rejects.toThrow('账号已切换。')
@@ -108,7 +110,8 @@ test('the agent is told to go on in a message that is never shown: a steer, or a
   await resume()
   runtime.endTurn(taskId)
   await resume()
-  expect([runtime.requests('turn/steer').length, runtime.requests('turn/start').length]).toEqual([1, 2])
+  expect(runtime.requests('turn/steer').length).toBe(1)
+  expect(runtime.requests('turn/start').length).toBe(2)
   expect(await controlStatuses()).toEqual(['accepted', 'accepted'])
   expect((await act('snapshot', {})).state?.items.map(({ text }) => text)).toEqual(['查文献'])
 })
@@ -131,7 +134,8 @@ test('a refused continue message may be sent again, and one with an unknown outc
   })
   await expect(resume()).rejects.toThrow('暂未确认')
   await expect(resume()).rejects.toThrow('RESUME_DISPATCH_UNCERTAIN')
-  expect([await controlStatuses(), runtime.requests('turn/steer').length]).toEqual([['rejected', 'uncertain'], 2])
+  expect(await controlStatuses()).toEqual(['rejected', 'uncertain'])
+  expect(runtime.requests('turn/steer').length).toBe(2)
 
   arrive()
   expect(await manager.browserResumeReady('alice', taskId)).toBe(true)
@@ -153,7 +157,8 @@ test('a request that the browser has given up sends nothing', async () => {
   let checks = 0
   const check = () => (++checks < 3 ? undefined : Promise.reject(new Error('STALE_CONTROL')))
   await expect(resume({ check })).rejects.toThrow('STALE_CONTROL')
-  expect([await controlStatuses(), runtime.requests('turn/steer')]).toEqual([['rejected'], []])
+  expect(await controlStatuses()).toEqual(['rejected'])
+  expect(runtime.requests('turn/steer')).toEqual([])
 })
 
 test('a human step blocks the agent until its question is ended', async () => {
@@ -190,7 +195,9 @@ test('a cancel stops the turn that the user saw and pauses the queue, but spares
 
   await cancel()
   const { state, composer } = await act('snapshot', {})
-  expect([state?.status, composer.items.length, Boolean(composer.paused)]).toEqual(['interrupted', 1, true])
+  expect(state?.status).toBe('interrupted')
+  expect(composer.items.length).toBe(1)
+  expect(Boolean(composer.paused)).toBe(true)
 })
 
 test('a sub-agent is named, and goes on through a control of its tree', async () => {

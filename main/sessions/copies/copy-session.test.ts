@@ -74,7 +74,8 @@ test.each([
       sessionId: 'copy-1',
       message: undefined,
     })
-    expect([world.threads, [...world.finished]], `at ${at}`).toEqual([['copy-1'], ['copy-1']])
+    expect(world.threads, `at ${at}`).toEqual(['copy-1'])
+    expect([...world.finished], `at ${at}`).toEqual(['copy-1'])
   }
 })
 
@@ -99,7 +100,8 @@ test.each<[Partial<ForkReceipt>, string]>([
   await world.copy(request, () => request.operationId in world.disk).catch(() => {})
   world.receipts.set(request.operationId, receipt)
   expect((await world.copy()).status).toBe(status)
-  expect([world.threads, world.disk[request.operationId]?.reservedThreadId]).toEqual([[], undefined])
+  expect(world.threads).toEqual([])
+  expect(world.disk[request.operationId]?.reservedThreadId).toBeUndefined()
 })
 
 test('a copy that is refused leaves no record', async () => {

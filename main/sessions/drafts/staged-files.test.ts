@@ -35,7 +35,10 @@ test('a file of any length is one sealed JSON text, and is read without ever ope
 
     const read = await files.read(id)
 
-    expect([read.name, read.type, bytes.equals(read.bytes), decrypt.mock.calls.length]).toEqual([name, type, true, 0])
+    expect(read.name).toEqual(name)
+    expect(read.type).toEqual(type)
+    expect(bytes.equals(read.bytes)).toBe(true)
+    expect(decrypt.mock.calls.length).toBe(0)
     const text = JSON.stringify({ name, type, data: bytes.toString('base64') })
     expect((await sealer.decrypt(await readFile(path))) === text).toBe(true)
   }

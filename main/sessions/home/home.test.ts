@@ -65,7 +65,8 @@ test.each([
   const host = await aHost()
   host.failAt(wait, error)
   expect(await submit(host, { files: files(1) })).toMatchObject({ status, message: expect.stringContaining(text) })
-  expect([host.items, draftOf(host.data, host.sessionId).text]).toEqual([items, items.length > 0 ? '' : '画火山图'])
+  expect(host.items).toEqual(items)
+  expect(draftOf(host.data, host.sessionId).text).toEqual(items.length > 0 ? '' : '画火山图')
 })
 
 test('a submission that a kill cut off reads as uncertain and is not sent again', async () => {
@@ -73,7 +74,8 @@ test('a submission that a kill cut off reads as uncertain and is not sent again'
   const restarted = await aHost()
   killed.at('response', () => (restarted.data = killed.disk))
   await submit(killed)
-  expect([(await submit(restarted)).status, restarted.sent]).toEqual(['uncertain', []])
+  expect((await submit(restarted)).status).toBe('uncertain')
+  expect(restarted.sent).toEqual([])
 })
 
 test.each([
@@ -87,7 +89,8 @@ test.each([
     const host = await aHost()
     host.onWait = () => host.waits.length === index && host.switchAccount()
     await outcomeOf(operation(host))
-    expect([host.data, host.runtimes.size], `wait ${index}`).toEqual([untouched, 0])
+    expect(host.data, `wait ${index}`).toEqual(untouched)
+    expect(host.runtimes.size, `wait ${index}`).toBe(0)
   }
 })
 
@@ -102,7 +105,8 @@ test('an untouched session is used again, with the settings of now', async () =>
   await newSession(host)
   expect(host.runtimes.get(first.id)).not.toBe(first.connection)
   expect(host.data.agentPolicies?.[first.id]?.maxConcurrentSubagents).toBe(3)
-  expect([host.sessionId, host.composer]).toMatchObject([first.id, { model: 'm2', effort: 'low', revision: 2 }])
+  expect(host.sessionId).toBe(first.id)
+  expect(host.composer).toMatchObject({ model: 'm2', effort: 'low', revision: 2 })
 
   draftOf(host.data, first.id).text = '写了一半'
   await newSession(host)

@@ -26,7 +26,8 @@ test('each session stands once, also one that the runtime lists late, and only t
     [row(1, true)],
   )
   const first = await read()
-  expect([readPage.mock.calls.length, first.total]).toEqual([1, undefined])
+  expect(readPage.mock.calls.length).toBe(1)
+  expect(first.total).toBeUndefined()
   const second = await read(first.nextCursor)
   const third = await read(second.nextCursor)
   expect([first, second, third].flatMap(page => page.sessions.map(({ id }) => id)).join('')).toBe('189765')

@@ -56,7 +56,8 @@ test('a plan that cannot run touches no session', async () => {
     [{ sessionId: runtime.addThread({ projectId, archived: true }).id }, 'INVALID_THREAD'],
   ]
   for (const [changes, code] of cases) await expect(run(changes)).rejects.toMatchObject({ code })
-  expect([sent(), (await act('projectSelect', { id: projectId })).sessions]).toEqual([[], []])
+  expect(sent()).toEqual([])
+  expect((await act('projectSelect', { id: projectId })).sessions).toEqual([])
 })
 
 test('a project with an active agent plan is not archived, on whichever page that stands', async () => {

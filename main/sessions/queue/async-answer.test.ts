@@ -31,7 +31,8 @@ test.each([
   host.at('request', () => expect(host.disk.interactions.s1?.answers.ask?.status).toBe('sending'))
   expect(await submit()).toBe('done')
   expect(await submit()).toContain('ANSWER_LOCKED')
-  expect([host.sent, host.disk.interactions.s1?.answers.ask?.status]).toEqual([[`${as}:${text}`], 'answered'])
+  expect(host.sent).toEqual([`${as}:${text}`])
+  expect(host.disk.interactions.s1?.answers.ask?.status).toBe('answered')
 })
 
 test.each<[string, (question: Awaited<ReturnType<typeof aQuestion>>) => unknown, string[]?]>([
@@ -72,7 +73,8 @@ test.each([
   host.failAt(wait, new RuntimeRpcError(-32080))
   await submit()
   const id = record()?.clientUserMessageId
-  expect([record()?.status, await submit()]).toEqual(['uncertain', expect.stringContaining('ANSWER_LOCKED')])
+  expect(record()?.status).toBe('uncertain')
+  expect(await submit()).toEqual(expect.stringContaining('ANSWER_LOCKED'))
   await answer('reconcile')
   expect(record()?.status).toBe(checked)
   await submit()

@@ -112,7 +112,8 @@ test.each([
 test('a clock that is set back does not keep a removed message', () => {
   const { queue, apply } = aComposer()
   apply({ type: 'remove', id: 'b' })
-  expect([dropExpiredRemoval(queue, -3_600_000), queue.removed]).toEqual([true, undefined])
+  expect(dropExpiredRemoval(queue, -3_600_000)).toBe(true)
+  expect(queue.removed).toBeUndefined()
 })
 
 test('a new permission reaches every item but those that may have left', () => {
@@ -140,7 +141,9 @@ function anEdit() {
     { text: 'half written', expanded: { plan: true } },
   )
   composer.apply({ type: 'edit', id: 'a' })
-  expect([composer.draft.text, composer.queue.model, composer.queue.effort]).toEqual(['old', 'm2', 'low'])
+  expect(composer.draft.text).toBe('old')
+  expect(composer.queue.model).toBe('m2')
+  expect(composer.queue.effort).toBe('low')
   composer.draft.text = 'new'
   composer.draft.expanded.files = true
   return composer
@@ -157,7 +160,10 @@ test.each<[ComposerOperation[], string]>([
   expect(order()).toBe(queued)
   expect(queue.items[0]).toMatchObject({ status: 'queued', model: 'm2', effort: 'low' })
   expect(queue.items[0]?.error).toBeUndefined()
-  expect([draft.text, queue.model, queue.effort, queue.backup]).toEqual(['half written', 'm1', 'high', undefined])
+  expect(draft.text).toBe('half written')
+  expect(queue.model).toBe('m1')
+  expect(queue.effort).toBe('high')
+  expect(queue.backup).toBeUndefined()
   // What is unfolded in the timeline has nothing to do with the edit.
   expect(draft.expanded).toEqual({ plan: true, files: true })
 })
@@ -179,5 +185,6 @@ test.each([
   const submission = phase && { phase, startedAt: 0, permission: 'workspace' as const }
   const { queue } = aComposer({ paused, items: [aQueueItem({ status: 'sending', submission }), ...items('b')] })
   repairQueueAfterRestart(queue)
-  expect([queue.items.map(item => item.status), queue.paused]).toEqual([[status, 'queued'], pausedAfter])
+  expect(queue.items.map(item => item.status)).toEqual([status, 'queued'])
+  expect(queue.paused).toEqual(pausedAfter)
 })

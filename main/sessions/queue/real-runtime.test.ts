@@ -136,5 +136,7 @@ test('a silent gateway is waited for and shown as that, and is not asked again',
   now.mockRestore()
   thinking.resolve()
   await expectDelivered('message-1')
-  expect([connection.state.modelActivity, connection.state.recovery, charges()]).toEqual([undefined, undefined, 1])
+  expect(connection.state.modelActivity).toBeUndefined()
+  expect(connection.state.recovery).toBeUndefined()
+  expect(charges()).toBe(1)
 })

@@ -23,10 +23,12 @@ const table = { id: 'f1', name: 'counts.csv', size: 3, kind: 'file' } as const
 test('messages written during a turn go one by one, in order', async () => {
   const { host } = await anOpenSession()
   await host.write('a', 'b', 'c')
-  expect([host.sent, host.items]).toEqual([['start:a'], ['b:queued', 'c:queued']])
+  expect(host.sent).toEqual(['start:a'])
+  expect(host.items).toEqual(['b:queued', 'c:queued'])
   await host.endTurn()
   await host.endTurn()
-  expect([host.sent, host.items]).toEqual([['start:a', 'start:b', 'start:c'], []])
+  expect(host.sent).toEqual(['start:a', 'start:b', 'start:c'])
+  expect(host.items).toEqual([])
 })
 
 test('a message written just as the turn ends does not overtake the one that waits', async () => {
@@ -34,7 +36,8 @@ test('a message written just as the turn ends does not overtake the one that wai
   await host.write('a', 'b')
   connection.state.status = 'completed'
   await host.write('c')
-  expect([host.sent, host.items]).toEqual([['start:a', 'start:b'], ['c:queued']])
+  expect(host.sent).toEqual(['start:a', 'start:b'])
+  expect(host.items).toEqual(['c:queued'])
 })
 
 test('sent by hand, a waiting message steers the turn and lifts the pause', async () => {
@@ -43,7 +46,9 @@ test('sent by hand, a waiting message steers the turn and lifts the pause', asyn
   await host.act({ type: 'pause' })
   const { id, document } = host.composer.items[0] ?? aQueueItem()
   await host.act({ type: 'dispatch', id })
-  expect([host.sent, host.items, host.composer.paused]).toEqual([['start:a', 'steer:b'], ['c:queued'], null])
+  expect(host.sent).toEqual(['start:a', 'steer:b'])
+  expect(host.items).toEqual(['c:queued'])
+  expect(host.composer.paused).toBeNull()
   expect(connection.userMessages[document.id]?.pendingSteer).toMatchObject({ turnId: 'turn-1', status: 'accepted' })
 })
 
@@ -95,7 +100,8 @@ test.each<[string, Arrange, 'completed' | 'failed' | 'interrupted', boolean, str
   await host.write('a', 'b')
   await arrange(host, connection)
   await host.endTurn(status, 's1')
-  expect([host.sent.includes('start:b'), composerOf(host.data, 's1').paused]).toEqual([sendsNext, paused])
+  expect(host.sent.includes('start:b')).toEqual(sendsNext)
+  expect(composerOf(host.data, 's1').paused).toEqual(paused)
 })
 
 test.each<[string, Arrange, string, string]>([
@@ -174,7 +180,8 @@ test('an operation on a queue that the window has not seen is refused', async ()
 test('a message that arrived counts as sent, even if the list of sessions fails after it', async () => {
   const { host } = await anOpenSession()
   host.failAt('list', cut('thread/list'))
-  expect([await outcomeOf(host.write('a')), host.items]).toEqual(['done', []])
+  expect(await outcomeOf(host.write('a'))).toBe('done')
+  expect(host.items).toEqual([])
 })
 
 test.each([
@@ -190,7 +197,9 @@ test.each([
   await outcomeOf(host.write('a'))
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(host.disk.taskRecoveries?.s1?.phase).toBe('recovered'))
-  expect([host.sent, host.items, host.composer.paused]).toEqual([['start:a'], [], null])
+  expect(host.sent).toEqual(['start:a'])
+  expect(host.items).toEqual([])
+  expect(host.composer.paused).toBeNull()
   expect(host.data.historyAttachmentOwners).toEqual({ f1: ['s1'] })
 })
 
@@ -209,7 +218,9 @@ test.each([
   await outcomeOf(host.write('a'))
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(host.disk.taskRecoveries?.s1?.phase).toBe('recovered'))
-  expect([host.items, host.sent, host.composer.paused]).toEqual([items, sent, '用户请求停止当前执行'])
+  expect(host.items).toEqual(items)
+  expect(host.sent).toEqual(sent)
+  expect(host.composer.paused).toBe('用户请求停止当前执行')
   expect(reconciled.mock.calls.filter(([{ action }]) => action !== 'check')).toEqual([])
 })
 
@@ -256,7 +267,9 @@ test.each(['thread', 'rename'])("a stop at the wait '%s' of a first send keeps t
   const { host } = await anOpenSession('draft:1')
   host.at(wait, () => stop(host))
   expect(await outcomeOf(host.write('a'))).toBe('TURN_STOPPED 本次发送已停止，消息已保留。')
-  expect([host.sessionId, host.items, host.sent]).toEqual(['thread-1', ['a:failed'], []])
+  expect(host.sessionId).toBe('thread-1')
+  expect(host.items).toEqual(['a:failed'])
+  expect(host.sent).toEqual([])
 })
 
 /** Runs a first send once for each of its waits, and steps in there. */
@@ -283,14 +296,16 @@ test('killed at any wait of a send, the message arrives once after the user has 
     if (host.items[0] === 'secret:uncertain') await host.act({ type: 'resolveAccepted', id: headOf(host) })
     if (host.items.length > 0) await host.act({ type: 'dispatch', id: headOf(host) })
     if (draftOf(host.data, host.sessionId).text) await host.act({ type: 'sendNow' })
-    expect([host.sent, host.items]).toEqual([['start:secret'], []])
+    expect(host.sent).toEqual(['start:secret'])
+    expect(host.items).toEqual([])
   }
 })
 
 test('switched at any wait of a send, the next account gets nothing of it', async () => {
   const untouched = (await aHost()).data
   for await (const { host, wait } of atEveryWait(host => host.switchAccount())) {
-    expect([host.data, host.runtimes.size]).toEqual([untouched, 0])
+    expect(host.data).toEqual(untouched)
+    expect(host.runtimes.size).toBe(0)
     const hadLeft = host.waits.slice(0, host.waits.lastIndexOf(wait ?? '') + 1).includes('request')
     expect(host.sent.length, wait).toBe(hadLeft ? 1 : 0)
   }

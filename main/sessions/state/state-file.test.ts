@@ -67,7 +67,8 @@ test('a burst of small changes is one save, and one that failed is made up for a
   }
   await vi.advanceTimersByTimeAsync(1000)
   await file.idle()
-  expect([sealer.encryptInto.mock.calls.length, onError.mock.calls.length]).toEqual([1, 1])
+  expect(sealer.encryptInto.mock.calls.length).toBe(1)
+  expect(onError.mock.calls.length).toBe(1)
   await file.close()
   expect((await read()).pins).toEqual({ a: true, b: true, c: true })
 })

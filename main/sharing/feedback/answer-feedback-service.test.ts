@@ -63,8 +63,11 @@ test('an answer is known by its text, and its snapshot is cut between characters
       'd',
     )
   const { key, snapshot } = sourceOf('问'.repeat(30_000), '答')
-  expect([utf8Size(snapshot.question), snapshot.question.at(-1), snapshot.truncated]).toEqual([65_535, '问', true])
-  expect([sourceOf('别的', '答').key === key, sourceOf('问', '答。').key === key]).toEqual([true, false])
+  expect(utf8Size(snapshot.question)).toBe(65_535)
+  expect(snapshot.question.at(-1)).toBe('问')
+  expect(snapshot.truncated).toBe(true)
+  expect(sourceOf('别的', '答').key === key).toBe(true)
+  expect(sourceOf('问', '答。').key === key).toBe(false)
 })
 
 test('a dislike holds only against the revision that the user saw', async () => {

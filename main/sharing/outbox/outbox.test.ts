@@ -26,7 +26,8 @@ test.each(cases)(
     if (off) messenger.turnOff(off)
     await writeFiles({ a: 'a' })
     expect((await share(await fileSource('a'), given))?.targets[0]).toMatchObject({ status: 'failed', error: refusal })
-    expect([services.requests(/snapshots/).length, world.store.files.size]).toEqual([0, 0])
+    expect(services.requests(/snapshots/).length).toBe(0)
+    expect(world.store.files.size).toBe(0)
   },
 )
 
@@ -157,7 +158,8 @@ test('only 50 unfinished shares fill the outbox; the finished ones make room, an
   expect(refused?.targets[0]?.error).toBe('分享记录已达本地容量上限，请先处理未完成的投递。')
   world.around = () => Promise.reject(new Error('The store was asked'))
   const { jobs } = await ask({ kind: 'jobs' })
-  expect([jobs.length, jobs[0]?.id]).toEqual([51, refused?.id])
+  expect(jobs.length).toBe(51)
+  expect(jobs[0]?.id).toEqual(refused?.id)
 
   world.around = (_name, work) => work()
   await ask({ kind: 'cancel', id: jobs[1]?.id ?? '' })

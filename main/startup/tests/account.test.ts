@@ -62,7 +62,8 @@ test('a redirect doesn’t lead the window’s request past the allow-list', asy
   const { ask } = await aSignedInDesktop(services)
   services.faults.next('GET /api/v1/usage/limits', faults.answerWith(307, {}, { location: '/api/model/v1/models' }))
   const answer = await ask('vrd:business-request', { method: 'GET', path: '/v1/usage/limits' })
-  expect([answer, services.requests(/models/)]).toMatchObject([{ code: 'NETWORK_UNAVAILABLE' }, []])
+  expect(answer).toMatchObject({ code: 'NETWORK_UNAVAILABLE' })
+  expect(services.requests(/models/)).toMatchObject([])
 })
 
 test('the window can call off its request, and one whose page is gone is called off for it', async () => {
@@ -104,7 +105,8 @@ test('a friend’s message becomes a notification and a badge, and a click on it
   shell.messages.send('vrd:close-response', [question, true])
   const [opened] = await vi.waitUntil(() => shell.messages.pushed('vrd:desktop-conversation').at(-1), patience)
   expect(opened).toMatchObject({ messageId, friend: { display_name: '波里斯' } })
-  expect([presence.presence().minimized, services.refusals]).toEqual([false, []])
+  expect(presence.presence().minimized).toBe(false)
+  expect(services.refusals).toEqual([])
 })
 
 test('a billing notice that waits at the service is shown after the sign-in', async () => {

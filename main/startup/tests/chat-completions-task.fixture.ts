@@ -44,7 +44,8 @@ export async function walkWholeTask({ act, write, until }: ReturnType<typeof wor
   const [key = ''] = Object.keys(waiting.state?.interactions?.hitl ?? {})
   await act('hitl', { sessionId, action: { key, operation: 'submit', answers: ['都可以'], submissionId: newId() } })
   const done = await until(view => hasEnded(view) && view.agentTree?.nodes[0]?.status === 'completed')
-  expect([done.state?.items.at(-1)?.text, done.agentTree?.nodes[0]?.preview]).toEqual(['heard task', 'heard child'])
+  expect(done.state?.items.at(-1)?.text).toBe('heard task')
+  expect(done.agentTree?.nodes[0]?.preview).toBe('heard child')
 
   await write('said-hang')
   const steered = await write('said-steer', 'sendNow')

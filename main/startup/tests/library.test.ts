@@ -44,10 +44,8 @@ test('a large file is previewed only when the user says so', async () => {
   const { services, shell, transfer } = await aLibraryUser()
   const { id } = services.office.assets.add(services.trial.id, { name: 'a.tif', bytes: new Uint8Array(20.5 * MiB) })
   shell.dialogs.messageBoxes.answer('取消', '仍然打开')
-  expect([await transfer('preview', { id }), await transfer('preview', { id })]).toEqual([
-    { allowed: false },
-    { allowed: true },
-  ])
+  expect(await transfer('preview', { id })).toEqual({ allowed: false })
+  expect(await transfer('preview', { id })).toEqual({ allowed: true })
   expect(shell.dialogs.messageBoxes.shown[0]?.detail).toBe('a.tif · 20.5 MiB；加载可能较慢。')
 })
 

@@ -44,7 +44,8 @@ test("a turn that can't be stopped fails the installation, and the application g
 
   expect(await ask('vrd:install-update')).toMatchObject({ code: 'TASK_STOP_UNCONFIRMED' })
 
-  expect([helper.start.mock.calls.length, helper.cancel.mock.calls.length]).toEqual([0, 1])
+  expect(helper.start.mock.calls.length).toBe(0)
+  expect(helper.cancel.mock.calls.length).toBe(1)
   expect(shell.messages.pushed('vrd:update-state').at(-1)).toMatchObject([{ phase: 'error' }])
   expect(state.isShuttingDown).toBe(false)
   repair()

@@ -123,7 +123,8 @@ describe('a service that', () => {
     services.faults.next(batches, faults.answerWith(404))
     await queue.flush()
     await queue.flush()
-    expect([services.effects('telemetry.stored').length, arrived().length]).toEqual([1, 0])
+    expect(services.effects('telemetry.stored').length).toBe(1)
+    expect(arrived().length).toBe(0)
     clock.aheadMs = 5 * 60_000
     await queue.flush()
     expect(arrived()).toMatchObject([{ event_name: 'runtime.exit' }])
@@ -172,7 +173,8 @@ test('a damaged file holds nothing up, and goes after a week', async () => {
   const queue = startQueue()
   recordSome(queue, 1)
   await queue.flush()
-  expect([arrived().length, (await queue.status()).lastError]).toEqual([1, 'LOCAL_STORAGE_UNAVAILABLE'])
+  expect(arrived().length).toBe(1)
+  expect((await queue.status()).lastError).toBe('LOCAL_STORAGE_UNAVAILABLE')
   clock.aheadMs = 8 * 24 * hourMs
   await queue.flush()
   expect(await readdir(queueFolder)).toEqual([])

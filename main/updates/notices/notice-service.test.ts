@@ -132,7 +132,8 @@ describe('a receipt', () => {
     await notices.accountChanged()
     expect(await failureOf(notices.record({ ...receipt, revision: 0 }))).toBe('INVALID_INPUT 公告标识无效。')
     expect(await failureOf(notices.record({ ...receipt, eventType: 'liked' }))).toBe('INVALID_INPUT 公告事件无效。')
-    expect([receipts(), notices.state.items]).toMatchObject([[], [{ receipt_state: 'unseen' }]])
+    expect(receipts()).toMatchObject([])
+    expect(notices.state.items).toMatchObject([{ receipt_state: 'unseen' }])
   })
 })
 
@@ -147,10 +148,8 @@ test('what the service sends is brought into form, or dropped', () => {
     { id: 2, revision: 1, presentation: 'inbox_only', title: '长'.repeat(255), cta: { kind: undefined } },
   ])
   expect(normalizeReleasePolicy({ state: 'blocked', update_required: false }).update_required).toBe(true)
-  expect([normalizeReleasePolicy('blocked').state, normalizeReleasePolicy({ state: 1 }).state]).toEqual([
-    'unknown',
-    'unknown',
-  ])
+  expect(normalizeReleasePolicy('blocked').state).toBe('unknown')
+  expect(normalizeReleasePolicy({ state: 1 }).state).toBe('unknown')
 })
 
 test.each([

@@ -43,7 +43,8 @@ test('a release is downloaded once, and the window hears of each percent at most
   expect(seen).toEqual([...new Set(seen)])
   expect(seen).toContain('downloading 正在后台下载更新… 100')
   expect(await updater.check()).toMatchObject({ phase: 'ready' })
-  expect([services.requests(feed).length, services.requests(archive).length]).toEqual([2, 1])
+  expect(services.requests(feed).length).toBe(2)
+  expect(services.requests(archive).length).toBe(1)
 })
 
 test('a later release takes the place of the earlier installer', async () => {

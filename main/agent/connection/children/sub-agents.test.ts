@@ -48,7 +48,8 @@ test.each<[string, (rootId: string) => Partial<RuntimeThread>]>([
   const { runtime, tree } = await aFamily(given)
   const reply = await runtime.ask('item/commandExecution/requestApproval', aCommandApproval(ofChild))
   expect(reply).toMatchObject({ error: { message: 'AGENT_NOT_IN_TREE' } })
-  expect([tree.summaries(), tree.loadError]).toEqual([[], undefined])
+  expect(tree.summaries()).toEqual([])
+  expect(tree.loadError).toBeUndefined()
 })
 
 test('what a child says while it loads is shown once, and is unread only while nobody watches', async () => {
@@ -73,7 +74,8 @@ test('what a child says while it loads is shown once, and is unread only while n
 
   await tree.select(null, false)
   complete('third')
-  expect([tree.selectedThreadId, tree.summaries()[0]?.unread]).toEqual(['child', 1])
+  expect(tree.selectedThreadId).toBe('child')
+  expect(tree.summaries()[0]?.unread).toBe(1)
 })
 
 test('a flood of notifications from a loading child gives way to a sync, but not the end of its turn', async () => {
@@ -141,11 +143,9 @@ test('an interruption of the whole tree ends root and child and keeps the runtim
   answerControls('stopped')
   await expect(connection.controlAgent(control)).rejects.toMatchObject({ code: 'AGENT_ROOT_ONLY' })
   await connection.controlAgent({ ...control, operation: 'interrupt', targetThreadId: threadId })
-  expect([connection.state.status, child.state.status, connection.connected]).toEqual([
-    'interrupted',
-    'interrupted',
-    true,
-  ])
+  expect(connection.state.status).toBe('interrupted')
+  expect(child.state.status).toBe('interrupted')
+  expect(connection.connected).toBe(true)
 })
 
 test('a child whose turn fails is shown as failed, and its root goes on', async () => {
@@ -176,7 +176,8 @@ test('a child is gone with its runtime, and starts none of its own', async () =>
   const { runtime, connection } = await aFamily()
   const child = await connection.childService('child')
   runtime.client.crash()
-  expect([connection.agentTree, child.state.status]).toEqual([undefined, 'interrupted'])
+  expect(connection.agentTree).toBeUndefined()
+  expect(child.state.status).toBe('interrupted')
   await expect(child.moreHistory()).rejects.toThrow('子任务连接已更新，请重新打开。')
   expect(runtime.clients).toHaveLength(1)
 })

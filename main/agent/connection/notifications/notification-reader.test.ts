@@ -23,8 +23,11 @@ test('a delta replaces its own item and no other, and texts stop growing', async
   const [message, plan, command] = connection.state.items
   expect(message).toBe(before[0])
   expect(before[1]?.text).toBe('head')
-  expect([plan?.type, plan?.text.slice(0, 4), plan?.text.length]).toEqual(['plan', 'head', 200_000])
-  expect([command?.detail?.slice(-4), command?.detail?.length]).toEqual(['tail', 200_000])
+  expect(plan?.type).toBe('plan')
+  expect(plan?.text.slice(0, 4)).toBe('head')
+  expect(plan?.text.length).toBe(200_000)
+  expect(command?.detail?.slice(-4)).toBe('tail')
+  expect(command?.detail?.length).toBe(200_000)
 })
 
 test('streamed reasoning outlasts a completion that comes without it', async () => {
@@ -132,7 +135,8 @@ test('files that an earlier turn could not confirm are told of, and do not end t
   await connection.start(aMessage())
   history.release()
   await expect.poll(() => connection.state.error).toContain('交付文件清单')
-  expect([connection.state.status, connection.connected]).toEqual(['running', true])
+  expect(connection.state.status).toBe('running')
+  expect(connection.connected).toBe(true)
   await connection.stop()
   expect(connection.state.status).toBe('interrupted')
 })

@@ -18,7 +18,9 @@ test('a start that finds another account at the last moment gives back all that 
     },
   })
   await expect(connection.connect()).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
-  expect([release.mock.calls.length, close.mock.calls.length, runtime.clients.length]).toEqual([1, 1, 0])
+  expect(release.mock.calls.length).toBe(1)
+  expect(close.mock.calls.length).toBe(1)
+  expect(runtime.clients.length).toBe(0)
 })
 
 test('a browser that has closed is replaced for the next turn, and not under a running one', async () => {
@@ -36,7 +38,8 @@ test('a browser that has closed is replaced for the next turn, and not under a r
   expect(runtime.clients).toHaveLength(1)
   runtime.endTurn(threadId ?? '')
   await connection.start(aMessage())
-  expect([runtime.clients.length, browsers.length]).toEqual([2, 2])
+  expect(runtime.clients.length).toBe(2)
+  expect(browsers.length).toBe(2)
 })
 
 test('the runtime never gets the key of the user’s own endpoint, nor its proxy’s token on the command line', async () => {

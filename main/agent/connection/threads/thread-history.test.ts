@@ -30,7 +30,8 @@ test('a thread of the older kind is read whole, also to look for a message', asy
   await open()
   expect(questions()).toEqual(range(0, 20))
   thread.turns.push(anExchange('unseen'))
-  expect([await connection.hasUserMessage('unseen'), await connection.hasUserMessage('never')]).toEqual([true, false])
+  expect(await connection.hasUserMessage('unseen')).toBe(true)
+  expect(await connection.hasUserMessage('never')).toBe(false)
   expect(runtime.requests('thread/items/list')).toEqual([])
 })
 
@@ -90,5 +91,6 @@ test('only a thread that was listed for this very folder can be picked', async (
   expect(await connection.history()).toEqual([{ id: thread.id, preview: '未命名任务' }])
   await expect(connection.resume(stranger.id)).rejects.toMatchObject({ code: 'INVALID_THREAD' })
   await connection.resume(thread.id)
-  expect([questions(), runtime.requests('thread/resume')]).toEqual([range(0, 2), []])
+  expect(questions()).toEqual(range(0, 2))
+  expect(runtime.requests('thread/resume')).toEqual([])
 })

@@ -32,8 +32,10 @@ test.each([
   const { connection, runtime, recover } = await aLostTurn()
   runtime.next('turn/recover', () => ({ state }))
   expect(await recover()).toEqual({ state })
-  expect([connection.state.status, connection.state.error !== undefined]).toEqual([status, keepsError])
-  expect([connection.state.items.length, runtime.client.connected]).toEqual([1, true])
+  expect(connection.state.status).toEqual(status)
+  expect(connection.state.error !== undefined).toEqual(keepsError)
+  expect(connection.state.items.length).toBe(1)
+  expect(runtime.client.connected).toBe(true)
 })
 
 test.each(['completed', 'blocked'])('a turn that had ended keeps its end when a resumption answers %s', async state => {

@@ -42,7 +42,8 @@ test.each([
   const { connection, runtime, world } = await aConnection()
   world.settings = settings
   await expect(connection.start(aMessage(message))).rejects.toMatchObject({ code })
-  expect([connection.state.status, runtime.clients.length]).toEqual(['idle', 0])
+  expect(connection.state.status).toBe('idle')
+  expect(runtime.clients.length).toBe(0)
 })
 
 test('a picture goes as a picture and a table as the path of its copy, each only once', async () => {

@@ -11,7 +11,8 @@ test('two stops at once interrupt once, and leave no runtime, approval or error'
   await Promise.all([connection.stop(true), connection.stop()])
   expect(runtime.requests('turn/interrupt')).toEqual([turn])
   expect(connection.state).toMatchObject({ status: 'interrupted', turnId: null, approvals: [], error: undefined })
-  expect([runtime.client.connected, recoveries]).toEqual([false, []])
+  expect(runtime.client.connected).toBe(false)
+  expect(recoveries).toEqual([])
 })
 
 test.each([
@@ -28,7 +29,9 @@ test.each([
   await connection.stop(true)
   answer.release()
   expect(await starting).toMatchObject({ code: 'CANCELLED' })
-  expect([connection.active, connection.state.error, runtime.client.connected]).toEqual([false, undefined, false])
+  expect(connection.active).toBe(false)
+  expect(connection.state.error).toBeUndefined()
+  expect(runtime.client.connected).toBe(false)
   expect(runtime.requests('turn/start')).toEqual([])
 })
 
@@ -88,7 +91,8 @@ test('neither a browser nor a runtime that resists leaves the turn running, or s
   vi.spyOn(runtime.client, 'stop').mockRejectedValueOnce(stuck)
   await expect(connection.stop()).rejects.toBe(stuck)
   expect(connection.state).toMatchObject({ status: 'interrupted', turnId: null })
-  expect([runtime.requests('turn/interrupt').length, connection.stopUnconfirmed]).toEqual([1, true])
+  expect(runtime.requests('turn/interrupt').length).toBe(1)
+  expect(connection.stopUnconfirmed).toBe(true)
   expect(await connection.start(aMessage())).toMatchObject({ status: 'running' })
 })
 

@@ -63,8 +63,6 @@ test.each([
 
 test("a refused key is told without the endpoint's words", async () => {
   const { response } = await askThrough(refusing(401, 'Bad key'))
-  expect([response.status, await response.json()]).toEqual([
-    401,
-    { error: { message: '模型鉴权失败，请检查模型配置。' } },
-  ])
+  expect(response.status).toBe(401)
+  expect(await response.json()).toEqual({ error: { message: '模型鉴权失败，请检查模型配置。' } })
 })

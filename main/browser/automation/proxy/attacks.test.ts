@@ -53,7 +53,8 @@ test('nothing beyond the pages of the task can be reached through it', async () 
   ]
   for (const attack of attacks) expect((await client.ask(...attack)).error, attack[0]).toEqual(refusal)
 
-  expect([page.debugger?.sent.length, foreign.debugger]).toEqual([sentBefore, undefined])
+  expect(page.debugger?.sent.length).toEqual(sentBefore)
+  expect(foreign.debugger).toBeUndefined()
   expect(await client.ask('Target.getTargets')).toMatchObject({ result: { targetInfos: [{ url: 'https://a.org/' }] } })
   expect(await urls('other-task')).toContain('https://secret.org/')
 })
@@ -67,7 +68,8 @@ test('of the targets below a page, frames are shown under names of our own, and 
     page.debugger?.events.emit('message', 'Page.loadEventFired', { type }, `native-${type}`)
   }
   const [, frame, ...others] = await client.events('Target.attachedToTarget')
-  expect([others, await client.events('Page.loadEventFired')]).toEqual([[], [{ type: 'iframe' }]])
+  expect(others).toEqual([])
+  expect(await client.events('Page.loadEventFired')).toEqual([{ type: 'iframe' }])
   expect(await client.ask('Page.enable', {}, 'native-iframe')).toMatchObject({ error: refusal })
   await client.ask('Page.enable', {}, frame?.sessionId)
   expect(page.debugger?.sent.slice(-2)).toEqual([

@@ -53,15 +53,14 @@ test('a command that hangs leaves a pause, a cancel and an end unconfirmed', asy
   void task.track(never())
   const ending = outcomeOf(task.end('completed'))
   await pass(12_000)
-  expect([await ending, task.lease.phase, task.lease.error]).toEqual([
-    'PAUSE_UNCONFIRMED',
-    'pausing',
-    '暂停尚未确认，网页保持只读。请重试暂停。',
-  ])
+  expect(await ending).toBe('PAUSE_UNCONFIRMED')
+  expect(task.lease.phase).toBe('pausing')
+  expect(task.lease.error).toBe('暂停尚未确认，网页保持只读。请重试暂停。')
   const { operationId } = task.lease
   const cancelling = outcomeOf(task.cancel(operationId, () => {}))
   await pass(6000)
-  expect([await cancelling, task.lease.phase]).toEqual(['CANCEL_UNCONFIRMED', 'human'])
+  expect(await cancelling).toBe('CANCEL_UNCONFIRMED')
+  expect(task.lease.phase).toBe('human')
   await expect(task.cancel(operationId, () => {})).rejects.toThrow('STALE_CONTROL')
 })
 
@@ -75,7 +74,9 @@ test('a resume passes its stages once, however often it is asked for', async () 
   expect(resume()).toBe(first)
   await first
   expect(phases).toEqual(['resuming', 'waiting_dispatch', 'observing', 'notifying', 'observing', 'agent'])
-  expect([await stale, task.resumeRevision, task.lease.userHold]).toEqual(['STALE_CONTROL', 1, false])
+  expect(await stale).toBe('STALE_CONTROL')
+  expect(task.resumeRevision).toBe(1)
+  expect(task.lease.userHold).toBe(false)
 })
 
 test.for<[Partial<ResumeOptions>, code: string, reason: string]>([
@@ -101,7 +102,8 @@ test('a resume that another step has overtaken changes nothing', async () => {
   await observationFailed(task, task.lease.epoch, 'no code')
   const { lease } = task
   ready.resolve()
-  expect([await resuming, task.lease]).toEqual(['STALE_CONTROL', lease])
+  expect(await resuming).toBe('STALE_CONTROL')
+  expect(task.lease).toEqual(lease)
   expect(lease.error).toBe('重新观察未完成：PAGE_UNAVAILABLE。请继续人工处理后重试。')
 })
 
@@ -110,12 +112,14 @@ test('the agent resumes by itself only after its own hand-off, and never past an
   const alone = () => outcomeOf(resume({ source: 'agent_autonomous' }))
   await task.pause('agent_handoff')
   task.approval(true)
-  expect([await alone(), control.resumeStatus('task').blocker]).toEqual(['APPROVAL_PENDING', 'APPROVAL_PENDING'])
+  expect(await alone()).toBe('APPROVAL_PENDING')
+  expect(control.resumeStatus('task').blocker).toBe('APPROVAL_PENDING')
   task.approval(false)
   expect(await alone()).toBe('done')
   await task.pause('agent_handoff')
   await task.pause('user_pause')
-  expect([await alone(), control.resumeStatus('task').blocker]).toEqual(['USER_RESUME_REQUIRED', 'USER_HOLD'])
+  expect(await alone()).toBe('USER_RESUME_REQUIRED')
+  expect(control.resumeStatus('task').blocker).toBe('USER_HOLD')
 })
 
 test('only the turn that holds the browser gives it up, by its end, its stop or the closing of its tab', async () => {
@@ -126,7 +130,8 @@ test('only the turn that holds the browser gives it up, by its end, its stop or 
   expect(task.lease.phase).toBe('agent')
   task.retireTab('tab')
   await pass()
-  expect([control.all(), task.lease.executionTaskId]).toEqual([[], undefined])
+  expect(control.all()).toEqual([])
+  expect(task.lease.executionTaskId).toBeUndefined()
 
   task.claim('tab')
   await task.end('interrupted')
@@ -143,13 +148,16 @@ test('a chat message counts for the hand-over during which it was written, and f
   await pass()
   control.acceptMessage('task', 'early', '验证好了，可以继续')
   control.grantMessage('task', 'vague', '验证好了')
-  expect([task.lease.phase, authorization()]).toEqual(['human', 'missing'])
+  expect(task.lease.phase).toBe('human')
+  expect(authorization()).toBe('missing')
 
   control.prepareMessage('task', 'clear')
   control.acceptMessage('task', 'clear', '验证好了，可以继续')
-  expect([authorization(), control.resumeIntent('task')?.messageId]).toEqual(['accepted', 'clear'])
+  expect(authorization()).toBe('accepted')
+  expect(control.resumeIntent('task')?.messageId).toBe('clear')
   await pass(120_000)
-  expect([authorization(), control.resumeIntent('task')]).toEqual(['expired', undefined])
+  expect(authorization()).toBe('expired')
+  expect(control.resumeIntent('task')).toBeUndefined()
   await resume()
   await task.pause()
   expect(authorization()).toBe('stale_handoff')

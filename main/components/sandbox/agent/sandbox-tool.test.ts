@@ -58,7 +58,8 @@ test('a project’s file is uploaded and searched, and the result comes home wit
 
   const artifactId = (await call<SandboxJobDetail>('list_artifacts', { jobId })).artifacts[0]?.id
   const download = (directory: string) => call<SandboxDownload>('download_artifact', { jobId, artifactId, directory })
-  expect([(await download('./out/')).path, (await download('out')).path]).toEqual(['out/hits.txt', 'out/1-hits.txt'])
+  expect((await download('./out/')).path).toBe('out/hits.txt')
+  expect((await download('out')).path).toBe('out/1-hits.txt')
   expect(await readFile(join(workspace, 'out/hits.txt'), 'utf8')).toMatch(/^oxrA_soil +- +oxrA_strain1/m)
   expect(await readdir(join(workspace, 'out'))).toHaveLength(2)
   await symlink(folder, join(workspace, 'away'))

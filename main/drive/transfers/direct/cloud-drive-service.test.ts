@@ -38,7 +38,8 @@ describe('a download', () => {
 
   test('without a digest never comes from the cache', async () => {
     const { download, services } = await aDownload(noDigest)
-    expect([await download(), await download()]).toEqual([{ saved: true }, { saved: true }])
+    expect(await download()).toEqual({ saved: true })
+    expect(await download()).toEqual({ saved: true })
     expect(services.requests(get)).toHaveLength(2)
   })
 
@@ -70,7 +71,8 @@ describe('a download', () => {
     const { download, onDisk, services } = await aDownload(ticket)
     services.faults.next(get, fault())
     await expect(download()).rejects.toSatisfy(({ code, message }) => failure.test(`${code} ${message}`))
-    expect([await onDisk(), services.requests(get).length]).toEqual([untouched, 1])
+    expect(await onDisk()).toEqual(untouched)
+    expect(services.requests(get).length).toBe(1)
   })
 
   test.each([
@@ -92,7 +94,8 @@ describe('a download', () => {
     await account.logout()
     await cache.clearAccount(accountKey)
     expect(await outcome).toBe('SESSION_CHANGED 账户已变更，文件传输已停止。')
-    expect([await onDisk(), await readdir(root)]).toEqual([untouched, []])
+    expect(await onDisk()).toEqual(untouched)
+    expect(await readdir(root)).toEqual([])
   })
 })
 
@@ -108,10 +111,8 @@ describe('a save outside any task', () => {
     const { service, services, dialog, local, save, inDrive } = await aProject({ 'a.txt': '', 'b.txt': 'b' })
     dialog.path = local('a.txt')
     services.faults.next(put, faults.answerWith(500))
-    expect([await failureOf(service.upload(null)), inDrive()]).toEqual([
-      'CLOUD_UPLOAD_FAILED 文件上传未完成，请重试。',
-      {},
-    ])
+    expect(await failureOf(service.upload(null))).toBe('CLOUD_UPLOAD_FAILED 文件上传未完成，请重试。')
+    expect(inDrive()).toEqual({})
     const { id } = (await service.upload(null)) as { id: string }
     expect(await save('b.txt', { versionNodeId: id })).toMatchObject({ version: { status: 'active' } })
     expect(inDrive()).toEqual({ 'a.txt': md5('b') })
@@ -124,7 +125,8 @@ describe('a save outside any task', () => {
     services.faults.next(/parts\/2$/, faults.dropRequest())
     await expect(save('big.bin')).rejects.toThrow()
     expect(await save('big.bin')).toMatchObject({ status: 'active', content_md5: md5(big) })
-    expect([bytesReceived(), await journals.parts.read()]).toEqual([big.length, []])
+    expect(bytesReceived()).toEqual(big.length)
+    expect(await journals.parts.read()).toEqual([])
   })
 
   test('continues a folder under the same operations, unless it has changed', async () => {

@@ -112,7 +112,8 @@ describe('an interrupted upload', () => {
     await runner.idle()
     expect(await task.items()).toMatchObject([{ phase: 'failed', code: 'CLOUD_UPLOAD_PAUSED' }])
     await task.press('retry')
-    expect([inDrive(), reservedBytes()]).toEqual([{ 'a.txt': md5('a') }, 0])
+    expect(inDrive()).toEqual({ 'a.txt': md5('a') })
+    expect(reservedBytes()).toBe(0)
   })
 
   test('a slow one renews itself, and gets new tickets for the files that waited', async () => {
@@ -163,7 +164,8 @@ describe('a source that', () => {
     await write('a.txt', 'longer')
     held.release()
     await runner.idle()
-    expect([await task.phases(), inDrive()]).toEqual([{ 'a.txt': 'source-changed' }, {}])
+    expect(await task.phases()).toEqual({ 'a.txt': 'source-changed' })
+    expect(inDrive()).toEqual({})
   })
 })
 
@@ -173,7 +175,8 @@ describe('space', () => {
     services.office.drive.quota.leaveFree(services.trial.id, 7)
     const task = await upload(['d'])
     const space = { requiredBytes: 10, availableBytes: 7, shortfallBytes: 3 }
-    expect([await task.summary(), inDrive()]).toMatchObject([{ phase: 'paused', ...space }, {}])
+    expect(await task.summary()).toMatchObject({ phase: 'paused', ...space })
+    expect(inDrive()).toMatchObject({})
     await task.press('skip', 'd/b.txt')
     await task.press('resume')
     expect(await task.summary()).toMatchObject({ phase: 'completed', shortfallBytes: 0, skipped: 1, bytes: 6 })
@@ -230,10 +233,8 @@ describe('a service that answers badly', () => {
     const { upload, services } = await someTransfers({ [name]: name === 'big.bin' ? threeParts : 'a' })
     services.faults.next(request, faults.answerWith(200, body))
     const task = await upload([name])
-    expect([await task.summary(), await task.items()]).toMatchObject([
-      { phase: 'partial' },
-      [{ phase: 'failed', code }],
-    ])
+    expect(await task.summary()).toMatchObject({ phase: 'partial' })
+    expect(await task.items()).toMatchObject([{ phase: 'failed', code }])
   })
 
   test('with an address on another host gets no byte', async () => {
@@ -258,7 +259,8 @@ test('what an older save has begun is continued, not repeated', async () => {
 
   expect(await (await upload(['d', 'alone.bin'])).summary()).toMatchObject({ phase: 'completed', name: '2 个上传来源' })
   expect(inDrive()).toMatchObject({ 'd/sub/big.bin': md5(threeParts), 'alone.bin': md5(threeParts) })
-  expect([bytesReceived(), reservedBytes()]).toEqual([2 * threeParts.length + 1, 0])
+  expect(bytesReceived()).toEqual(2 * threeParts.length + 1)
+  expect(reservedBytes()).toBe(0)
 })
 
 test('what an older save had begun and let expire starts over, still in parts', async () => {
@@ -268,5 +270,6 @@ test('what an older save had begun and let expire starts over, still in parts', 
   services.advanceClock(25 * 3_600_000)
   const sentBefore = services.requests(put).length
   await upload(['big.bin'])
-  expect([inDrive(), services.requests(put).length - sentBefore]).toEqual([{ 'big.bin': md5(threeParts) }, 3])
+  expect(inDrive()).toEqual({ 'big.bin': md5(threeParts) })
+  expect(services.requests(put).length - sentBefore).toBe(3)
 })

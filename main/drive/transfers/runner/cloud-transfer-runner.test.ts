@@ -26,7 +26,8 @@ describe('a pause', () => {
     expect(await task.summary()).toMatchObject({ phase: 'paused', failed: 0, message: '传输已暂停，可以继续。' })
     await task.press('resume')
     expect(await task.summary()).toMatchObject({ phase: 'completed', done: 5 })
-    expect([inDrive()['d/sub/big.bin'], reservedBytes()]).toEqual([md5(tree['d/sub/big.bin']), 0])
+    expect(inDrive()['d/sub/big.bin']).toEqual(md5(tree['d/sub/big.bin']))
+    expect(reservedBytes()).toBe(0)
   })
 
   test('takes a waiting task out of the queue, in which one runs at a time', async () => {
@@ -52,7 +53,8 @@ describe('a cancel', () => {
     await task.press('cancel')
     const summary = await task.summary()
     expect(summary).toMatchObject({ phase: 'cancelled', cleanupPending: false, failed: 0 })
-    expect([Object.keys(inDrive()).length, reservedBytes()]).toEqual([summary.done, 0])
+    expect(Object.keys(inDrive()).length).toEqual(summary.done)
+    expect(reservedBytes()).toBe(0)
     await task.press('pause')
     expect(await failureOf(task.press('resume'))).toBe('CLOUD_TASK_CANCELLED 已取消的任务不能继续，请重新选择。')
   })
@@ -68,7 +70,8 @@ describe('a cancel', () => {
     await services.resume()
     expect(reservedBytes()).toBe(2)
     await task.press('cancel')
-    expect([(await task.summary()).cleanupPending, reservedBytes()]).toEqual([false, 0])
+    expect((await task.summary()).cleanupPending).toBe(false)
+    expect(reservedBytes()).toBe(0)
   })
 })
 
@@ -83,7 +86,8 @@ test.each(waits)('another account at %s sees and sends nothing of the task', asy
   await runner.idle()
   expect(await runner.list()).toEqual({ tasks: [] })
   expect(await failureOf(runner.control({ taskId: task.taskId, action: 'resume' }))).toMatch(/^CLOUD_TASK_NOT_FOUND/)
-  expect([services.requests(/drive|objects/).length, changed.mock.calls]).toEqual([sentSoFar, []])
+  expect(services.requests(/drive|objects/).length).toEqual(sentSoFar)
+  expect(changed.mock.calls).toEqual([])
 
   await account.logout()
   await signInDesk.login({ phone: services.trial.phone, password: services.trial.password })
@@ -140,7 +144,8 @@ describe('a name that is taken', () => {
     held.release()
     await Promise.all([deciding, resuming])
     await runner.idle()
-    expect([order, await task.summary()]).toMatchObject([['decided', 'resumed'], { phase: 'completed', done: 5 }])
+    expect(order).toMatchObject(['decided', 'resumed'])
+    expect(await task.summary()).toMatchObject({ phase: 'completed', done: 5 })
   })
 
   test('is skipped with all that lies beneath it', async () => {

@@ -77,7 +77,8 @@ test('a batch that fails leaves nothing behind', async () => {
   const { store, addTask } = await aStore()
   const id = addTask()
   expect(() => store.append(id, [anEntry(0), anEntry(1), anEntry(1)])).toThrow()
-  expect([store.page(id), store.list()]).toMatchObject([[], [{ total: 0 }]])
+  expect(store.page(id)).toMatchObject([])
+  expect(store.list()).toMatchObject([{ total: 0 }])
 })
 
 test('the window gets tasks by 30 and entries by 50, counted under its filter', async () => {
@@ -90,6 +91,8 @@ test('the window gets tasks by 30 and entries by 50, counted under its filter', 
     Array.from({ length: 120 }, (_, seq) => anEntry(seq, { phase: seq % 2 ? 'conflict' : 'completed' })),
   )
   const { entries, total } = store.uiPage(id, 50, true)
-  expect([total, entries.length, entries[0]?.seq]).toEqual([60, 10, 101])
+  expect(total).toBe(60)
+  expect(entries.length).toBe(10)
+  expect(entries[0]?.seq).toBe(101)
   expect(store.uiPage(id).entries).toHaveLength(50)
 })

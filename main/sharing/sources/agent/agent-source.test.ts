@@ -101,7 +101,9 @@ test('a long conversation offers its last 100 candidates, and loads no figure pa
     asked.push(id)
     return { name: 'gel.png', dataURL: large }
   })
-  expect([title, candidates.length, candidates[0]?.order]).toEqual(['对话记录', 100, 50])
+  expect(title).toBe('对话记录')
+  expect(candidates.length).toBe(100)
+  expect(candidates[0]?.order).toBe(50)
   expect(asked).toEqual(['t50:1', 't51:1', 't52:1', 't53:1'])
 })
 
@@ -137,5 +139,6 @@ test('too many pictures or too much text is refused', async () => {
 
 test('a title or a note that grows by its hidden paths is cut to what a recipient accepts', async () => {
   const { title, note } = await payloadOf([agent('t1:1')], { title: 'C:/a '.repeat(48), note: 'C:/a '.repeat(200) })
-  expect([title.length, note.length]).toEqual([240, 1000])
+  expect(title.length).toBe(240)
+  expect(note.length).toBe(1000)
 })

@@ -98,7 +98,8 @@ test.each(Object.entries(changes))('the share stops when %s, before or while it 
       return work()
     }
     expect(await share(source)).toMatchObject({ status: 'paused', targets: [{ error: changed }, { error: changed }] })
-    expect([services.requests(/snapshots/).length, world.store.files.size]).toEqual([0, 0])
+    expect(services.requests(/snapshots/).length).toBe(0)
+    expect(world.store.files.size).toBe(0)
   }
 })
 

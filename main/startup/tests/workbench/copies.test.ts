@@ -41,7 +41,8 @@ test('a copy has its source’s history, files and tools, and goes on by itself'
   await act('topicFiles', { id, projectId, expectedRevision: 0, paths: ['ct.csv'] })
   const { sessionId: copyId = '', status } = await copy(id)
   await copy(id)
-  expect([status, names((await view()).sessions)]).toEqual(['completed', ['qPCR', 'qPCR · 副本', 'qPCR · 副本 2']])
+  expect(status).toBe('completed')
+  expect(names((await view()).sessions)).toEqual(['qPCR', 'qPCR · 副本', 'qPCR · 副本 2'])
 
   const searchRecord = join(home, 'web-search-contracts', `${copyId}.txt`)
   await rm(searchRecord)

@@ -41,7 +41,8 @@ test('a task from the home page leaves its files, and goes on in the same thread
   services.model.next([steps.say('还在。')])
   await next.write('还在吗')
   const view = await next.until(isSaying('还在。'))
-  expect([view.sessionId, saidByUser(view)]).toEqual([sessionId, [text, '还在吗']])
+  expect(view.sessionId).toEqual(sessionId)
+  expect(saidByUser(view)).toEqual([text, '还在吗'])
   const { id: itemId = '', attachments = [] } = view.state?.items[0] ?? {}
   const attachment = { sessionId, itemId, attachmentId: attachments[0]?.id ?? '' }
   expect(await restarted.ask('vrd:preview-attachment', attachment)).toMatchObject({ value: { text: 'day 1' } })
