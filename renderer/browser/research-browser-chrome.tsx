@@ -43,7 +43,9 @@ function TaskChrome({ taskId, visible, blocked = false, openURL, onLinkOpened }:
   const [finding, setFinding] = useState<{ tabId: string; serial: number }>()
   if (finding && finding.tabId !== tab?.id) setFinding(undefined)
 
-  useEffect(() => openURL && store.openLink(openURL), [store, openURL])
+  useEffect(() => {
+    if (openURL) store.openLink(openURL)
+  }, [store, openURL])
 
   useBrowserCommands(
     store,
@@ -53,7 +55,9 @@ function TaskChrome({ taskId, visible, blocked = false, openURL, onLinkOpened }:
       downloadsClosed: () => toolbar.current?.focus('downloads'),
       moreClosed: () => toolbar.current?.focus('more'),
       data: () => setPanelOpen(true),
-      find: () => tab?.kind === 'website' && setFinding({ tabId: tab.id, serial: (finding?.serial ?? 0) + 1 }),
+      find: () => {
+        if (tab?.kind === 'website') setFinding({ tabId: tab.id, serial: (finding?.serial ?? 0) + 1 })
+      },
       new: () => store.send({ kind: 'create' }),
       restore: () => store.send({ kind: 'restore' }),
       close: () => tab && store.send({ kind: 'close', tabId: tab.id }),

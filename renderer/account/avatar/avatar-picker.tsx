@@ -48,7 +48,7 @@ export function AvatarPicker({
   }
 
   return (
-    <Dialog open onOpenChange={() => saving || onClose()}>
+    <Dialog open onOpenChange={() => !saving && onClose()}>
       <DialogContent className="vrd-avatar-picker" showCloseButton={false}>
         <DialogHeader>
           <DialogTitle>{source ? '调整头像' : title}</DialogTitle>

@@ -98,7 +98,9 @@ function placeContextMenu(menu: HTMLElement, { x, y }: Point): void {
 function closeWhenLeft(menu: HTMLElement, close: () => void): () => void {
   const listening = new AbortController()
   const { signal } = listening
-  const closeIfOutside = ({ target }: Event) => (target instanceof Node && menu.contains(target)) || close()
+  const closeIfOutside = ({ target }: Event) => {
+    if (!(target instanceof Node && menu.contains(target))) close()
+  }
   for (const name of ['pointerdown', 'scroll'])
     document.addEventListener(name, closeIfOutside, { capture: true, signal })
   for (const name of ['blur', 'resize']) window.addEventListener(name, close, { signal })

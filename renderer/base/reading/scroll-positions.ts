@@ -25,7 +25,9 @@ const attemptEveryMs = 100
 /** Those in a stored record that can be used. */
 export function parseScrollPositions(record: unknown): ScrollPositions {
   const positions = Object.entries(fieldsOf(record)).flatMap(([key, position]) => {
-    const [top, left] = [fieldsOf(position).top, fieldsOf(position).left].map(asDistance)
+    const fields = fieldsOf(position)
+    const top = asDistance(fields.top)
+    const left = asDistance(fields.left)
     return top === undefined || left === undefined ? [] : [[key, { top, left }] as const]
   })
   return Object.fromEntries(positions)

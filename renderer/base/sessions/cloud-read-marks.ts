@@ -155,7 +155,7 @@ function withinDraftLimit(records: CloudReadMarks, workspaces: CloudWorkspace[])
   const listed = workspaces.filter(isConfirmed)
   const computerIds = new Set<unknown>(listed.map(({ computer }) => computer.id))
   const existing = new Set(listed.flatMap(workspace => workspace.sessions.map(session => keyOf(workspace, session))))
-  const isGone = (key: string) => !existing.has(key) && computerIds.has([parseJson(key)].flat()[0])
+  const isGone = (key: string) => !existing.has(key) && computerIds.has(computerIdIn(key))
   return Object.fromEntries(Object.entries(records).filter(([key]) => !isGone(key)))
 }
 
@@ -165,6 +165,11 @@ function isConfirmed({ computer, statusFreshness }: CloudWorkspace): boolean {
 
 function cloudReadMarkKey({ computerId, projectId, sessionId }: CloudSessionTarget): string {
   return JSON.stringify([computerId, projectId, sessionId])
+}
+
+function computerIdIn(key: string): unknown {
+  const parts = parseJson(key)
+  return Array.isArray(parts) ? parts[0] : undefined
 }
 
 function keyOf({ computer }: CloudWorkspace, session: CloudSession): string {

@@ -41,11 +41,13 @@ export class SessionShortcutsStore extends Store<ShortcutsState> {
   }
 
   observe(): Unsubscribe {
-    if (++this.observers === 1) this.stopRetrying = onWindowEvent('focus', () => this.retry())
+    this.observers++
+    if (this.observers === 1) this.stopRetrying = onWindowEvent('focus', () => this.retry())
     // Rows come and go while a list scrolls, and must not each repeat a read that has failed.
     if (this.observers === 1 || !this.state.error) void this.restore()
     return () => {
-      if (--this.observers === 0) this.stopRetrying?.()
+      this.observers--
+      if (this.observers === 0) this.stopRetrying?.()
     }
   }
 

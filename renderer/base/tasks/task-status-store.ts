@@ -45,9 +45,11 @@ export class TaskStatusStore extends Store<TaskStatusState> {
   }
 
   observe(): Unsubscribe {
-    if (++this.observers === 1) this.startFeed()
+    this.observers++
+    if (this.observers === 1) this.startFeed()
     return () => {
-      if (--this.observers > 0) return
+      this.observers--
+      if (this.observers > 0) return
       this.stopFeed?.()
       this.reset(this.state.scope)
     }

@@ -110,7 +110,7 @@ export class ComposerStore extends Store<ComposerState> implements Collaboration
     } catch (error) {
       this.set({ phase: 'unrestorable' })
       this.report(`无法恢复草稿：${messageOf(error)}`)
-      releasePreviews([record.images ?? [], partsOfBatch(record.batch)].flat())
+      releasePreviews([...(record.images ?? []), ...partsOfBatch(record.batch)])
     }
   }
 

@@ -43,7 +43,7 @@ export function AddFriendDialog({ onClose, onSent, onViewRequests }: AddFriendDi
 
   const idleLabel = error ? '重试发送' : '发送申请'
   return (
-    <Dialog open onOpenChange={() => pending || onClose()}>
+    <Dialog open onOpenChange={() => !pending && onClose()}>
       <DialogContent showCloseButton={false}>
         <DialogHeader>
           <DialogTitle>添加好友</DialogTitle>

@@ -118,6 +118,7 @@ interface OpenMenu {
 
 function slotSize({ width, height }: ImageGeometry): CSSProperties {
   const scale = Math.min(1, largest.width / width, largest.height / height)
-  const [across, down] = [width, height].map(side => Math.max(thinnestPx, side * scale))
+  const across = Math.max(thinnestPx, width * scale)
+  const down = Math.max(thinnestPx, height * scale)
   return { width: across, aspectRatio: `${across} / ${down}` }
 }

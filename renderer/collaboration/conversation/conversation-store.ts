@@ -66,7 +66,9 @@ export class ConversationStore extends Store<ConversationState> {
       scope: this.conversation,
       shouldPoll,
       // While no poll would run, the failure is that of an older page.
-      onRetry: () => this.state.failure && !shouldPoll() && this.loadOlderMessages(),
+      onRetry: () => {
+        if (this.state.failure && !shouldPoll()) void this.loadOlderMessages()
+      },
     })
     // A kept view may have missed changes while it wasn't watched, also one that opens further up.
     this.refresh()
@@ -101,7 +103,9 @@ export class ConversationStore extends Store<ConversationState> {
       await this.olderLoads.run(
         signal => this.readPage({ cursor }, signal),
         // The newest page may have replaced the messages that this one joins on to.
-        page => this.history === history && this.state.olderCursor === cursor && this.takeOlder(page),
+        page => {
+          if (this.history === history && this.state.olderCursor === cursor) this.takeOlder(page)
+        },
       )
       this.show({ loadingOlder: false })
     } catch (failure) {

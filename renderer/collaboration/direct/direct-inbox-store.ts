@@ -104,10 +104,8 @@ export class DirectInboxStore extends Store<DirectInboxState> {
 
   async loadMoreConversations(): Promise<void> {
     const { model, searching } = this.state
-    const [friends, conversations] = [model?.friend_page, model?.conversation_page].map(page => {
-      const cursor = nextCursor(page)
-      return cursor ? { cursor, query: this.query } : undefined
-    })
+    const friends = this.queryAfter(model?.friend_page)
+    const conversations = this.queryAfter(model?.conversation_page)
     if (searching || this.query !== this.shownQuery || (!friends && !conversations)) return
     this.set({ searchFailure: undefined })
     await this.load(async signal => {
@@ -182,7 +180,14 @@ export class DirectInboxStore extends Store<DirectInboxState> {
     const { model, searchFailure } = this.state
     if (!searchFailure || this.query !== this.shownQuery) return
     const hasMore = nextCursor(model?.friend_page) || nextCursor(model?.conversation_page)
-    void (hasMore && !this.isReloadDue ? this.loadMoreConversations() : this.reloadInbox())
+    if (hasMore && !this.isReloadDue) void this.loadMoreConversations()
+    else void this.reloadInbox()
+  }
+
+  /** Nothing when that page was the last. */
+  private queryAfter(page: Parameters<typeof nextCursor>[0]): Query {
+    const cursor = nextCursor(page)
+    return cursor ? { cursor, query: this.query } : undefined
   }
 
   private hear(event: BusinessChangesEvent): void {
@@ -305,13 +310,16 @@ async function readPages(
     conversationQuery && CollaborationApi.directConversations(conversationQuery, signal),
   ])
   const pageOf = ({ has_more, next_cursor, watermark }: ListPage<unknown>) => ({ has_more, next_cursor, watermark })
-  return {
-    ...(friends && { friends: friends.items, friend_page: pageOf(friends) }),
-    ...(conversations && {
-      conversations: conversations.items,
-      conversation_page: pageOf(conversations),
-      unread_available: conversations.unread_available,
-      unread_total: conversations.unread_total,
-    }),
+  const fields: Partial<InboxModel> = {}
+  if (friends) {
+    fields.friends = friends.items
+    fields.friend_page = pageOf(friends)
   }
+  if (conversations) {
+    fields.conversations = conversations.items
+    fields.conversation_page = pageOf(conversations)
+    fields.unread_available = conversations.unread_available
+    fields.unread_total = conversations.unread_total
+  }
+  return fields
 }

@@ -79,7 +79,7 @@ export class GalleryStore extends Store<{ shown?: Shown }> {
   private loadAhead(): void {
     const { pager, cache } = this
     const neighbours = [pager.neighbour('before'), pager.neighbour('after')].filter(entry => entry !== undefined)
-    const wanted = [pager.state.current, this.state.shown?.entry ?? [], neighbours].flat()
+    const wanted = [pager.state.current, this.state.shown?.entry, ...neighbours].filter(entry => entry !== undefined)
     cache.retain(wanted)
     for (const entry of wanted) {
       if (this.isRecalled(entry)) cache.invalidate(entry)

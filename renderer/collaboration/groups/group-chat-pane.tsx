@@ -83,9 +83,8 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   }
 
   const name = (summary ?? detail)?.name?.trim() || translate('group.unnamed')
-  const [messagesError = '', detailError = ''] = [failure, detailFailure].map(error =>
-    shownFailure(error, translate('group.messagesFailed')),
-  )
+  const messagesError = shownFailure(failure, translate('group.messagesFailed'))
+  const detailError = shownFailure(detailFailure, translate('group.messagesFailed'))
   return (
     <section className="vrd-pane collaboration-chat-pane" aria-labelledby="collaboration-group-title" hidden={!active}>
       <ConversationTools

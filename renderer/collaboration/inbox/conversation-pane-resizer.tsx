@@ -76,7 +76,9 @@ export function ConversationPaneResizer() {
         grip.current = clientX - width
         currentTarget.setPointerCapture(pointerId)
       }}
-      onPointerMove={({ clientX }) => grip.current !== undefined && setPreferred(within(clientX - grip.current))}
+      onPointerMove={({ clientX }) => {
+        if (grip.current !== undefined) setPreferred(within(clientX - grip.current))
+      }}
       onLostPointerCapture={() => {
         grip.current = undefined
         choose(preferred)

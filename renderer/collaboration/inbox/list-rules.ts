@@ -8,8 +8,12 @@ import type { ConversationPin } from '../service/pins.ts'
 
 /** The first entry of each key wins. */
 export function mergeUniqueBy<Item>(first: Item[], second: Item[], keyOf: (item: Item) => string): Item[] {
-  const keys = new Set<string>()
-  return [...first, ...second].filter(item => !keys.has(keyOf(item)) && keys.add(keyOf(item)))
+  const byKey = new Map<string, Item>()
+  for (const item of [...first, ...second]) {
+    const key = keyOf(item)
+    if (!byKey.has(key)) byKey.set(key, item)
+  }
+  return [...byKey.values()]
 }
 
 /** An entry keeps its first place and takes its last value. */

@@ -238,7 +238,9 @@ export class MessengerStore extends Store<MessengerState> {
 
   followPlanJump(friends = this.knownFriends()): void {
     const jump = this.direct.state.model && takePlanJump(friends)
-    if (jump) void ('friend' in jump ? this.selectFriend(jump.friend) : this.selectGroup(jump.groupId))
+    if (!jump) return
+    if ('friend' in jump) void this.selectFriend(jump.friend)
+    else void this.selectGroup(jump.groupId)
   }
 
   private knownFriends(): CollaborationFriend[] {

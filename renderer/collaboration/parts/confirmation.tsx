@@ -27,7 +27,7 @@ interface ConfirmationProps {
 export function Confirmation(props: ConfirmationProps) {
   const { running, error, onCancel } = props
   return (
-    <AlertDialog open onOpenChange={() => running || onCancel()}>
+    <AlertDialog open onOpenChange={() => !running && onCancel()}>
       <AlertDialogContent aria-label={props.label}>
         <DialogHeader>
           <DialogTitle>{props.question}</DialogTitle>

@@ -69,8 +69,8 @@ export class FilePreviewStore extends Store<FilePreviewState> {
     this.loading = new AbortController()
     const { signal } = this.loading
     loadPreview(this.dependencies.entry, signal).then(
-      content => signal.aborted || this.set({ content }),
-      () => signal.aborted || this.set({ loadFailed: true }),
+      content => !signal.aborted && this.set({ content }),
+      () => !signal.aborted && this.set({ loadFailed: true }),
     )
   }
 }

@@ -49,7 +49,8 @@ export function needsDerivedImage(file: NamedFile): boolean {
 
 /** Whether its picture goes through the image store, whose cache it then shares with the message list. */
 export function fitsImageStore(file: NamedFile): boolean {
-  return needsDerivedImage(file) || [file.media_type, imageTypes.get(extensionOf(file))].some(isMessageImageType)
+  if (needsDerivedImage(file) || isMessageImageType(file.media_type)) return true
+  return isMessageImageType(imageTypes.get(extensionOf(file)))
 }
 
 export function isMarkdownFile(file: NamedFile): boolean {

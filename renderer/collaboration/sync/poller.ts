@@ -124,7 +124,8 @@ class CollaborationPoller {
   }
 
   private backOff(error: unknown): number {
-    const delayMs = collaborationRetryDelay(++this.failures, error)
+    this.failures++
+    const delayMs = collaborationRetryDelay(this.failures, error)
     this.backOffPause = new Cooldown(systemClock, delayMs)
     return delayMs
   }

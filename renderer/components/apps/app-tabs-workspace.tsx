@@ -42,12 +42,15 @@ export function AppTabsWorkspace(props: AppTabsWorkspaceProps) {
   const unavailable = projectId !== undefined && (!project || isProjectArchived(project))
   const reportActive = useEffectEvent(props.onActiveChange)
 
-  useEffect(() => void (visible && !loaded && !unavailable && store.load()), [store, visible, loaded, unavailable])
-  useEffect(
-    () => void (loaded && request && !unavailable && store.handle(request)),
-    [store, loaded, request, unavailable],
-  )
-  useEffect(() => void (onScreen || store.setMenu(null)), [store, onScreen])
+  useEffect(() => {
+    if (visible && !loaded && !unavailable) void store.load()
+  }, [store, visible, loaded, unavailable])
+  useEffect(() => {
+    if (loaded && request && !unavailable) store.handle(request)
+  }, [store, loaded, request, unavailable])
+  useEffect(() => {
+    if (!onScreen) store.setMenu(null)
+  }, [store, onScreen])
   useEffect(() => reportActive(active), [active])
 
   const panel = (id: AppTabId) => {

@@ -25,7 +25,7 @@ export function AssetPicker({ store }: { store: SandboxStore }) {
   const { fieldKey, items, page, total } = state.picker
   const busy = isBusy(state)
   return (
-    <Dialog open onOpenChange={() => busy || store.closePicker()}>
+    <Dialog open onOpenChange={() => !busy && store.closePicker()}>
       <DialogContent showCloseButton={false}>
         <DialogHeader>
           <DialogTitle>选择共享文件</DialogTitle>

@@ -92,7 +92,9 @@ export class SandboxStore extends Store<SandboxState> {
       shownFailure = message
       this.set({ error: message })
     }
-    const poll = () => void (this.state.operating || this.loadJobs().then(showListed, showFailed))
+    const poll = () => {
+      if (!this.state.operating) void this.loadJobs().then(showListed, showFailed)
+    }
     poll()
     return this.timers.every(pollIntervalMs, poll)
   }

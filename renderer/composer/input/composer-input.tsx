@@ -81,7 +81,7 @@ export function ComposerInput(props: ComposerInputProps) {
         onSend()
       }}
       onMouseDown={event => focusFromBackground(event, input.current)}
-      onDragOver={event => isTextForField(event) || event.preventDefault()}
+      onDragOver={event => !isTextForField(event) && event.preventDefault()}
       onDrop={takeDrop}
     >
       {props.children}

@@ -35,7 +35,7 @@ function AnswerForm({
   const store = useOwnedStore(() => new AnswerStore(record, action => onAction({ kind: 'hitl', sessionId, action })))
   useLayoutEffect(() => store.follow(record), [store, record])
   const { answers, errors, now, interacted } = useStore(store)
-  const interactions = useInteractions(() => disabled || store.interact())
+  const interactions = useInteractions(() => !disabled && store.interact())
   const { key, status, input } = record
   const settled = isHitlSettled(record)
   const isCountingDown = status === 'waiting_timed' && !interacted
@@ -110,7 +110,8 @@ function useInteractions(onInteraction: () => unknown) {
     onKeyDownCapture: count,
     onCompositionStartCapture: count,
     onPasteCapture: count,
-    onFocusCapture: ({ target }: FocusEvent) =>
-      cameByTab.current && target.matches(':focus-visible') && onInteraction(),
+    onFocusCapture: ({ target }: FocusEvent) => {
+      if (cameByTab.current && target.matches(':focus-visible')) onInteraction()
+    },
   }
 }

@@ -92,14 +92,15 @@ function menuEntries({ queue, item, index, busy, disabled, canSend, allowSteer =
   const isFixed = isItemLocked(item) || busy
   const entry = (label: string, disabled: boolean, operation: ComposerOperation) => ({ label, disabled, operation })
   const moveBefore = (place: number): ComposerOperation => ({ type: 'move', id, beforeId: items[place]?.id ?? null })
-  const steering = [
-    entry('转为草稿', disabled, { type: 'detachEdit' }),
-    entry('立即发送', !canSend, { type: 'sendEditedNow' }),
-  ]
+  const whileEdited = [entry('取消编辑', busy, { type: 'cancelEdit' })]
+  if (allowSteer) {
+    whileEdited.unshift(
+      entry('转为草稿', disabled, { type: 'detachEdit' }),
+      entry('立即发送', !canSend, { type: 'sendEditedNow' }),
+    )
+  }
   return [
-    ...(queue.editingId === id
-      ? [...(allowSteer ? steering : []), entry('取消编辑', busy, { type: 'cancelEdit' })]
-      : []),
+    ...(queue.editingId === id ? whileEdited : []),
     paused ? entry('继续发送队列', busy, { type: 'resume' }) : entry('暂停队列', busy, { type: 'pause' }),
     entry('返回输入框编辑', isFixed, { type: 'edit', id }),
     entry('上移', isFixed || index === 0, moveBefore(index - 1)),

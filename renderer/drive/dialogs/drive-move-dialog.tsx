@@ -38,7 +38,7 @@ export function DriveMoveDialog({ api, nodes, busy, error, onClose, onMove, ...s
   const { scope, path, loading, loadError } = useStore(store)
   const disabled = busy || loading
   return (
-    <Dialog open onOpenChange={() => busy || onClose()}>
+    <Dialog open onOpenChange={() => !busy && onClose()}>
       <DialogContent className="vrd-drive-dialog" showCloseButton={false}>
         <DialogHeader>
           <DialogTitle>{nodes.length === 1 ? `移动「${nodes[0]?.name}」` : `移动 ${nodes.length} 个项目`}</DialogTitle>

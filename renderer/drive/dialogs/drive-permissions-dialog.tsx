@@ -31,7 +31,7 @@ export function DrivePermissionsDialog({ api, node, onClose, onSaved }: DrivePer
   const store = useOwnedStore(() => new PermissionsStore({ api, nodeId: node.id, onSaved }))
   const { ownRight, loading, submitting, error } = useStore(store)
   return (
-    <Dialog open onOpenChange={() => submitting || onClose()}>
+    <Dialog open onOpenChange={() => !submitting && onClose()}>
       <DialogContent className="vrd-drive-dialog" showCloseButton={false}>
         <DialogHeader>
           <DialogTitle>权限管理</DialogTitle>

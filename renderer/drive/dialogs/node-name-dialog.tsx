@@ -36,7 +36,9 @@ export function NodeNameDialog({ api, node, busy, error, allowSharing, onClose, 
   const input = useRef<HTMLInputElement>(null)
 
   // The field lost the focus when it was disabled, and a refused name is corrected there.
-  useEffect(() => void (error && !busy && input.current?.focus()), [error, busy])
+  useEffect(() => {
+    if (error && !busy) input.current?.focus()
+  }, [error, busy])
 
   function selectBaseName() {
     if (node) input.current?.setSelectionRange(0, baseNameLength(node))
@@ -50,7 +52,7 @@ export function NodeNameDialog({ api, node, busy, error, allowSharing, onClose, 
   }
 
   return (
-    <Dialog open onOpenChange={() => busy || onClose()}>
+    <Dialog open onOpenChange={() => !busy && onClose()}>
       <DialogContent className="vrd-drive-dialog" showCloseButton={false} onOpenAutoFocus={selectBaseName}>
         <form onSubmit={submit}>
           <DialogHeader>

@@ -153,8 +153,8 @@ export class DrivePageStore extends Store<DrivePageState> {
 
   showDialog(dialog: DriveDialog | undefined): void {
     // These two show the page's error text. It must neither greet them nor outlast them.
-    const showsError = [this.state.dialog, dialog].some(it => it?.kind === 'move' || it?.kind === 'name')
-    if (showsError) this.operations.showError('')
+    const showsError = (it: DriveDialog | undefined) => it?.kind === 'move' || it?.kind === 'name'
+    if (showsError(this.state.dialog) || showsError(dialog)) this.operations.showError('')
     this.set({ dialog })
   }
 

@@ -66,7 +66,9 @@ function Overview({ task }: Pick<TaskProps, 'task'>) {
 
 function Shortfall({ task: { shortfallBytes = 0, requiredBytes = 0, availableBytes = 0 } }: Pick<TaskProps, 'task'>) {
   if (shortfallBytes === 0) return null
-  const [shortfall, required, available] = [shortfallBytes, requiredBytes, availableBytes].map(formatBinaryBytes)
+  const shortfall = formatBinaryBytes(shortfallBytes)
+  const required = formatBinaryBytes(requiredBytes)
+  const available = formatBinaryBytes(availableBytes)
   return (
     <Notice tone="warning" icon="CircleAlert">
       {`还差 ${shortfall} 空间。本次需要 ${required}，当前可用 ${available}。可在文件明细中移除部分项目后继续。`}

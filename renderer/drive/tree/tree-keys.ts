@@ -16,10 +16,14 @@ export function handleTreeKey(
     Home: () => focus(rows[0]),
     End: () => focus(rows.at(-1)),
     // A folder's group follows its row.
-    ArrowRight: () =>
-      folder?.expanded ? focus(current.nextElementSibling?.querySelector(row)) : folder?.setExpanded(true),
-    ArrowLeft: () =>
-      folder?.expanded ? folder.setExpanded(false) : focus(current.closest('[role="group"]')?.previousElementSibling),
+    ArrowRight: () => {
+      if (folder?.expanded) focus(current.nextElementSibling?.querySelector(row))
+      else folder?.setExpanded(true)
+    },
+    ArrowLeft: () => {
+      if (folder?.expanded) folder.setExpanded(false)
+      else focus(current.closest('[role="group"]')?.previousElementSibling)
+    },
   }
   if (!actions[key]) return
   event.preventDefault()

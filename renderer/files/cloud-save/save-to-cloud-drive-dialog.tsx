@@ -28,7 +28,7 @@ export function SaveToCloudDriveDialog({ state, onRetry, onClose }: SaveToCloudD
   const nameIsTaken = refusal?.code === 'CLOUD_NAME_EXISTS'
   const takenByFile = refusal?.details?.existing_kind === 'file' && typeof refusal.details.existing_node_id === 'string'
   return (
-    <Dialog open onOpenChange={() => busy || onClose()}>
+    <Dialog open onOpenChange={() => !busy && onClose()}>
       <DialogContent className="cloud-save-result-dialog" aria-label="保存到云盘结果" showCloseButton={false}>
         <DialogHeader>
           <DialogTitle>保存到云盘</DialogTitle>

@@ -45,7 +45,7 @@ function FileMenu({ menu, heading, context }: { menu: OpenMenu; heading: string;
   }, [commands])
 
   return (
-    <DropdownMenu open modal={false} onOpenChange={open => open || commands.closeMenu()}>
+    <DropdownMenu open modal={false} onOpenChange={open => !open && commands.closeMenu()}>
       <DropdownMenuContent
         className="vrd-file-menu"
         aria-label={menu.of === 'tab' ? '标签操作' : '文件操作'}

@@ -142,7 +142,8 @@ export class DocumentStore extends Store<DocumentState> {
   }
 
   remember(patch: Partial<FileWorkspaceView>): void {
-    writeFileWorkspaceView(this.dependencies.access.projectId, Object.assign(this.view, patch))
+    Object.assign(this.view, patch)
+    writeFileWorkspaceView(this.dependencies.access.projectId, this.view)
   }
 
   collapsePreview(): void {

@@ -30,7 +30,7 @@ function EditorPanel({ page, edit, onFocus }: PanelProps) {
   // A plan that is incomplete may still have its results corrected.
   const validatePlan = isConfigEdited(edit)
   const cannotSave = selectLocked(state) || (validatePlan && !edit.config.title.trim())
-  const close = () => saving || page.closeEditor()
+  const close = () => !saving && page.closeEditor()
   useEscape(panel, close)
 
   function save(event: SyntheticEvent) {

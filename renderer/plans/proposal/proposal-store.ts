@@ -34,7 +34,7 @@ export class ProposalStore extends Store<ProposalState> {
   }
 
   protected override onStart(): void {
-    this.endWithView(this.dependencies.desktop.onLocalPlanChanged(() => isDeciding(this.state.phase) || this.check()))
+    this.endWithView(this.dependencies.desktop.onLocalPlanChanged(() => !isDeciding(this.state.phase) && this.check()))
     void this.check()
   }
 

@@ -39,13 +39,21 @@ export async function drawLinks(
 
 function webLink(url: string | undefined): HTMLElement | undefined {
   const href = url && normalizeWebLink(url)
-  return href ? Object.assign(document.createElement('a'), { href, title: href, draggable: false }) : undefined
+  if (!href) return undefined
+  const link = document.createElement('a')
+  link.href = href
+  link.title = href
+  link.draggable = false
+  return link
 }
 
 function pageLink(number: number | undefined, onGoToPage: GoToPage): HTMLElement | undefined {
   if (number === undefined) return undefined
-  const onclick = () => onGoToPage(number)
-  return Object.assign(document.createElement('button'), { type: 'button', title: `转到第 ${number} 页`, onclick })
+  const button = document.createElement('button')
+  button.type = 'button'
+  button.title = `转到第 ${number} 页`
+  button.onclick = () => onGoToPage(number)
+  return button
 }
 
 async function findPageNumber(pdf: PDFDocumentProxy, dest: string | unknown[]): Promise<number | undefined> {

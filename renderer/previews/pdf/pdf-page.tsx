@@ -49,7 +49,7 @@ export function PdfPage({ pdf, number, width, root, outdated, onGoToPage }: PdfP
         setAspect(page.aspect)
         setPhase('drawn')
       },
-      () => signal.aborted || setPhase('failed'),
+      () => !signal.aborted && setPhase('failed'),
     )
     return () => drawing.abort()
   }, [pdf, number, width, visible, hasLinks])

@@ -24,7 +24,8 @@ export function SequenceMapArea({ store }: { store: SequenceStore }) {
 
   useLayoutEffect(() => {
     const observer = new ResizeObserver(([entry]) => {
-      const [width = 0, height = 0] = entry ? [entry.contentRect.width, entry.contentRect.height].map(Math.floor) : []
+      const width = Math.floor(entry?.contentRect.width ?? 0)
+      const height = Math.floor(entry?.contentRect.height ?? 0)
       if (width > 0 && height > 0) store.change({ mapSize: { width, height } })
     })
     if (area.current) observer.observe(area.current)

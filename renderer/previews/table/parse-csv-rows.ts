@@ -11,8 +11,10 @@ export function parseCsvRows(text: string): string[][] {
   for (let at = 0; at < text.length && rows.length < maxCsvRows; at++) {
     const character = text.charAt(at)
     if (character === '"') {
-      if (quoted && text[at + 1] === '"') field += text.charAt(++at)
-      else quoted = !quoted
+      if (quoted && text[at + 1] === '"') {
+        field += '"'
+        at++
+      } else quoted = !quoted
     } else if (quoted || !fieldEnds.includes(character)) {
       field += character
     } else {

@@ -18,9 +18,13 @@ export function columnEdgesOf(rows: string[][]): number[] {
       letters[column] = Math.max(letters[column] ?? 1, field.length + wideLetters)
     })
   }
+  const edges = [0]
   let edge = 0
-  const widthOf = (count: number) => Math.min(cell.widestPx, cell.paddingPx + Math.ceil(count * cell.letterPx))
-  return [0, ...letters.map(count => (edge += widthOf(count)))]
+  for (const count of letters) {
+    edge += Math.min(cell.widestPx, cell.paddingPx + Math.ceil(count * cell.letterPx))
+    edges.push(edge)
+  }
+  return edges
 }
 
 export function rowsNear({ top, height }: ScrollView): Span {

@@ -17,7 +17,7 @@ export function CloudAttachmentPreview({ revision, computerId, name, source }: A
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads it anew.
   useEffect(() => {
     const reading = new AbortController()
-    const show = (outcome: typeof picture) => reading.signal.aborted || setPicture(outcome)
+    const show = (outcome: typeof picture) => !reading.signal.aborted && setPicture(outcome)
     show({})
     readPicture({ revision, computerId }, source, reading.signal).then(
       read => show({ dataURL: read }),

@@ -15,8 +15,9 @@ export function WaitingForms({ view, open }: OfSession) {
   const busy = useStore(view, ({ conditions }) => conditions.busy)
   if (approvals.length === 0 && questions.length === 0) return null
 
-  const decide = async ({ id }: ApprovalRequest, decision: ApprovalChoice) =>
-    decision !== 'answer' && view.operate({ kind: 'session.approve', approval_id: id, decision })
+  const decide = async ({ id }: ApprovalRequest, decision: ApprovalChoice) => {
+    if (decision !== 'answer') await view.operate({ kind: 'session.approve', approval_id: id, decision })
+  }
   return (
     <fieldset className="vrd-cloud-forms" disabled={busy}>
       {approvals.map(approval => (

@@ -22,7 +22,7 @@ export function CloudDocumentView(props: CloudDocumentViewProps) {
   const { path, editable, editing } = document
   const [toolbarSlot, setToolbarSlot] = useState<HTMLElement | null>(null)
   const dirty = isDirty(document)
-  useSaveKey(props.visible && editable && dirty, () => locked || files.save(path))
+  useSaveKey(props.visible && editable && dirty, () => !locked && files.save(path))
 
   return (
     <>

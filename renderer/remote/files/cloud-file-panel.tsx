@@ -109,8 +109,12 @@ function useCloudFiles(view: CloudSessionStore, fileName: string, visible: boole
   )
   const requests = useStore(view, state => state.fileRequests)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new request opens the same file again.
-  useEffect(() => void (fileName && files.open(fileName)), [files, fileName, requests])
-  useEffect(() => void (visible && !files.listings.of('') && files.loadFolder('')), [files, visible])
+  useEffect(() => {
+    if (fileName) void files.open(fileName)
+  }, [files, fileName, requests])
+  useEffect(() => {
+    if (visible && !files.listings.of('')) void files.loadFolder('')
+  }, [files, visible])
   useEffect(() => guardEdits(files), [files])
   return files
 }

@@ -106,7 +106,8 @@ export class OperationEngine extends Store<EngineState> {
   retry(): void {
     const { phase, operation } = this.state
     if (phase !== 'following' || !operation) return
-    void (isTaskSubmissionPath(operation) ? this.check(operation) : this.post(operation))
+    if (isTaskSubmissionPath(operation)) void this.check(operation)
+    else void this.post(operation)
   }
 
   /** The user has looked at the session, and takes it from here. */

@@ -11,7 +11,7 @@ interface RepeatedRead {
 export function readRepeatedly(runs: LatestRun, { pass, onFailure, pauseMs }: RepeatedRead): void {
   const loop = async (signal: AbortSignal) => {
     while (true) {
-      await pass(signal).catch(failure => signal.aborted || onFailure(failure))
+      await pass(signal).catch(failure => !signal.aborted && onFailure(failure))
       await pause(document.hidden ? pauseMs.hidden : pauseMs.visible, signal)
     }
   }

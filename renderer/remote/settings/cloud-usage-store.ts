@@ -28,7 +28,7 @@ export class CloudUsageStore extends Store<CloudUsageState> {
   }
 
   protected override onStart(): void {
-    document.addEventListener('visibilitychange', () => document.hidden || this.poll(), { signal: this.signal })
+    document.addEventListener('visibilitychange', () => !document.hidden && this.poll(), { signal: this.signal })
     void this.poll()
   }
 

@@ -31,7 +31,7 @@ export function RunningStatusPopover({ anchorSelector, onClose, children }: Runn
     for (const observed of [element, anchor]) if (observed) sizes.observe(observed)
     window.addEventListener('resize', place, { signal })
     window.addEventListener('keydown', event => event.key === 'Escape' && closeToAnchor(), { signal })
-    window.addEventListener('pointerdown', event => event.composedPath().includes(element) || onClose(), { signal })
+    window.addEventListener('pointerdown', event => !event.composedPath().includes(element) && onClose(), { signal })
     place()
     element.querySelector('button')?.focus()
     return () => {

@@ -37,6 +37,7 @@ export function billingNoteOf(computer: CloudBillingSnapshot['computers'][number
 
 /** Empty while all is up to date. */
 export function staleLineOf(localStale: boolean, cloudError: string, loaded: boolean): string {
-  const what = localStale ? (cloudError ? '状态暂未更新' : '本地状态暂未更新') : cloudError
+  let what = cloudError
+  if (localStale) what = cloudError ? '状态暂未更新' : '本地状态暂未更新'
   return what && `${what}，${loaded ? '显示上次结果' : '请稍后重试'}`
 }

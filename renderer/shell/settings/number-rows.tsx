@@ -52,7 +52,7 @@ export function WaitTimeRow({ store }: { store: AppSettingsStore }) {
   const shared: ComponentProps<'input'> = {
     min: hitlTimeoutLimits.minSeconds,
     max: hitlTimeoutLimits.maxSeconds,
-    onChange: event => saving || setDraft({ text: event.target.value, refused: false }),
+    onChange: event => !saving && setDraft({ text: event.target.value, refused: false }),
     onBlur: commit,
   }
 

@@ -22,7 +22,9 @@ export function SelectionStableBoundary({ releaseKey, children }: SelectionStabl
   })
 
   useEffect(() => {
-    const check = () => held.current.isStale && !isDragging.current && !isSelectingText(element.current) && redraw()
+    const check = () => {
+      if (held.current.isStale && !isDragging.current && !isSelectingText(element.current)) redraw()
+    }
     const press = (event: PointerEvent) => {
       if (beginsSelection(event, element.current)) isDragging.current = true
     }

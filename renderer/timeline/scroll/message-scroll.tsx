@@ -31,7 +31,9 @@ export function MessageScroll({ scroll, onNearTop, label, children }: MessageScr
       tabIndex={0}
       onScroll={onScroll}
       // At the very top, or in a short conversation, the wheel scrolls nothing.
-      onWheel={({ deltaY, currentTarget }) => deltaY < 0 && currentTarget.scrollTop <= nearTopPx && onNearTop?.()}
+      onWheel={({ deltaY, currentTarget }) => {
+        if (deltaY < 0 && currentTarget.scrollTop <= nearTopPx) onNearTop?.()
+      }}
     >
       <div ref={scroll.content} className="vrd-timeline">
         <NearTurnsContext value={scroll.nearTurns}>{children}</NearTurnsContext>

@@ -82,8 +82,11 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   show(key: string, active: boolean): void {
     if (key !== this.key) {
       this.key = key
-      this.lastAnchor = this.pinned = this.resize = undefined
-      this.pointerSelecting = this.userIntent.current = false
+      this.lastAnchor = undefined
+      this.pinned = undefined
+      this.resize = undefined
+      this.pointerSelecting = false
+      this.userIntent.current = false
       this.following = true
     }
     if (active) this.restore(this.lastAnchor)
@@ -113,7 +116,8 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
 
   readonly jumpToLatest = (): void => {
     if (isSelectingText(this.content.current)) document.getSelection()?.removeAllRanges()
-    this.pointerSelecting = this.userIntent.current = false
+    this.pointerSelecting = false
+    this.userIntent.current = false
     this.followLatest()
   }
 
@@ -173,7 +177,8 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   private followLatest(): void {
     const viewport = this.viewport.current
     if (!viewport || this.isSelecting()) return
-    this.lastAnchor = this.pinned = undefined
+    this.lastAnchor = undefined
+    this.pinned = undefined
     this.following = true
     this.scrollTo(viewport, viewport.scrollHeight)
   }
@@ -228,7 +233,8 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
   }
 
   private onRelease(): void {
-    this.pointerSelecting = this.holdsScrollBar = false
+    this.pointerSelecting = false
+    this.holdsScrollBar = false
     this.onSelection()
   }
 
@@ -252,7 +258,8 @@ export class TimelineScroll extends Store<{ atLatest: boolean }> {
 
   private scrollTo(viewport: HTMLElement, top: number): void {
     viewport.scrollTop = top
-    this.expectedTop = this.lastTop = viewport.scrollTop
+    this.expectedTop = viewport.scrollTop
+    this.lastTop = viewport.scrollTop
     this.set({ atLatest: isAtEnd(viewport) })
   }
 }

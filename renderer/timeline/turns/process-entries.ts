@@ -45,7 +45,8 @@ function entryOf(item: DisplayItem, namespace: string, options: GroupingOptions)
 
 function continues(last: TimelineEntry, { kind, items: [item] }: TimelineEntry): boolean {
   if (last.kind === 'group') return kind === 'group' || item.type === 'reasoning'
-  return last.kind === 'activity' && kind === 'activity' && [last.items[0], item].every(isSettledAgentStart)
+  if (last.kind !== 'activity' || kind !== 'activity') return false
+  return isSettledAgentStart(last.items[0]) && isSettledAgentStart(item)
 }
 
 function isEmptyMessage({ type, text, questions, images, files, attachments, deliverables }: DisplayItem): boolean {

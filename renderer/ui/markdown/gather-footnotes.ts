@@ -20,7 +20,8 @@ export function gatherFootnotes(state: StateCore): void {
   for (const token of state.tokens) {
     if (token.type === 'footnote_reference_open') {
       label = String(token.meta?.label)
-      place = note = []
+      note = []
+      place = note
     } else if (token.type === 'footnote_reference_close') {
       notes.set(label, note)
       place = tokens

@@ -42,7 +42,9 @@ export function FloatingMenu(props: FloatingMenuProps) {
   const [open, setOpen] = useState(false)
   const opensOnHover = activation === 'hover'
 
-  const place = () => trigger.current && panel.current && placePanel(panel.current, trigger.current, placement)
+  const place = () => {
+    if (trigger.current && panel.current) placePanel(panel.current, trigger.current, placement)
+  }
   const hide = () => panel.current?.hidePopover()
   const hasKeyboardFocus = () => trigger.current?.matches(':focus-visible') ?? false
   const hover = useHover({ show, hide, hasKeyboardFocus })

@@ -24,7 +24,7 @@ export function useHover({ show, hide, hasKeyboardFocus }: HoverCard) {
   function leave() {
     hovering.current = false
     clearTimeout(hideTimer.current)
-    hideTimer.current = window.setTimeout(() => hasKeyboardFocus() || hide(), hideDelayMs)
+    hideTimer.current = window.setTimeout(() => !hasKeyboardFocus() && hide(), hideDelayMs)
   }
 
   function onKeyDown(event: KeyboardEvent) {

@@ -24,7 +24,8 @@ export class AttachmentIntake extends Store<{ uploading: boolean }> {
     const session = this.workbench.idle().then(() => this.workbench.selectedSession)
     await this.queue.run(async () => this.addInTurn(files, await session))
     if (this.refusal && !this.workbench.state.error) this.workbench.setError(this.refusal)
-    if (--this.unfinished === 0) this.refusal = ''
+    this.unfinished--
+    if (this.unfinished === 0) this.refusal = ''
     this.set({ uploading: this.unfinished > 0 })
   }
 

@@ -11,7 +11,9 @@ export function useSeenMark(page: WorkspaceStore, visible: boolean): void {
 
   useEffect(() => {
     if (!visible || !newsId) return
-    const mark = () => isWindowWatched() && void page.markSeen(sessionId, newsId)
+    const mark = () => {
+      if (isWindowWatched()) void page.markSeen(sessionId, newsId)
+    }
     mark()
     return onWindowWatchedChange(mark)
   }, [page, visible, sessionId, newsId])

@@ -54,7 +54,9 @@ export class HomeStore extends Store<HomeState> {
     const known = knownProjectsOf(revision)
     this.endWithView(
       known.subscribe(() => this.followEdits(known.state.projects)),
-      desktop.onAppSettings(result => result?.accountRevision === revision && void this.reload()),
+      desktop.onAppSettings(result => {
+        if (result?.accountRevision === revision) void this.reload()
+      }),
       onWindowEvent('vrd:file-draft-navigation', () => this.takeCloudReference()),
       this.subscribe(() => this.takeCloudReference()),
       () => this.keepWritten(),

@@ -14,7 +14,9 @@ export const cloudPlaceOf = perRevision((): CloudPlace => ({ computerManager: nu
 
 /** For another page that has opened a local session, and now leads to it. */
 export function leaveCloudPlace(revision: number): void {
-  Object.assign(cloudPlaceOf(revision), { cloudTarget: null, computerManager: null })
+  const place = cloudPlaceOf(revision)
+  place.cloudTarget = null
+  place.computerManager = null
 }
 
 /** The session that was last worked in, or else the first project. */

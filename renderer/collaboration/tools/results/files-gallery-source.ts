@@ -29,7 +29,8 @@ export function filesGallerySource(
 
   async function loadNewer(signal: AbortSignal) {
     const page = await read(cursors[newerIndex], signal)
-    const more = --newerIndex >= 0
+    newerIndex--
+    const more = newerIndex >= 0
     return { items: filesOf(page.items), more, blocked: !more && cursors[0] ? resumedText : undefined }
   }
 

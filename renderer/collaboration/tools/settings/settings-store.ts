@@ -88,9 +88,10 @@ export class SettingsStore extends Store<SettingsState> {
 
   private failToRead(failure: unknown): void {
     const text = actionErrorText(failure)
+    const { record, error } = this.state
     const isNew = text !== this.readFailure
     this.readFailure = text
-    this.set({ ...(isRefused(failure) && { record: undefined }), ...(isNew && { error: text }) })
+    this.set({ record: isRefused(failure) ? undefined : record, error: isNew ? text : error })
   }
 
   private take(record: ConversationPreferences): void {

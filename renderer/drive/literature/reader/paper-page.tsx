@@ -12,8 +12,12 @@ export function PaperPage({ reader, pdfStore }: { reader: ReaderStore; pdfStore:
   const area = useRef<HTMLElement>(null)
   const isWaiting = content ? loading && !passwordRequest : !error
 
-  useEffect(() => void (content && pdfStore.open(content)), [pdfStore, content])
-  useEffect(() => void (pdf && reader.setPageCount(pdf.pageCount)), [reader, pdf])
+  useEffect(() => {
+    if (content) void pdfStore.open(content)
+  }, [pdfStore, content])
+  useEffect(() => {
+    if (pdf) reader.setPageCount(pdf.pageCount)
+  }, [reader, pdf])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page is read from its top.
   useEffect(() => void area.current?.scrollTo({ top: 0 }), [pageIndex])

@@ -46,10 +46,10 @@ function searchWithMismatches(query: string, strand: string, allowed: number, se
   const starts: number[] = []
   for (let start = 0; start + accepted.length <= letters.length; start++) {
     let mismatches = 0
-    const fits = accepted.every(
-      (choices, at) => choices.includes(letters.charAt(start + at)) || ++mismatches <= allowed,
-    )
-    if (fits) starts.push(start)
+    for (let at = 0; at < accepted.length && mismatches <= allowed; at++) {
+      if (!accepted[at]?.includes(letters.charAt(start + at))) mismatches++
+    }
+    if (mismatches <= allowed) starts.push(start)
   }
   return starts
 }

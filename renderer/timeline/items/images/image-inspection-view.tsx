@@ -48,5 +48,7 @@ function ImageStatus({ text, busy }: { text: string; busy?: boolean }) {
 }
 
 function decode(dataURL: string): Promise<void> {
-  return Object.assign(new Image(), { src: dataURL }).decode()
+  const picture = new Image()
+  picture.src = dataURL
+  return picture.decode()
 }

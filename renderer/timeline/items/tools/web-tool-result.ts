@@ -30,8 +30,8 @@ export function parseWebToolResult(detail: string | undefined): WebSource[] | un
   const parsed = call?.success === true && parseJson(call.text ?? '')
   if (!parsed) return undefined
   const answer = fieldsOf(parsed)
-  const candidates = call.tool === 'vrd_web_fetch' ? [answer].filter(({ content }) => content) : answer.sources
-  return Array.isArray(candidates) ? candidates.slice(0, mostSources).flatMap(asSource) : undefined
+  if (call.tool === 'vrd_web_fetch') return answer.content ? asSource(answer) : []
+  return Array.isArray(answer.sources) ? answer.sources.slice(0, mostSources).flatMap(asSource) : undefined
 }
 
 function asSource(candidate: unknown): WebSource[] {

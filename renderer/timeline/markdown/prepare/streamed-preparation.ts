@@ -14,7 +14,10 @@ export class StreamedPreparation {
   update(text: string, streaming: boolean): string {
     // A few repairs reach across empty lines, so only a pass over the whole is exact.
     if (!streaming) return prepareAgentMarkdown(text)
-    if (text.slice(0, this.settled.length) !== this.settled) this.settled = this.preparedSettled = ''
+    if (!text.startsWith(this.settled)) {
+      this.settled = ''
+      this.preparedSettled = ''
+    }
 
     const rest = text.slice(this.settled.length)
     const lastBreak = [...rest.matchAll(breakOrEnclosure)].findLast(([found]) => found === paragraphBreak)

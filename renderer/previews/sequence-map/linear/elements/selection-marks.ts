@@ -16,7 +16,14 @@ export function edgePositions({ start, end, clockwise, ref }: Selection, frame: 
   const opensHere = (position: number) => firstBase <= position && position < lastBase
   const closesHere = (position: number) => firstBase < position && position <= lastBase
 
-  if (start === end) return (start === seqLength ? closesHere(start) : opensHere(start)) ? [start] : []
-  const [opening, closing] = clockwise ? [start, end] : [end, start]
-  return [...[opening].filter(opensHere), ...[closing > seqLength ? closing - seqLength : closing].filter(closesHere)]
+  if (start === end) {
+    const isHere = start === seqLength ? closesHere(start) : opensHere(start)
+    return isHere ? [start] : []
+  }
+  const [opening, lastEdge] = clockwise ? [start, end] : [end, start]
+  const closing = lastEdge > seqLength ? lastEdge - seqLength : lastEdge
+  const positions: number[] = []
+  if (opensHere(opening)) positions.push(opening)
+  if (closesHere(closing)) positions.push(closing)
+  return positions
 }
