@@ -66,8 +66,8 @@ export class Sessions {
 
 /** In the form of a JSON Web Token. Its last part is a secret, not a signature: sessions are found by hash. */
 function newBearerToken(claims: object): string {
-  const parts = [{ typ: 'JWT' }, claims].map(part => Buffer.from(JSON.stringify(part)).toString('base64url'))
-  return [...parts, newSecret()].join('.')
+  const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url')
+  return `${encode({ typ: 'JWT' })}.${encode(claims)}.${newSecret()}`
 }
 
 function sessionInvalid(): HttpRefusal {

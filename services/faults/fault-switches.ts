@@ -36,7 +36,9 @@ export class FaultSwitches {
 
   take(request: ReceivedRequest): Fault | undefined {
     const order = [...this.orders].find(({ match }) => matches(match, request))
-    if (order && --order.left === 0) this.orders.delete(order)
-    return order?.fault
+    if (!order) return undefined
+    order.left--
+    if (order.left === 0) this.orders.delete(order)
+    return order.fault
   }
 }

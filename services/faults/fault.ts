@@ -102,7 +102,8 @@ async function* firstOf(events: AsyncIterable<string>, count: number): AsyncIter
   if (left === 0) return
   for await (const event of events) {
     yield event
-    if (--left === 0) return
+    left--
+    if (left === 0) return
   }
 }
 

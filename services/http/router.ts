@@ -17,7 +17,8 @@ const segmentForms: Record<string, string> = { ':': '[\\w-]+', '%': '[\\w:%-]+',
 /** `:name` stands for an id, `%name` for one that may hold escapes, `*name` for a file name, which may hold dots. */
 function patternOf(path: string): RegExp {
   const literal = path.replaceAll('.', '\\.')
-  return new RegExp(`^${literal.replaceAll(/([:%*])(\w+)/g, (_, mark, name) => `(?<${name}>${segmentForms[mark]})`)}$`)
+  const groups = literal.replaceAll(/([:%*])(\w+)/g, (_, mark, name) => `(?<${name}>${segmentForms[mark]})`)
+  return new RegExp(`^${groups}$`)
 }
 
 /** Matches paths letter by letter: no trailing slash is forgiven, nothing is decoded, nothing is redirected. */

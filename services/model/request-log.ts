@@ -84,7 +84,10 @@ export class RequestLog {
         sent,
       )
       if (events.length === 0) return
-      for (const { data } of events) yield `id: ${++sent}\ndata: ${data}\n\n`
+      for (const { data } of events) {
+        sent++
+        yield `id: ${sent}\ndata: ${data}\n\n`
+      }
     }
   }
 }

@@ -73,7 +73,10 @@ test('two jobs run at a time, and a cancel, the time limit and a restart each en
   const { services, client, submit, states } = await aSandbox(`sh -c 'sleep 600; :' ${mark}`)
   const processes = () =>
     execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8', maxBuffer: 1e8 }).split(mark).length - 1
-  const [first, , , waiting] = [await submit(), await submit(), await submit(), await submit()]
+  const first = await submit()
+  await submit()
+  await submit()
+  const waiting = await submit()
   await expect.poll(processes).toBe(2)
   expect(states()).toEqual(['running', 'running', 'queued', 'queued'])
   for (const id of [waiting, first]) await client.call(`POST sandbox/jobs/${id}/cancel`, {})

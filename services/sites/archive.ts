@@ -68,8 +68,10 @@ function preview(study: Study): string {
 }
 
 function table({ table: rows }: Study): string {
-  const row = (cells: Study['table'][number], tag: string) => cells.map(cell => `<${tag}>${cell}</${tag}>`).join('')
-  return `<table>${rows.map((cells, index) => `<tr>${row(cells, index === 0 ? 'th' : 'td')}</tr>`).join('')}</table>`
+  const row = (cells: Study['table'][number], tag: string) =>
+    `<tr>${cells.map(cell => `<${tag}>${cell}</${tag}>`).join('')}</tr>`
+  const lines = rows.map((cells, index) => row(cells, index === 0 ? 'th' : 'td'))
+  return `<table>${lines.join('')}</table>`
 }
 
 function checksum(data: string | Uint8Array): string {

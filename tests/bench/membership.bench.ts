@@ -142,7 +142,8 @@ async function* growthFigures(): AsyncIterable<Figure> {
   const many = await aLongHistory(100_000)
   try {
     for (const name of ['a history page', 'a redemption', '100 quota checks'] as const) {
-      const [withFew, withMany] = [[], []] as [number[], number[]]
+      const withFew: number[] = []
+      const withMany: number[] = []
       // In turns, so that a busy moment of the machine hits both.
       for (let round = 0; round < 41; round++) {
         withFew.push(await durationMs(few[name]))

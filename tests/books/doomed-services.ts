@@ -14,7 +14,9 @@ function openMarket(): Market {
     { type: 'refresh_card', card_kind: '5h', quantity: 1, valid_days: 30 },
     { type: 'membership', plan: 'ultra', months: 1 },
   ]
-  const [twice = 0, rival = 0] = [1, 2].map(() => enrol(office, { phone: randomUUID(), password: 'unused' }).id)
+  const newAccountId = () => enrol(office, { phone: randomUUID(), password: 'unused' }).id
+  const twice = newAccountId()
+  const rival = newAccountId()
   for (const id of [twice, rival]) office.points.book(id, startingPoints, '开市')
   return {
     tokens: [twice, twice, rival].map(id => office.sessions.open(id)),

@@ -57,7 +57,8 @@ async function runWave({ services, restart, ...shared }: Trial): Promise<void> {
   let requestsLeft = Math.ceil(shared.random() * latestKillAtRequest)
   let restarted: Promise<unknown> | undefined
   const beforeRequest = () => {
-    if (--requestsLeft === 0) restarted = restart()
+    requestsLeft--
+    if (requestsLeft === 0) restarted = restart()
   }
   const shoppers = markets.flatMap(market =>
     market.tokens.map(token => new Shopper({ ...shared, market, token, beforeRequest })),

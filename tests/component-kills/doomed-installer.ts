@@ -12,7 +12,9 @@ for (const name of ['link', 'rename', 'writeFile', 'mkdtemp', 'open'] as const) 
   const counted = async (...args: unknown[]) => {
     const result = await original(...args)
     const onlyReads = name === 'open' && args[1] !== 'w'
-    if (!onlyReads && ++steps === lastStep) process.kill(process.pid, 'SIGKILL')
+    if (onlyReads) return result
+    steps++
+    if (steps === lastStep) process.kill(process.pid, 'SIGKILL')
     return result
   }
   Object.assign(files, { [name]: counted })

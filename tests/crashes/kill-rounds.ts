@@ -71,11 +71,15 @@ async function runUntilKilled(program: string, root: string, saved: Saved, rando
   let changesLeft = Math.ceil(random() * maxChangesBeforeKill)
   const child = spawn(process.execPath, [program, root, String(saved.draft)], { stdio: ['ignore', 'pipe', 'inherit'] })
   const kill = () => child.kill('SIGKILL')
-  const watcher = watch(root, () => --changesLeft === 0 && kill())
+  const watcher = watch(root, () => {
+    changesLeft--
+    if (changesLeft === 0) kill()
+  })
   const closed = once(child, 'close').finally(() => watcher.close())
   const lines: string[] = []
   for await (const line of createInterface(child.stdout)) {
-    if (lines.push(line) === lineCount) setTimeout(kill, delayMs)
+    lines.push(line)
+    if (lines.length === lineCount) setTimeout(kill, delayMs)
   }
   assert.deepEqual(await closed, [null, 'SIGKILL'], 'The writer ended by itself')
   return lines

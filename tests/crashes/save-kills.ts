@@ -20,7 +20,8 @@ export async function killWhileSaving(program: string, root: string, kills: numb
     const closed = once(child, 'close')
     let saves = 0
     for await (const _ of createInterface(child.stdout)) {
-      if (++saves === 1) setTimeout(() => child.kill('SIGKILL'), random() * 60)
+      saves++
+      if (saves === 1) setTimeout(() => child.kill('SIGKILL'), random() * 60)
     }
     const [, signal] = await closed
     const text = await readFile(join(root, savedName), 'utf8')

@@ -23,7 +23,8 @@ export async function writeSampleTree(folder: string, files: number, largeBytes:
     else await writeSparseFile(join(folder, path), largeBytes)
     const hash = createHash('md5')
     for await (const chunk of createReadStream(join(folder, path))) hash.update(chunk)
-    Object.assign(expected, { [batch]: 'folder', [path]: hash.digest('base64') })
+    expected[batch] = 'folder'
+    expected[path] = hash.digest('base64')
   }
   return expected
 }

@@ -6,6 +6,7 @@ const [given = '', fatalStep] = process.argv.slice(2)
 let steps = 0
 
 await attempt(JSON.parse(given), () => {
-  if (++steps === Number(fatalStep)) process.kill(process.pid, 'SIGKILL')
+  steps++
+  if (steps === Number(fatalStep)) process.kill(process.pid, 'SIGKILL')
 })
 process.send?.('done', () => process.exit())

@@ -52,7 +52,9 @@ function answer({ method, path, body }: BusinessRequest, messagesOf: MessagesOf)
   const messages = group ? messagesOf(group) : []
   const subject = pathname.split('/').at(-1)
   if (group && method === 'PUT') {
-    return pinOf(Object.assign(group, { pinned: fieldsOf(body).pinned, pin_revision: (group.pin_revision ?? 0) + 1 }))
+    group.pinned = fieldsOf(body).pinned === true
+    group.pin_revision = (group.pin_revision ?? 0) + 1
+    return pinOf(group)
   }
   if (method !== 'GET') throw new DesktopError('NOT_IMPLEMENTED', '示例页面只能置顶，不能写入其他内容。')
   if (subject === 'research-groups')

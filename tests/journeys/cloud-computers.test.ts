@@ -143,20 +143,19 @@ test('the running status lists local and cloud sessions, and opens each', async 
   await journey.control('button', /^停止/).click({ trial: true })
 
   const panel = journey.control('dialog', '运行状态')
-  const [local, cloud] = [/小鼠肝脏 · 本地/, /云端低氧 · 云端 · 标准型电脑 1/].map(name =>
-    panel.getByRole('button', { name }),
-  )
+  const local = panel.getByRole('button', { name: /小鼠肝脏 · 本地/ })
+  const cloud = panel.getByRole('button', { name: /云端低氧 · 云端 · 标准型电脑 1/ })
   await chooseFromAccountMenu(page, '运行状态')
   await see(journey, '1 个会话执行中 · 1 台云端电脑已启动')
   await see(journey, '1 个会话待处理')
   await see(journey, /正常额度约可用 \d+ 小时/)
   await lookAt(journey, 'running-status')
-  await cloud?.click()
+  await cloud.click()
   await page.locator('.vrd-local-session').waitFor({ state: 'hidden' })
   await panel.waitFor({ state: 'detached' })
 
   await chooseFromAccountMenu(page, '运行状态')
-  await local?.click()
+  await local.click()
   await page.locator('.vrd-local-session').waitFor()
   await chooseFromAccountMenu(page, '运行状态')
   await press(journey, '设置 标准型电脑 1')

@@ -18,10 +18,8 @@ test('files are pasted, dropped and removed; the rest reach the model, and the a
   const { journey, folder } = await aScientist()
   const { page, services } = journey
   const input = journey.control('textbox', '会话输入')
-  const [kept, removed] = ['引物 表.txt', '旧版.txt'].map(name => join(journey.installation.folder, name)) as [
-    string,
-    string,
-  ]
+  const kept = join(journey.installation.folder, '引物 表.txt')
+  const removed = join(journey.installation.folder, '旧版.txt')
   for (const path of [kept, removed]) await writeFile(path, 'ATGC')
   await startTask(journey, folder, '打开一个文件给我看')
   await page.locator('[data-previewed-path="weights.csv"]').waitFor()
@@ -38,7 +36,9 @@ test('files are pasted, dropped and removed; the rest reach the model, and the a
   await untilTurnsEnded(journey, 2)
 
   const asked = JSON.stringify(services.requests('POST /api/model/v1/responses').at(-1)?.json())
-  expect(['input_image', '引物 表.txt', '旧版.txt'].map(text => asked.includes(text))).toEqual([true, true, false])
+  expect(asked).toContain('input_image')
+  expect(asked).toContain('引物 表.txt')
+  expect(asked).not.toContain('旧版.txt')
 })
 
 test('with the keyboard alone: a task, a queue that is reordered and edited, a stop, and the session’s own menu', async () => {

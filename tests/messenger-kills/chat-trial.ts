@@ -51,7 +51,8 @@ export async function chatUnderFaults(durationMs: number, seed: number): Promise
 async function chat({ services, random, endsAt, counts }: Trial, person: Colleague, titleOf: (kind: string) => string) {
   for (let round = 0; round < 4 || Date.now() < endsAt; round++) {
     const kind = random() < 0.5 ? 'direct' : 'group'
-    const text = `${kind}-${++counts[kind]}${random() < 0.25 ? '.txt' : ''}`
+    counts[kind]++
+    const text = `${kind}-${counts[kind]}${random() < 0.25 ? '.txt' : ''}`
     await person.open(titleOf(kind))
     if (random() < 0.4) {
       services.faults.next(writingRoutes, faults.loseAnswer())

@@ -31,7 +31,10 @@ export async function killDuringMigration(seed: number): Promise<number> {
         () => plansPerTrial,
       )
       const isOver = await Promise.race([pass.then(() => true), sleep(random() * longestWaitMs, false)])
-      if (!isOver) await lab.killAndRestart(victimSets[kills++ % victimSets.length] ?? [])
+      if (!isOver) {
+        await lab.killAndRestart(victimSets[kills % victimSets.length] ?? [])
+        kills++
+      }
       remaining = await pass
     }
 

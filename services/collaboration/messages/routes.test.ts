@@ -91,9 +91,8 @@ describe.each(['direct', 'group'] as const)('in a %s conversation', kind => {
 
   test('only the sender recalls, and only for ten minutes; a repeat stays a success', async () => {
     const { services, messenger, ann, bob, conversation, features } = await aConversation()
-    const [first, second] = ['一', '二'].map(
-      text => `POST ${features}/messages/${messenger.send(conversation, bob, text)}/recall`,
-    ) as [string, string]
+    const first = `POST ${features}/messages/${messenger.send(conversation, bob, '一')}/recall`
+    const second = `POST ${features}/messages/${messenger.send(conversation, bob, '二')}/recall`
     expect(await ann.outcome(first, {})).toBe('403 MESSAGE_NOT_OWN')
     services.advanceClock(9 * minuteMs)
     const recalled = await bob.call(first, {})
@@ -105,7 +104,9 @@ describe.each(['direct', 'group'] as const)('in a %s conversation', kind => {
   test('unread are the messages of others that were neither read nor recalled, and the mark never moves back', async () => {
     const { messenger, ann, bob, conversation, path } = await aConversation()
     messenger.send(conversation, ann, '我的')
-    const [first, second] = ['一', '二', '三'].map(text => messenger.send(conversation, bob, text))
+    const first = messenger.send(conversation, bob, '一')
+    const second = messenger.send(conversation, bob, '二')
+    messenger.send(conversation, bob, '三')
     messenger.recall(conversation, bob, messenger.send(conversation, bob, '错了'))
     expect(await ann.call('GET /unread-summary')).toEqual({ available: true, message_unread_total: 3 })
     const mark = { last_read_sequence: 3, unread_count: 1, message_unread_total: 1 }

@@ -98,7 +98,9 @@ function findVisible(
   const { accounts, friendships, conversations } = dependencies
   const id = accounts.findByPrincipal(principalId)?.id
   if (id === undefined || id === readerId) return id
-  const ties = [friendships.findBetween(readerId, id)?.id ?? [], conversations.sharedGroupIds(readerId, id)].flat()
+  const ties = conversations.sharedGroupIds(readerId, id)
+  const friendship = friendships.findBetween(readerId, id)
+  if (friendship) ties.push(friendship.id)
   return ties.some(tie => through === undefined || tie === through) ? id : undefined
 }
 

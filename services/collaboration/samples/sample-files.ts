@@ -44,8 +44,9 @@ function cells(seed: number): Shade {
   const squarePixels = 40
   return (x, y) => {
     const square = Math.floor(x / squarePixels) + 100 * Math.floor(y / squarePixels)
-    const [dx, dy] = [x, y].map((at, axis) => (at % squarePixels) - 10 - 20 * noise(seed + axis / 2, square))
-    return 0.04 + noise(seed + 0.25, square) * Math.exp(-((Math.hypot(dx ?? 0, dy ?? 0) / 7) ** 4))
+    const fromSpot = (at: number, axisSeed: number) => (at % squarePixels) - 10 - 20 * noise(axisSeed, square)
+    const distance = Math.hypot(fromSpot(x, seed), fromSpot(y, seed + 0.5))
+    return 0.04 + noise(seed + 0.25, square) * Math.exp(-((distance / 7) ** 4))
   }
 }
 

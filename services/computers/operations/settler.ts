@@ -54,8 +54,13 @@ export const canBeSettled = (operation: Operation): boolean =>
 
 /** The ids of the messages that a page shows, in the history or still in the queue. */
 function messageIdsOf({ items, composer }: Record<string, unknown>): unknown[] {
-  const sent = [items].flat().map(item => Object(item).clientId)
-  return [...sent, ...[Object(composer).items].flat().map(item => Object(item).document?.id)]
+  const sent = arrayOf(items).map(item => Object(item).clientId)
+  const queued = arrayOf(Object(composer).items).map(item => Object(item).document?.id)
+  return [...sent, ...queued]
+}
+
+function arrayOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
 }
 
 /** Finds out from a computer's catalogue and history what became of an uncertain operation. */

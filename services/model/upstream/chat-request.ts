@@ -82,9 +82,14 @@ function addReasoning(messages: ChatMessage[], item: Extract<InputItem, { type: 
 
 /** A service that wants its reasoning back also wants the field where the model had nothing to think. */
 function fillReasoningFields(answers: ChatMessage[]): void {
-  for (const empty of [{ reasoning_content: '' }, { reasoning: '' }, { reasoning_details: [] }]) {
-    const isUsed = answers.some(answer => Object.keys(empty).some(name => name in answer))
-    if (isUsed) for (const answer of answers) Object.assign(answer, { ...empty, ...answer })
+  const isUsed = (name: keyof ChatMessage) => answers.some(answer => name in answer)
+  const usesContent = isUsed('reasoning_content')
+  const usesReasoning = isUsed('reasoning')
+  const usesDetails = isUsed('reasoning_details')
+  for (const answer of answers) {
+    if (usesContent) answer.reasoning_content ??= ''
+    if (usesReasoning) answer.reasoning ??= ''
+    if (usesDetails) answer.reasoning_details ??= []
   }
 }
 

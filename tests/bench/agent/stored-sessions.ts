@@ -68,8 +68,11 @@ function addSession(store: Store, data: DesktopState, projectId: string, cwd: st
     userMessageTimes: updatedAt,
   }
   for (const [field, record] of Object.entries(records)) {
-    Reflect.set(data, field, Object.assign(Reflect.get(data, field) ?? {}, { [id]: record }))
+    const known = Reflect.get(data, field) ?? {}
+    known[id] = record
+    Reflect.set(data, field, known)
   }
-  data.remoteAliases = Object.assign(data.remoteAliases ?? {}, { [`draft:${randomUUID()}`]: id })
+  data.remoteAliases ??= {}
+  data.remoteAliases[`draft:${randomUUID()}`] = id
   return { id, projectId }
 }

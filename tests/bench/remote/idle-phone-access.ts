@@ -101,7 +101,8 @@ async function bareLoopPercent(origin: string, claim: SeenRequest | undefined): 
     }
     for (let count = 0; count < ${entries}; count++) await claim()
     await new Promise(resolve => setTimeout(resolve, 5000))
-    const [start, before] = [performance.now(), process.cpuUsage()]
+    const start = performance.now()
+    const before = process.cpuUsage()
     while (performance.now() - start < ${idleMs}) {
       await claim()
       await new Promise(resolve => setTimeout(resolve, 500))

@@ -13,10 +13,18 @@ import { silenceReminder, untilStarted } from './packaged-desktop.ts'
 /** Prints how long it took. It has a process of its own, as the application has. */
 const bareDownload = `
   const [url, path] = process.argv.slice(1)
-  const [hash, file] = [(await import('node:crypto')).createHash('sha512'), (await import('node:fs')).createWriteStream(path)]
+  const { createHash } = await import('node:crypto')
+  const { createWriteStream } = await import('node:fs')
+  const { pipeline } = await import('node:stream/promises')
+  const hash = createHash('sha512')
+  const file = createWriteStream(path)
   const start = performance.now()
-  await (await import('node:stream/promises')).pipeline((await fetch(url)).body, async function* (chunks) {
-    for await (const chunk of chunks) yield (hash.update(chunk), chunk)
+  const { body } = await fetch(url)
+  await pipeline(body, async function* (chunks) {
+    for await (const chunk of chunks) {
+      hash.update(chunk)
+      yield chunk
+    }
   }, file)
   console.log(performance.now() - start)`
 

@@ -57,7 +57,8 @@ export class TestModel {
     const { url = '', headers } = incoming
     const request = { url, headers, bytes: Buffer.byteLength(text), body: JSON.parse(text), closed }
     this.requests.push(request)
-    await play([this.answers.shift() ?? this.otherwise(request)].flat(), response)
+    const answer = this.answers.shift() ?? this.otherwise(request)
+    await play(Array.isArray(answer) ? answer : [answer], response)
   })
 
   static async start(): Promise<TestModel> {

@@ -7,10 +7,13 @@ export type TarEntry = Partial<Header> & { name: string; text?: string | Buffer 
 export function makeTar(entries: TarEntry[]): Promise<Buffer> {
   const archive = pack()
   for (const { text = '', ...header } of entries) {
-    const type =
-      header.type ?? (header.linkname === undefined ? (header.name.endsWith('/') ? 'directory' : 'file') : 'symlink')
-    archive.entry({ mode: 0o755, ...header, type }, text)
+    archive.entry({ mode: 0o755, ...header, type: header.type ?? typeOf(header) }, text)
   }
   archive.finalize()
   return buffer(archive as AsyncIterable<Buffer>)
+}
+
+function typeOf({ name, linkname }: Pick<TarEntry, 'name' | 'linkname'>): Header['type'] {
+  if (linkname !== undefined) return 'symlink'
+  return name.endsWith('/') ? 'directory' : 'file'
 }

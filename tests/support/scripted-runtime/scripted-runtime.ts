@@ -90,7 +90,9 @@ export class ScriptedRuntime {
       return {}
     },
     'project/update': ({ projectId, name, metadata }) => {
-      Object.assign(this.projects.find(({ id }) => id === projectId) ?? {}, name && { name }, metadata && { metadata })
+      const project = this.projects.find(({ id }) => id === projectId)
+      if (project && name) project.name = name
+      if (project && metadata) project.metadata = metadata
       return {}
     },
     'thread/turns/list': ({ threadId, ...paging }) => pageOf(this.turnsWithoutItems(threadId), paging),

@@ -15,7 +15,8 @@ const systemFolders = ['/usr', '/etc', '/bin', '/lib', '/lib64', '/var/cache/fon
 
 /** Nothing without the sandbox: a document can make the converter fetch addresses and read files. */
 export function findOfficeProgram(): OfficeProgram | undefined {
-  const [soffice, bwrap] = ['soffice', 'bwrap'].map(findOnPath)
+  const soffice = findOnPath('soffice')
+  const bwrap = findOnPath('bwrap')
   return soffice && bwrap ? { soffice, bwrap } : undefined
 }
 
