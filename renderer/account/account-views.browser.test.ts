@@ -121,18 +121,14 @@ test('a profile that cannot be read locks what depends on it, until it is read a
   const page = await openWindow(fake)
   await chooseFromAccountMenu(page, '我的账户')
   await alertSaying(page, '账户资料暂时无法读取。')
-  expect([await button(page, '编辑资料').isDisabled(), await button(page, '修改密码').isDisabled()]).toEqual([
-    true,
-    true,
-  ])
+  expect(await button(page, '编辑资料').isDisabled()).toBe(true)
+  expect(await button(page, '修改密码').isDisabled()).toBe(true)
 
   fake.service['/auth/me'] = { nickname: '周明', phone: null }
   await button(page, '重新加载').click()
   await page.getByText('未绑定').waitFor()
-  expect([await button(page, '编辑资料').isDisabled(), await button(page, '修改密码').isDisabled()]).toEqual([
-    false,
-    true,
-  ])
+  expect(await button(page, '编辑资料').isDisabled()).toBe(false)
+  expect(await button(page, '修改密码').isDisabled()).toBe(true)
 })
 
 test('a picture that is damaged or too large is refused in the user’s words, and saving cannot be walked out of', async () => {

@@ -17,7 +17,8 @@ test.each([
   )
   works[0]?.reject(new Error('坏了'))
   await runs[0]
-  expect([works.length, attempts.state]).toEqual([begun, { pending: begun > 1, error: shown }])
+  expect(works.length).toEqual(begun)
+  expect(attempts.state).toEqual({ pending: begun > 1, error: shown })
   works[1]?.resolve()
   await runs[1]
   expect(attempts.state.pending).toBe(false)

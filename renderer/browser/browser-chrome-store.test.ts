@@ -119,5 +119,6 @@ test('a link is tried again under its own id, and of those that come during an a
   await answer()
 
   expect(sent.slice(1).map(({ requestId }) => requestId)).toEqual(['a', 'a', 'c'])
-  expect([openedLinks, store.state.linkFailed]).toEqual([['c'], false])
+  expect(openedLinks).toEqual(['c'])
+  expect(store.state.linkFailed).toBe(false)
 })

@@ -12,8 +12,10 @@ const chinese = catalogue.translator('shell', 'zh-CN')
 const english = catalogue.translator('shell', 'en-US')
 
 test('texts are found by path, by position and across namespaces', () => {
-  expect([chinese('nav.plans'), english('shell:nav.plans')]).toEqual(['计划', 'Plans'])
-  expect([chinese('home.scenes.6'), english('home.scenes.6')]).toEqual(['流程自动化', 'Automation'])
+  expect(chinese('nav.plans')).toBe('计划')
+  expect(english('shell:nav.plans')).toBe('Plans')
+  expect(chinese('home.scenes.6')).toBe('流程自动化')
+  expect(english('home.scenes.6')).toBe('Automation')
   expect(english('auth:retryAfter', { seconds: 59 })).toBe('Retry in 59s')
 })
 

@@ -132,7 +132,8 @@ describe('the root', () => {
     )
     const refusal = page.getByRole('alert').filter({ hasText: '不支持的链接。' })
     await refusal.waitFor()
-    expect([followed, fake.asked('vrd:open-external-link')]).toEqual([[false, true], ['https://example.org/a']])
+    expect(followed).toEqual([false, true])
+    expect(fake.asked('vrd:open-external-link')).toEqual(['https://example.org/a'])
 
     await refusal.getByRole('button', { name: '关闭提示' }).click()
     const link = page.locator('a[href="https://example.org/a"]')
@@ -333,7 +334,8 @@ describe('the configuration', () => {
     await field.press('Enter')
     await field.fill(typed)
     await field.press('Enter')
-    expect([await page.getByRole('alert').innerText(), await field.inputValue()]).toEqual([message, left])
+    expect(await page.getByRole('alert').innerText()).toEqual(message)
+    expect(await field.inputValue()).toEqual(left)
 
     await field.fill('15')
     await field.press('Enter')
@@ -361,7 +363,8 @@ describe('the configuration', () => {
     const before = await scrolled()
     await page.mouse.wheel(0, -120)
     await expect.poll(scrolled).toBeLessThan(before)
-    expect([await field.inputValue(), patches()]).toEqual(['60', []])
+    expect(await field.inputValue()).toBe('60')
+    expect(patches()).toEqual([])
   })
 
   test('shows the stored number again when a conflict has dropped the typed one', async () => {
@@ -371,7 +374,8 @@ describe('the configuration', () => {
     await field.fill('15')
     await field.press('Enter')
     await page.getByRole('switch', { name: '允许智能体联网搜索', checked: false, disabled: false }).waitFor()
-    expect([patches(), await field.inputValue()]).toEqual([[{ hitlTimeoutSeconds: 15 }], '60'])
+    expect(patches()).toEqual([{ hitlTimeoutSeconds: 15 }])
+    expect(await field.inputValue()).toBe('60')
   })
 
   test('keeps the focus through a save, and shows its failure wherever the page is scrolled', async () => {

@@ -26,7 +26,8 @@ test.each<[UpdateState[], string?, string?]>([
     store.follow(update)
     return describeUpdateButton(update, store.state)
   })
-  expect([shown.at(-1)?.label, shown.at(-1)?.tooltip]).toEqual([label, tooltip])
+  expect(shown.at(-1)?.label).toEqual(label)
+  expect(shown.at(-1)?.tooltip).toEqual(tooltip)
 })
 
 test('a double click asks once, and its failure stays until the update moves on', async () => {

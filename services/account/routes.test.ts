@@ -131,11 +131,9 @@ test('a clock that is set back prolongs neither a lock, nor a code, nor the wait
   const services = await servicesWithCodeSent()
   for (let attempt = 0; attempt < 5; attempt++) await login(services, { ...services.trial, password: 'wrong' })
   services.advanceClock(-60 * minuteMs)
-  expect([
-    await outcomeOf(login(services, services.trial)),
-    await outcomeOf(register(services)),
-    await outcomeOf(services.request('POST /api/auth/send-sms', { body: { phone } })),
-  ]).toEqual(['200', '400 OTP_EXPIRED_OR_MISSING', '200'])
+  expect(await outcomeOf(login(services, services.trial))).toBe('200')
+  expect(await outcomeOf(register(services))).toBe('400 OTP_EXPIRED_OR_MISSING')
+  expect(await outcomeOf(services.request('POST /api/auth/send-sms', { body: { phone } }))).toBe('200')
 })
 
 test('a new password lifts the lock and signs out everyone but the one who set it', async () => {

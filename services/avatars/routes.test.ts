@@ -51,6 +51,7 @@ test('an upload must be the picture that it claims to be', async () => {
 test('a form that is sent again under its key is the same operation, whatever its boundary', async () => {
   const { services, upload } = await anAccountWithoutAvatar()
   const send = async () => outcomeOf(upload(await aPng(), 'image/png', { 'idempotency-key': 'upload-1' }))
-  expect([await send(), await send()]).toEqual(['200', '200'])
+  expect(await send()).toBe('200')
+  expect(await send()).toBe('200')
   expect(services.effects('avatar.changed')).toHaveLength(1)
 })

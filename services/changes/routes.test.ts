@@ -41,7 +41,9 @@ test('changes come a hundred a page, in order, also after a restart', async () =
     (await answerOf(poll(`wait_seconds=0&cursor=${page.next_cursor}`))).body
 
   const first = await next(baseline)
-  expect([first.items.length, first.items[0].entity_id, first.has_more]).toEqual([100, '1', true])
+  expect(first.items.length).toBe(100)
+  expect(first.items[0].entity_id).toBe('1')
+  expect(first.has_more).toBe(true)
   await services.stop()
   await services.resume()
   const second = await next(first)

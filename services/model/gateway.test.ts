@@ -64,7 +64,8 @@ describe('a stream that breaks', () => {
     await expect(ask()).rejects.toThrow()
 
     const { status, body } = await answerOf(ask())
-    expect([status, body.detail.code]).toEqual([409, 'MODEL_REQUEST_ALREADY_ACCEPTED'])
+    expect(status).toBe(409)
+    expect(body.detail.code).toBe('MODEL_REQUEST_ALREADY_ACCEPTED')
     const { request_id } = body.detail
     expect((await answerOf(lookUp('a'))).body).toEqual({ request_id, status: 'running', stop_confirmed: false })
     expect(await outcomeOf(ask({ instructions: 'other' }))).toBe('409 IDEMPOTENCY_KEY_REUSED')
@@ -193,7 +194,8 @@ test('tokens are charged until the quota refuses, for five hours; without a memb
   await readStream(ask())
 
   const refused = await answerOf(ask({}, { key: 'b' }))
-  expect([refused.status, refused.headers.has('retry-after')]).toEqual([429, false])
+  expect(refused.status).toBe(429)
+  expect(refused.headers.has('retry-after')).toBe(false)
   expect(describeQuotaError(JSON.stringify(refused.body))).toMatchObject({
     title: '五小时额度已用完',
     description: expect.stringContaining('预计于'),

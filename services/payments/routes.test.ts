@@ -48,7 +48,9 @@ describe('an order', () => {
     if (how === 'is closed') await call(`POST ${ordersPath}/${order.id}/close`)
     else services.advanceClock(15 * minuteMs)
     await post(order.code_url)
-    expect([await status(), tiers(), (await call(`GET ${ordersPath}`)).pending]).toEqual(['closed', ['pro'], null])
+    expect(await status()).toBe('closed')
+    expect(tiers()).toEqual(['pro'])
+    expect((await call(`GET ${ordersPath}`)).pending).toBeNull()
   })
 
   test.each(['reconcile', 'close', 'expiry'])('whose notice was lost is found paid by %s', async how => {
@@ -57,12 +59,14 @@ describe('an order', () => {
     expect(await status()).toBe('pending')
     if (how === 'expiry') services.advanceClock(15 * minuteMs)
     else await call(`POST ${ordersPath}/${order.id}/${how}`)
-    expect([await status(), tiers()]).toEqual(['paid', ['ultra', 'pro']])
+    expect(await status()).toBe('paid')
+    expect(tiers()).toEqual(['ultra', 'pro'])
   })
 
   test('has no link while the provider is down, and is hidden from other accounts', async () => {
     const { services, order, call } = await anOrder('payment-provider-down')
-    expect([order.status, order.code_url]).toEqual(['creating', undefined])
+    expect(order.status).toBe('creating')
+    expect(order.code_url).toBeUndefined()
     services.office.switches.clear('payment-provider-down')
     const checkout = `POST ${ordersPath}/${order.id}/checkout`
     expect(await aClient(services, services.addAccount()).outcome(checkout)).toBe('404 ORDER_NOT_FOUND')
@@ -87,12 +91,14 @@ test('a paid order gets one invoice, which is corrected at its revision and down
     outcome(`PATCH ${path}`, { ...details, expected_revision }, randomUUID())
   expect(await request()).toBe('409 ORDER_NOT_PAID')
   await post(order.code_url)
-  expect([await request(), await request()]).toEqual(['200', '409 INVOICE_ALREADY_REQUESTED'])
+  expect(await request()).toBe('200')
+  expect(await request()).toBe('409 INVOICE_ALREADY_REQUESTED')
   expect(await (await fetch(`${services.origin}/developers`)).text()).toContain('&#60;b&#62;林晓')
 
   await post('/developers/invoices/1/send-back')
   const { invoice } = await call(`GET ${ordersPath}/${order.id}`)
-  expect([invoice.status, await correct(invoice.revision - 1)]).toEqual(['failed', '409 INVOICE_REVISION_CONFLICT'])
+  expect(invoice.status).toBe('failed')
+  expect(await correct(invoice.revision - 1)).toBe('409 INVOICE_REVISION_CONFLICT')
   expect(await correct(invoice.revision)).toBe('200')
 
   const download = 'GET payments/invoices/1/download'

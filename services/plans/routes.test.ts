@@ -88,7 +88,8 @@ test('only a complete plan is activated, but any can be a draft', async () => {
   ]
   const save = (fields: ConfigFields) => outcome('POST plans', { expected_revision: 0, config: agentConfig(fields) })
   for (const [fields, refusal] of cases) {
-    expect([await save(fields), await save({ ...fields, status: 'draft' })]).toEqual([refusal, '200'])
+    expect(await save(fields)).toEqual(refusal)
+    expect(await save({ ...fields, status: 'draft' })).toBe('200')
   }
   expect(await save({ schedule: { time_zone: '火星' } })).toBe('422 PLAN_INVALID')
   expect(await save({ schedule: { start_date: '2030-02-30' } })).toBe('422 PLAN_INVALID')
@@ -100,7 +101,8 @@ test('a plan is paused before its rights change, and comes back from the archive
   const { call, create, edit, act, outcome } = await aPlanner()
   const id = await create()
   expect(await edit(id, { permission: 'workspace_auto' })).toBe('409 PLAN_PAUSE_BEFORE_REBIND')
-  expect([await act(id, 'activate'), await act(id, 'pause')]).toEqual(['409 PLAN_ACTION_UNAVAILABLE', '200'])
+  expect(await act(id, 'activate')).toBe('409 PLAN_ACTION_UNAVAILABLE')
+  expect(await act(id, 'pause')).toBe('200')
   expect(await edit(id, { permission: 'workspace_auto' })).toBe('200')
   await act(id, 'archive')
   await act(id, 'reopen')
@@ -110,7 +112,8 @@ test('a plan is paused before its rights change, and comes back from the archive
     config: expect.objectContaining({ status: 'paused' }),
   })
   await act(id, 'delete')
-  expect([(await call('GET plans')).items, await outcome(`GET plans/${id}/runs`)]).toEqual([[], '200'])
+  expect((await call('GET plans')).items).toEqual([])
+  expect(await outcome(`GET plans/${id}/runs`)).toBe('200')
 })
 
 test('a proposal becomes one plan, and its decision is final', async () => {
@@ -125,11 +128,9 @@ test('a proposal becomes one plan, and its decision is final', async () => {
     expect([await decide(confirmed, 'confirm'), await decide(cancelled, 'cancel')]).toEqual(['200', '200'])
   expect((await call('GET proposals')).items).toMatchObject([{ id: late }])
   goTo('08:11')
-  expect([
-    await decide(confirmed, 'cancel'),
-    await decide(cancelled, 'confirm'),
-    await decide(late, 'confirm'),
-  ]).toEqual(['409 PLAN_ALREADY_CREATED', '409 PLAN_PROPOSAL_CANCELLED', '409 PLAN_PROPOSAL_EXPIRED'])
+  expect(await decide(confirmed, 'cancel')).toBe('409 PLAN_ALREADY_CREATED')
+  expect(await decide(cancelled, 'confirm')).toBe('409 PLAN_PROPOSAL_CANCELLED')
+  expect(await decide(late, 'confirm')).toBe('409 PLAN_PROPOSAL_EXPIRED')
   expect((await call('GET plans')).items).toMatchObject([{ id: (await call(`GET proposals/${confirmed}`)).plan_id }])
 })
 
@@ -178,29 +179,18 @@ test('an old plan is handed over in order, by its own installation, and only the
   const acknowledge = (stage: keyof typeof evidence, headers: Record<string, string> = proof, hash = source_hash) =>
     outcome(`POST migrations/${id}/ack`, { stage, source_hash: hash, evidence: evidence[stage] }, headers)
 
-  expect([
-    await act(plan_id, 'activate'),
-    await acknowledge('inflight_reconciled'),
-    await acknowledge('legacy_quiesced', { 'x-vrd-migration-proof': 'b'.repeat(64) }),
-    await acknowledge('legacy_quiesced', { 'x-vrd-host-token': 'b'.repeat(64) }),
-    await acknowledge('legacy_quiesced', proof, 'c'.repeat(64)),
-    await acknowledge('legacy_quiesced'),
-    await acknowledge('inflight_reconciled', { 'x-vrd-host-token': host.token }),
-    await act(plan_id, 'activate'),
-    await acknowledge('server_owned'),
-    await act(plan_id, 'activate'),
-  ]).toEqual([
-    '409 PLAN_MIGRATION_NOT_QUIESCED',
-    '409 PLAN_MIGRATION_STAGE_ORDER',
+  expect(await act(plan_id, 'activate')).toBe('409 PLAN_MIGRATION_NOT_QUIESCED')
+  expect(await acknowledge('inflight_reconciled')).toBe('409 PLAN_MIGRATION_STAGE_ORDER')
+  expect(await acknowledge('legacy_quiesced', { 'x-vrd-migration-proof': 'b'.repeat(64) })).toBe(
     '403 PLAN_MIGRATION_FORBIDDEN',
-    '403',
-    '409 PLAN_MIGRATION_SOURCE_CHANGED',
-    '200',
-    '200',
-    '409 PLAN_MIGRATION_HANDOFF_REQUIRED',
-    '200',
-    '200',
-  ])
+  )
+  expect(await acknowledge('legacy_quiesced', { 'x-vrd-host-token': 'b'.repeat(64) })).toBe('403')
+  expect(await acknowledge('legacy_quiesced', proof, 'c'.repeat(64))).toBe('409 PLAN_MIGRATION_SOURCE_CHANGED')
+  expect(await acknowledge('legacy_quiesced')).toBe('200')
+  expect(await acknowledge('inflight_reconciled', { 'x-vrd-host-token': host.token })).toBe('200')
+  expect(await act(plan_id, 'activate')).toBe('409 PLAN_MIGRATION_HANDOFF_REQUIRED')
+  expect(await acknowledge('server_owned')).toBe('200')
+  expect(await act(plan_id, 'activate')).toBe('200')
   const newer = await call(`GET plans/${plan_id}/legacy-results`)
   const older = await call(`GET plans/${plan_id}/legacy-results?before=${newer.next_cursor}`)
   expect([...newer.items, ...older.items]).toEqual(executionHistory.toReversed())

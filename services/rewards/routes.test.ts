@@ -38,17 +38,16 @@ describe('a redemption', () => {
     const confirmed = await preview()
     expect(await outcome(`GET ${path}/${confirmed.operation_id}`)).toBe('404 REWARD_OPERATION_NOT_FOUND')
     const receipt = await call(`POST ${path}`, confirmed)
-    expect([await call(`POST ${path}`, confirmed), await call(`GET ${path}/${confirmed.operation_id}`)]).toEqual([
-      receipt,
-      receipt,
-    ])
+    expect(await call(`POST ${path}`, confirmed)).toEqual(receipt)
+    expect(await call(`GET ${path}/${confirmed.operation_id}`)).toEqual(receipt)
 
     expect(await outcome(`POST ${path}`, { ...confirmed, operation_id: randomUUID() })).toBe(
       '409 REWARD_OPERATION_CONFLICT',
     )
     const otherPreview = { ...(await preview()), operation_id: confirmed.operation_id }
     expect(await outcome(`POST ${path}`, otherPreview)).toBe('409 REWARD_OPERATION_CONFLICT')
-    expect([office.points.balance(id), office.refreshCards.list(id).length]).toEqual([150, 2])
+    expect(office.points.balance(id)).toBe(150)
+    expect(office.refreshCards.list(id).length).toBe(2)
     expect(await call('GET activity-rewards/orders?offset=0&limit=10')).toMatchObject({ total: 1, items: [receipt] })
   })
 
@@ -107,7 +106,8 @@ describe('an activity code', () => {
     const hers = await anna.call(previewPath, { code: typed })
     const his = await ben.call(previewPath, { code })
 
-    expect([await claim(anna, hers), await claim(ben, his)]).toEqual(['200', '409 ACTIVITY_CODE_EXHAUSTED'])
+    expect(await claim(anna, hers)).toBe('200')
+    expect(await claim(ben, his)).toBe('409 ACTIVITY_CODE_EXHAUSTED')
     expect(await anna.call(previewPath, { code })).toMatchObject({
       already_claimed: true,
       receipt: { reward: { balance_after: 50 } },

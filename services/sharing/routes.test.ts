@@ -56,7 +56,8 @@ test('a share is a copy of what was chosen, which only its conversation can read
   const { path, message_id } = await toBob()
   services.office.drive.folders.recycle(ann.id, folderId)
   services.office.drive.folders.delete(ann.id, folderId)
-  expect([await changes(), messenger.unreadCount(direct, bob)]).toEqual([[`direct updated ${message_id}`], 1])
+  expect(await changes()).toEqual([`direct updated ${message_id}`])
+  expect(messenger.unreadCount(direct, bob)).toBe(1)
   const { entries, files } = await bob.call(`GET ${path}/content`)
   expect(entries.map((entry: { path: string }) => entry.path)).toEqual(['数据', '数据/原始', '数据/原始/a.csv'])
   const file = `GET ${path}/files/${files[0].artifact_id}`
@@ -107,7 +108,8 @@ test('each permission is checked, and a recalled card opens nothing', async () =
   expect(await bob.outcome(`POST ${path}/library-copy`, { nested_path: '' })).toBe('403 SHARE_PERMISSION_DENIED')
   const choice = { message_ids: [message_id] }
   const { revision, items, issues } = await bob.call(`POST ${pathOf(direct)}/forward-source`, choice)
-  expect([items, issues]).toEqual([[], [{ message_id, code: 'FORWARD_FORBIDDEN' }]])
+  expect(items).toEqual([])
+  expect(issues).toEqual([{ message_id, code: 'FORWARD_FORBIDDEN' }])
   const merging = { ...choice, revision, ...wording }
   expect(await bob.outcome(`POST ${pathOf(direct)}/snapshot`, merging)).toBe('409 SHARE_SOURCE_CHANGED')
   messenger.recall(direct, ann, message_id)
@@ -133,10 +135,8 @@ test('a folder is published only when every file has arrived as it was announced
         headers: { 'idempotency-key': 'key', 'content-type': 'application/octet-stream' },
       }),
     )
-  expect([await upload(ann, '1,3'), await upload(eve, '1,2')]).toEqual([
-    '422 SHARE_FILE_MISMATCH',
-    '404 SNAPSHOT_NOT_FOUND',
-  ])
+  expect(await upload(ann, '1,3')).toBe('422 SHARE_FILE_MISMATCH')
+  expect(await upload(eve, '1,2')).toBe('404 SNAPSHOT_NOT_FOUND')
   expect(await ann.outcome(`POST ${path}/finalize`, {}, 'key')).toBe('409 SNAPSHOT_NOT_READY')
   await expect(deliver(ann, snapshot_id, bob)).rejects.toThrow('SNAPSHOT_NOT_READY')
   await upload(ann, '1,2')

@@ -106,7 +106,8 @@ test('models are listed, and changes arrive as they happen, also after an outage
   await services.resume()
   services.publishChange('drive', { entity_id: 'second' })
   await expect.poll(changed).toEqual(['first', 'second'])
-  expect([(await account()).status, services.refusals]).toEqual(['signed-in', []])
+  expect((await account()).status).toBe('signed-in')
+  expect(services.refusals).toEqual([])
 })
 
 test('each refusal comes in the user’s words', async () => {

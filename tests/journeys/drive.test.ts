@@ -112,12 +112,11 @@ test('the keyboard walks the tree and the menu, and the view outlasts another pa
 
   await journey.control('treeitem', '筛选').press('ArrowRight')
   await journey.control('treeitem', '孔板').waitFor()
-  expect([await focusAfter('ArrowRight'), await focusAfter('ArrowLeft'), await focusAfter('End')]).toEqual([
-    '孔板',
-    '筛选',
-    '孔板',
-  ])
-  expect([await focusAfter('Shift+F10'), await focusAfter('ArrowUp')]).toEqual(['进入文件夹', '权限管理'])
+  expect(await focusAfter('ArrowRight')).toBe('孔板')
+  expect(await focusAfter('ArrowLeft')).toBe('筛选')
+  expect(await focusAfter('End')).toBe('孔板')
+  expect(await focusAfter('Shift+F10')).toBe('进入文件夹')
+  expect(await focusAfter('ArrowUp')).toBe('权限管理')
   await lookAt(journey, 'context-menu')
   expect(await focusAfter('Escape')).toBe('孔板')
   await page.keyboard.press('Enter')

@@ -127,7 +127,8 @@ test('each template fills the composer and reaches the model with its file', asy
     await (index === 0 ? journey.chooseFolder(folder, send) : send())
     await page.locator('.vrd-turn', { hasText: prompt }).getByText('演示模型').waitFor()
     const asked = JSON.stringify(services.requests('POST /api/model/v1/responses').at(-1)?.json())
-    expect([asked.includes(prompt), asked.includes(`材料-${index}.txt`)]).toEqual([true, true])
+    expect(asked.includes(prompt)).toBe(true)
+    expect(asked.includes(`材料-${index}.txt`)).toBe(true)
   }
   expect(await page.getByRole('alert').count()).toBe(0)
 })

@@ -351,5 +351,6 @@ test('an account that is switched at any wait of a send sends nothing in the oth
     await journey.control('button', '继续重试').click()
     await page.getByText(/正在发送第|项发送失败/).waitFor({ state: 'detached' })
   }
-  expect([messenger.texts(chat).length, messenger.texts(ownChat, successor)]).toEqual([3, []])
+  expect(messenger.texts(chat).length).toBe(3)
+  expect(messenger.texts(ownChat, successor)).toEqual([])
 })

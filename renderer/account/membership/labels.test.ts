@@ -9,5 +9,6 @@ test.each([
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('TZ', 'Asia/Shanghai')
   const { formatInvoiceTime, formatMembershipTime } = await import('./labels.ts')
-  expect([formatMembershipTime(time), formatInvoiceTime(time)]).toEqual([membership, invoice])
+  expect(formatMembershipTime(time)).toEqual(membership)
+  expect(formatInvoiceTime(time)).toEqual(invoice)
 })

@@ -71,14 +71,16 @@ describe('a load', () => {
     await page.reload()
     slow.resolve({ items: [] })
     await early
-    expect([page.state.current, page.state.busy]).toEqual([{ scheduled: [] }, false])
+    expect(page.state.current).toEqual({ scheduled: [] })
+    expect(page.state.busy).toBe(false)
   })
 
   test('asks for no usage without a membership', async () => {
     const { page, answers, sent } = await aMembershipPage()
     answers['GET /current'] = { scheduled: [] }
     await page.refresh()
-    expect([page.state.windows, sent('GET /limits').length]).toEqual([undefined, 1])
+    expect(page.state.windows).toBeUndefined()
+    expect(sent('GET /limits').length).toBe(1)
   })
 })
 
@@ -135,11 +137,9 @@ describe('the checkout', () => {
     slow.resolve(noAnswer)
     answers['GET /o1'] = paid
     await pass(30_000)
-    expect([sent('GET /o1').length, sent('GET /plans').length, checkout.state.open?.status]).toEqual([
-      2,
-      loads + 1,
-      'paid',
-    ])
+    expect(sent('GET /o1').length).toBe(2)
+    expect(sent('GET /plans').length).toEqual(loads + 1)
+    expect(checkout.state.open?.status).toBe('paid')
   })
 
   test('drops a poll that the closing of the order has overtaken, and polls no more once the page is left', async () => {
@@ -165,7 +165,8 @@ describe('the checkout', () => {
     await checkout.purchase('A')
     answers['POST /o1/checkout'] = { ...checkout.state.open, code_url: 'x'.repeat(9000) }
     await checkout.ask('checkout')
-    expect([checkout.state.qrImage, page.state.error]).toEqual(['', '支付二维码生成失败，请重新打开订单。'])
+    expect(checkout.state.qrImage).toBe('')
+    expect(page.state.error).toBe('支付二维码生成失败，请重新打开订单。')
   })
 })
 
@@ -178,7 +179,8 @@ test.each([
   answers['POST /redeem'] = refusal(409, code)
   await cards.previewRefreshCard('c')
   await cards.redeemRefreshCard()
-  expect([page.state.error, !cards.state.preview]).toEqual([text, code === 'CARD_ALREADY_REDEEMED'])
+  expect(page.state.error).toEqual(text)
+  expect(!cards.state.preview).toEqual(code === 'CARD_ALREADY_REDEEMED')
   await cards.redeemRefreshCard()
   expect(new Set(sent('POST /redeem').map(body => fieldsOf(body).request_id)).size).toBe(idCount)
 })
@@ -192,5 +194,6 @@ test('a card is previewed against the quota as it is now, not as the page was lo
 
   answers['GET /limits'] = noAnswer
   await cards.previewRefreshCard('c')
-  expect([page.state.windows, cards.state.preview?.card_id]).toEqual([windows, 'c'])
+  expect(page.state.windows).toEqual(windows)
+  expect(cards.state.preview?.card_id).toBe('c')
 })

@@ -70,7 +70,8 @@ test('nothing is sent in the name of another account', async () => {
   store.openDialog('name', '新名')
   await store.saveNickname()
   await expect(store.applyAvatarChoice({ kind: 'builtin', id: 'lab-v1-02' })).rejects.toThrow('账户已变更')
-  expect([store.state.error, sent()]).toEqual(['账户已变更，请重新操作。', []])
+  expect(store.state.error).toBe('账户已变更，请重新操作。')
+  expect(sent()).toEqual([])
 })
 
 test('only a confirmed code starts the cooldown, which outlasts the dialog as its secrets do not', async () => {
@@ -112,5 +113,6 @@ test('an uploaded picture shows at once, a built-in one is read again', async ()
 
 test('phone and version are worded for the panel', () => {
   expect([phone, '1234567', null].map(maskPhone)).toEqual(['138****0001', '1234567', '未绑定'])
-  expect([versionLabel('2.4.0', 'qa'), versionLabel('', 'nightly')]).toEqual(['v2.4.0 · QA', '— · 稳定版'])
+  expect(versionLabel('2.4.0', 'qa')).toBe('v2.4.0 · QA')
+  expect(versionLabel('', 'nightly')).toBe('— · 稳定版')
 })

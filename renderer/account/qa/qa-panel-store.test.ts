@@ -13,7 +13,8 @@ test('the panel asks until the account is restored, and no more once it knows th
   await pass(1500)
   fake.answer('vrd:qa-experience', () => ({ enabled: false as const }))
   await pass(60_000)
-  expect([fake.asked('vrd:qa-experience').length, panel.state.experience]).toEqual([3, undefined])
+  expect(fake.asked('vrd:qa-experience').length).toBe(3)
+  expect(panel.state.experience).toBeUndefined()
 })
 
 test('codes outlast the polls until they expire, or the generation changes', async () => {
@@ -26,7 +27,8 @@ test('codes outlast the polls until they expire, or the generation changes', asy
   const panel = aPanel()
   const shownAfter = (ms: number) => pass(ms).then(() => panel.state.experience?.codes?.map(({ code }) => code))
   await panel.readInbox()
-  expect([await shownAfter(4000), await shownAfter(2000)]).toEqual([['5', '60'], ['60']])
+  expect(await shownAfter(4000)).toEqual(['5', '60'])
+  expect(await shownAfter(2000)).toEqual(['60'])
   run.generation++
   expect(await shownAfter(3000)).toBeUndefined()
 })

@@ -24,7 +24,8 @@ test.each<[Partial<RecoveryFields>, string]>([
 ])('%j is refused on the spot with %s', async (fields, error) => {
   const { store, sent } = aRecovery(fields)
   await store.request('reset')
-  expect([store.state.error, sent()]).toEqual([error, []])
+  expect(store.state.error).toEqual(error)
+  expect(sent()).toEqual([])
 })
 
 test('a code is sent once for each cooldown, and the reset leaves no secret in the form', async () => {

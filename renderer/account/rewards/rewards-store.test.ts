@@ -34,7 +34,9 @@ test.each([
   const { store } = aDialog(changes)
   await store.load()
   const parts = (['referral', 'points', 'rewards'] as const).filter(part => store.state[part])
-  expect([parts.join(' '), store.state.problem, store.state.loading]).toEqual([loaded, problem, false])
+  expect(parts.join(' ')).toEqual(loaded)
+  expect(store.state.problem).toEqual(problem)
+  expect(store.state.loading).toBe(false)
 })
 
 test('a failure is shown, with its button, until the next load has ended', async () => {

@@ -33,11 +33,9 @@ test.each([
 
   expect(sent('POST /redemptions')).toEqual([stored])
   expect(store.state).toMatchObject(text ? { error: [expect.stringContaining(text), expect.any(String)] } : { receipt })
-  expect([storage.has(key), store.state.pending !== undefined, reload.mock.calls.length]).toEqual([
-    isKept,
-    isKept,
-    isKept ? 0 : 1,
-  ])
+  expect(storage.has(key)).toEqual(isKept)
+  expect(store.state.pending !== undefined).toEqual(isKept)
+  expect(reload.mock.calls.length).toEqual(isKept ? 0 : 1)
 })
 
 test.each([{ preview_token: '' }, { preview_token: 't'.repeat(5001) }, { item_id: '-'.repeat(36) }])(
@@ -59,11 +57,9 @@ test('nothing is sent that could not be stored', async () => {
     throw new Error('The storage is full')
   })
   await store.submitRedemption()
-  expect([sent('POST /redemptions'), store.state.pending, store.state.error?.[0]]).toEqual([
-    [],
-    undefined,
-    '操作未完成，请稍后重试。',
-  ])
+  expect(sent('POST /redemptions')).toEqual([])
+  expect(store.state.pending).toBeUndefined()
+  expect(store.state.error?.[0]).toBe('操作未完成，请稍后重试。')
 })
 
 test.each([
@@ -79,8 +75,6 @@ test('an invitation code in the field for activity codes gets its hint, and is n
   const { sent } = aPageWithService({})
   const store = started(new ClaimStore({ revision: 1, userId: 7, reload() {}, clearCode() {} }))
   await store.previewCode('abcd2345')
-  expect([store.state.error?.[1], sent('POST /preview')]).toEqual([
-    expect.stringContaining('friend invitation code'),
-    [],
-  ])
+  expect(store.state.error?.[1]).toEqual(expect.stringContaining('friend invitation code'))
+  expect(sent('POST /preview')).toEqual([])
 })

@@ -59,7 +59,9 @@ describe('signing in', () => {
     const { fake, store, place, raised } = await aCard('/login', { returnTo: '/settings/account' })
     await Promise.all([store.submit(), store.submit()])
     expect(fake.asked('vrd:login')).toEqual([{ phone: filledIn.phone, password: filledIn.password }])
-    expect([place(), store.state.password, raised('vrd:account-changed').length]).toEqual(['/settings/account', '', 1])
+    expect(place()).toBe('/settings/account')
+    expect(store.state.password).toBe('')
+    expect(raised('vrd:account-changed').length).toBe(1)
   })
 
   test('remembers the number and never the password, until the box is off at a sign-in', async () => {
@@ -85,7 +87,8 @@ describe('signing in', () => {
     await store.submit()
     const status = { kind: 'error', code: 'UPDATE_REQUIRED', wording: { text: '请先更新。' } }
     expect(store.state).toMatchObject({ ...filledIn, busy: false, status })
-    expect([place(), storage.size]).toEqual(['/login', 0])
+    expect(place()).toBe('/login')
+    expect(storage.size).toBe(0)
   })
 
   test('that is answered after the card has gone leaves the user where they went', async () => {
@@ -113,10 +116,14 @@ describe('a half-finished sign-in', () => {
 
   test('forgets the password and is finished without it', async () => {
     const { fake, store, said, place } = await aPendingCard()
-    expect([store.state.pending, store.state.password, said()]).toEqual([true, '', '资料未读到。'])
+    expect(store.state.pending).toBe(true)
+    expect(store.state.password).toBe('')
+    expect(said()).toBe('资料未读到。')
     fake.answer('vrd:recover-account', () => signedIn())
     await store.submit()
-    expect([place(), said(), fake.asked('vrd:login').length]).toEqual(['/home', undefined, 1])
+    expect(place()).toBe('/home')
+    expect(said()).toBeUndefined()
+    expect(fake.asked('vrd:login').length).toBe(1)
   })
 
   test('can be given up while a retry runs, whose answer then counts for nothing', async () => {
@@ -149,9 +156,12 @@ describe('registering', () => {
     await store.submit()
     expect(fake.asked('vrd:register')).toMatchObject([{ referral_code: 'ABCD2345', agreement_versions: versions }])
     expect(store.state).toMatchObject({ password: '', code: '', avatarChoice: { revision: 3 } })
-    expect([place(), raised('vrd:account-changed'), storage.size]).toEqual(['/login', [], 0])
+    expect(place()).toBe('/login')
+    expect(raised('vrd:account-changed')).toEqual([])
+    expect(storage.size).toBe(0)
     store.leaveAvatarChoice()
-    expect([place(), raised('vrd:account-changed').length]).toEqual(['/home', 1])
+    expect(place()).toBe('/home')
+    expect(raised('vrd:account-changed').length).toBe(1)
   })
 
   test('asks for one code a minute', async () => {
@@ -159,10 +169,12 @@ describe('registering', () => {
     await Promise.all([store.sendRegistrationCode(), store.sendRegistrationCode()])
     await pass(59_000)
     await store.sendRegistrationCode()
-    expect([store.state.secondsLeft, fake.asked('vrd:registration-code').length]).toEqual([1, 1])
+    expect(store.state.secondsLeft).toBe(1)
+    expect(fake.asked('vrd:registration-code').length).toBe(1)
     await pass(1000)
     await store.sendRegistrationCode()
-    expect([store.state.secondsLeft, fake.asked('vrd:registration-code').length]).toEqual([60, 2])
+    expect(store.state.secondsLeft).toBe(60)
+    expect(fake.asked('vrd:registration-code').length).toBe(2)
   })
 
   test('waits for the documents, of which only the newest load counts, and asks for consent again', async () => {

@@ -33,7 +33,8 @@ test('a drag that comes before its ticket asks for another, which starts at once
   await answer('first')
   expect(store.state).toEqual({ phase: 'ready', status: '文件已准备好，可拖出到其他应用' })
   store.beginDrag({ dirty: true })
-  expect([started(), store.state.status]).toEqual([['first'], '拖出的是已保存的版本'])
+  expect(started()).toEqual(['first'])
+  expect(store.state.status).toBe('拖出的是已保存的版本')
 })
 
 test('a file that is wanted during a passive preparation is prepared even when that was declined', async () => {

@@ -17,7 +17,8 @@ test('sends the same report every 15 s until the desktop has a final answer', as
   const { fake, calls, filing } = aFiling('长'.repeat(65_537))
   calls[0]?.reject(new DesktopError('REPORT_UNAVAILABLE', '错误记录将在登录后上报。'))
   await vi.advanceTimersByTimeAsync(14_999)
-  expect([calls.length, filing.state.statusText]).toEqual([1, '错误记录待上报'])
+  expect(calls.length).toBe(1)
+  expect(filing.state.statusText).toBe('错误记录待上报')
 
   await vi.advanceTimersByTimeAsync(1)
   calls[1]?.resolve({ id: 'report-1', status: 'queued' })

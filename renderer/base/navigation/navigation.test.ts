@@ -50,7 +50,9 @@ test('asks leave guards before switch guards, and stops at the first refusal wit
   const prepare = vi.fn()
 
   expect(await window.navigate('/plans', {}, prepare)).toBe(false)
-  expect([asked, window.path(), window.failures]).toEqual([['files', 'draft'], '/home', []])
+  expect(asked).toEqual(['files', 'draft'])
+  expect(window.path()).toBe('/home')
+  expect(window.failures).toEqual([])
   expect(prepare).not.toHaveBeenCalled()
 })
 
@@ -92,7 +94,8 @@ test.each([
   answer.reject(new Error('disk full'))
 
   expect(await Promise.all([moved, later])).toEqual([false, superseded])
-  expect([window.path(), window.failures]).toEqual(['/home', failures])
+  expect(window.path()).toBe('/home')
+  expect(window.failures).toEqual(failures)
 })
 
 test.each([

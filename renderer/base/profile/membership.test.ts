@@ -24,5 +24,6 @@ test.each<[UserProfile | undefined, string, string]>([
   [{ membership_tier: 'gold' }, 'member', '套餐待同步'],
   [undefined, 'free', '套餐待同步'],
 ])('%j is of tier %s and reads %s', (profile, key, name) => {
-  expect([membershipTierKey(profile), membershipDisplayName(profile, translate)]).toEqual([key, name])
+  expect(membershipTierKey(profile)).toEqual(key)
+  expect(membershipDisplayName(profile, translate)).toEqual(name)
 })

@@ -16,5 +16,6 @@ test.each([
   [100, 120, 0, '0'],
   [0, 0, 0, '0'],
 ])('of %d with %d used, %d percent remain, which reads %s', (limit, used, percent, text) => {
-  expect([quotaRemainingPercent({ limit, used }), quotaRemainingText({ limit, used })]).toEqual([percent, text])
+  expect(quotaRemainingPercent({ limit, used })).toEqual(percent)
+  expect(quotaRemainingText({ limit, used })).toEqual(text)
 })

@@ -52,7 +52,8 @@ describe('a request', () => {
       { name: 'note', value: 'hello' },
     ])
     const blob = await client.get('/v1/file', { responseType: 'blob' })
-    expect([blob.type, await blob.text()]).toEqual(['text/plain', 'plain'])
+    expect(blob.type).toBe('text/plain')
+    expect(await blob.text()).toBe('plain')
   })
 
   test('is not sent for another account, or for none; signing in needs none', async () => {
@@ -62,7 +63,8 @@ describe('a request', () => {
     await expect(client.get('/auth/login')).rejects.toMatchObject({ code: 'LOGIN_REQUIRED', message: '请先登录。' })
     fake.answer('vrd:login', () => signedIn(9))
     expect(await client.post('/auth/login', { phone: '1', password: '2' })).toMatchObject({ accountRevision: 9 })
-    expect([sent(), raised('vrd:account-changed')]).toEqual([[], []])
+    expect(sent()).toEqual([])
+    expect(raised('vrd:account-changed')).toEqual([])
   })
 
   test.each([
@@ -168,7 +170,9 @@ describe('an upload to the library', () => {
 test('desktopFetch answers any status as a response, and takes only JSON text', async () => {
   const { fake, sent } = aService(aReply({ detail: '没有' }, { status: 404 }))
   const response = await desktopFetch('/v1/thing', { method: 'POST', body: '{"a":1}' })
-  expect([response.status, await response.json(), sent()[0]?.body]).toEqual([404, { detail: '没有' }, { a: 1 }])
+  expect(response.status).toBe(404)
+  expect(await response.json()).toEqual({ detail: '没有' })
+  expect(sent()[0]?.body).toEqual({ a: 1 })
   fake.answer('vrd:business-request', () => aReply('', { status: 204 }))
   expect((await desktopFetch('/v1/thing')).body).toBeNull()
   await expect(desktopFetch('/v1/thing', { body: { a: 1 } })).rejects.toMatchObject({ code: 'INVALID_INPUT' })

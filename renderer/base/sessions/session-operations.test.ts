@@ -55,8 +55,10 @@ test('a double click and a retry after an unclear outcome are one copy, which th
   await Promise.all([operations.copy(target), operations.copy(target)])
   await operations.state.failure?.retry?.()
   await pass()
-  expect([operationIds().length, new Set(operationIds()).size]).toEqual([2, 1])
-  expect([opened(), operations.state.failure]).toEqual(['copy', null])
+  expect(operationIds().length).toBe(2)
+  expect(new Set(operationIds()).size).toBe(1)
+  expect(opened()).toBe('copy')
+  expect(operations.state.failure).toBeNull()
 })
 
 test('a copy that failed offers no retry of that operation', async () => {

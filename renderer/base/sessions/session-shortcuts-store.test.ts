@@ -41,7 +41,9 @@ test('the 201st pin is refused until another has gone', async () => {
   store.togglePin(aPin('s0'))
   store.togglePin({ ...aPin('more'), title: '长'.repeat(1500) })
   await pass()
-  expect([desk.stored.pins.length, desk.stored.pins.at(-1)?.title.length, store.state.error]).toEqual([200, 1000, ''])
+  expect(desk.stored.pins.length).toBe(200)
+  expect(desk.stored.pins.at(-1)?.title.length).toBe(1000)
+  expect(store.state.error).toBe('')
 })
 
 test('a pin follows its session to another id, in its place', async () => {
@@ -58,7 +60,8 @@ test('an invalid record is never written over', async () => {
   store.togglePin(aPin('s0'))
   store.seen('key', 'signature')
   await pass()
-  expect([desk.stored.pins.length, store.state.loaded]).toEqual([201, false])
+  expect(desk.stored.pins.length).toBe(201)
+  expect(store.state.loaded).toBe(false)
 })
 
 test('a failed save is repeated when the window gets the focus', async () => {
@@ -70,7 +73,8 @@ test('a failed save is repeated when the window gets the focus', async () => {
   desk.failing = false
   raiseWindowEvent('focus')
   await pass()
-  expect([desk.stored.pins.length, store.state.error]).toEqual([1, ''])
+  expect(desk.stored.pins.length).toBe(1)
+  expect(store.state.error).toBe('')
 })
 
 test('the oldest seen statuses give way before the record gets too large to save', async () => {
@@ -78,5 +82,7 @@ test('the oldest seen statuses give way before the record gets too large to save
   const { desk, store } = await someShortcuts({ seen })
   store.togglePin(aPin('s1'))
   await pass()
-  expect([desk.stored.pins.length, 'k0' in desk.stored.seen, 'k299' in desk.stored.seen]).toEqual([1, false, true])
+  expect(desk.stored.pins.length).toBe(1)
+  expect('k0' in desk.stored.seen).toBe(false)
+  expect('k299' in desk.stored.seen).toBe(true)
 })

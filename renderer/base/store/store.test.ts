@@ -33,7 +33,9 @@ describe('a store', () => {
     end()
     counter.countOn()
     counter.show(9)
-    expect([counter.state.count, vi.getTimerCount(), counter.unsubscribe.mock.calls.length]).toEqual([2, 0, 2])
+    expect(counter.state.count).toBe(2)
+    expect(vi.getTimerCount()).toBe(0)
+    expect(counter.unsubscribe.mock.calls.length).toBe(2)
   })
 
   test('tells nobody of a change that changes nothing', () => {
@@ -69,7 +71,9 @@ describe('the latest run', () => {
       const { call, done, signal } = job.begin()
       overtake(job)
       call[outcome]('late')
-      expect([await done, signal?.aborted, job.applied]).toEqual([undefined, true, []])
+      expect(await done).toBeUndefined()
+      expect(signal?.aborted).toBe(true)
+      expect(job.applied).toEqual([])
     }
   })
 

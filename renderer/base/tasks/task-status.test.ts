@@ -25,12 +25,15 @@ test('all views share one poll, and a read never replaces what a push or another
   fake.push('vrd:task-status', anOverview('pushed'))
   calls[0]?.resolve({ ok: true, value: anOverview('read') })
   await pass(15_000)
-  expect([store.state.overview.identity, calls.length]).toEqual(['pushed', 2])
+  expect(store.state.overview.identity).toBe('pushed')
+  expect(calls.length).toBe(2)
 
   store.adopt(2)
   calls[1]?.resolve({ ok: true, value: anOverview('old account') })
   await pass()
-  expect([store.state.overview.identity, store.state.loaded, calls.length]).toEqual(['', false, 3])
+  expect(store.state.overview.identity).toBe('')
+  expect(store.state.loaded).toBe(false)
+  expect(calls.length).toBe(3)
 })
 
 test.for([

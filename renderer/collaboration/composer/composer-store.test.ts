@@ -87,11 +87,9 @@ test('nothing is sent before it is stored', async () => {
   const { store, say } = await opened()
   fake.refuse('vrd:business-draft', 'DISK_FULL', '磁盘已满。')
   await say('你好')
-  expect([sends, store.state.batch?.error, errors]).toEqual([
-    [],
-    '草稿尚未安全保存，请重试。',
-    ['草稿保存失败：磁盘已满。'],
-  ])
+  expect(sends).toEqual([])
+  expect(store.state.batch?.error).toBe('草稿尚未安全保存，请重试。')
+  expect(errors).toEqual(['草稿保存失败：磁盘已满。'])
 
   drafts.serveOn(fake)
   store.batches.retry()
@@ -107,7 +105,8 @@ test('a message written after a discard is stored at once, and goes when the old
   await say('first')
   store.batches.discard()
   await say('second')
-  expect([sends.length, drafts.read(key).batch.units[0].body]).toEqual([1, 'second'])
+  expect(sends.length).toBe(1)
+  expect(drafts.read(key).batch.units[0].body).toBe('second')
 
   sends[0]?.reject(new Error('too late to matter'))
   await pass()
@@ -154,7 +153,8 @@ test('a send that outlasts its composer writes nothing over the next one', async
   await sends[0]?.save()
   sends[0]?.reject(new Error('lost'))
   await pass(3000)
-  expect([plainTextOf(drafts.read(key).document), errors]).toEqual(['newer', []])
+  expect(plainTextOf(drafts.read(key).document)).toBe('newer')
+  expect(errors).toEqual([])
 })
 
 test('a send that outlasts its composer is seen to its end by the next one, and nothing goes out twice', async () => {
@@ -167,7 +167,9 @@ test('a send that outlasts its composer is seen to its end by the next one, and 
 
   sends[0]?.resolve()
   await pass()
-  expect([sends.length, store.state.batch, drafts.read(key).batch]).toEqual([1, null, null])
+  expect(sends.length).toBe(1)
+  expect(store.state.batch).toBeNull()
+  expect(drafts.read(key).batch).toBeNull()
 })
 
 test('coming back waits for the last write, however often the conversation is passed meanwhile', async () => {
@@ -203,7 +205,8 @@ test.for<[string, (drafts: MemoryDrafts) => object]>([
   const next = await opened()
   await next.store.saveDraft()
   expect(await next.store.attachment('c')?.file.text()).toBe('gene')
-  expect([fake.askedKind('vrd:business-draft', 'stage-file').length, drafts.read('direct-thread')]).toEqual([1, older])
+  expect(fake.askedKind('vrd:business-draft', 'stage-file').length).toBe(1)
+  expect(drafts.read('direct-thread')).toEqual(older)
 })
 
 test('a draft that cannot be restored stays untouched until the user gives it up', async () => {
@@ -214,17 +217,21 @@ test('a draft that cannot be restored stays untouched until the user gives it up
   await store.saveDraft()
   await store.restore()
   expect(errors).toEqual(Array(2).fill('无法恢复草稿：草稿附件已不可用，请重新添加。'))
-  expect([store.restoreText('x'), drafts.read(key)]).toEqual([false, damaged])
+  expect(store.restoreText('x')).toBe(false)
+  expect(drafts.read(key)).toEqual(damaged)
 
   await store.discardDraft()
-  expect([store.restoreText('x'), drafts.read(key).images]).toEqual([true, []])
+  expect(store.restoreText('x')).toBe(true)
+  expect(drafts.read(key).images).toEqual([])
 })
 
 test('whatever could be sent can be written again after its recall', async () => {
   const { errors, opened } = await aWindow()
   const { store } = await opened()
-  expect([store.restoreText('🧬'.repeat(4000)), errors]).toEqual([true, []])
-  expect([store.restoreText('🧬'), errors]).toEqual([false, ['composer.textTooLong']])
+  expect(store.restoreText('🧬'.repeat(4000))).toBe(true)
+  expect(errors).toEqual([])
+  expect(store.restoreText('🧬')).toBe(false)
+  expect(errors).toEqual(['composer.textTooLong'])
 })
 
 function aFile(name: string, type: string, size?: number): File {
@@ -251,7 +258,9 @@ test('each file that is refused says why, and the others of the same choice are 
   await store.saveDraft()
 
   expect(errors).toEqual([...refused.map(([, text]) => text), 'composer.imageCount'])
-  expect([drafts.read(key).images.length, drafts.files.size]).toEqual([31, 31])
+  expect(drafts.read(key).images.length).toBe(31)
+  expect(drafts.files.size).toBe(31)
   store.send()
-  expect([errors.at(-1), store.state.hasContent]).toEqual(['每条消息最多 6 个 VL 表情，附件合计最多 30 个。', true])
+  expect(errors.at(-1)).toBe('每条消息最多 6 个 VL 表情，附件合计最多 30 个。')
+  expect(store.state.hasContent).toBe(true)
 })

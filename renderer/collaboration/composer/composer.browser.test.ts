@@ -238,8 +238,10 @@ test('a failed message outlasts a reload, and its retry has the same key and upl
   await expect.poll(() => drafts.read('group-group_liver').batch).toBeNull()
 
   const [upload, first, second, ...more] = posted()
-  expect([upload?.key, more]).toEqual([`${first?.key}:upload:0`, []])
-  expect([second?.key, second?.body]).toEqual([first?.key, first?.body])
+  expect(upload?.key).toBe(`${first?.key}:upload:0`)
+  expect(more).toEqual([])
+  expect(second?.key).toEqual(first?.key)
+  expect(second?.body).toEqual(first?.body)
   expect(second?.body).toMatchObject({ reply_to_message_id: 'message_1' })
 })
 
@@ -248,7 +250,8 @@ test('a search leaves its list alone while a Chinese word is being composed', as
   await button('表情').press('Enter')
   await page.getByRole('searchbox', { name: '搜索表情' }).and(page.locator(':focus')).waitFor()
   await devTools.send('Input.imeSetComposition', { text: 'kai', selectionStart: 3, selectionEnd: 3 })
-  expect([await page.getByRole('searchbox').inputValue(), await button('赞 👍').count()]).toEqual(['kai', 1])
+  expect(await page.getByRole('searchbox').inputValue()).toBe('kai')
+  expect(await button('赞 👍').count()).toBe(1)
   await devTools.send('Input.insertText', { text: '开心' })
   await button('开心 🥰').waitFor()
 })
@@ -284,7 +287,8 @@ test('an emoji is typed, a sticker is sent at once, and the picker remembers bot
     .toMatchObject([{ parts: [{ sticker_id: 'vl.pimbud.received' }] }])
   expect(await accessibilityProblems(page)).toEqual([])
   await button('表情').click()
-  expect([await button('收起表情').count(), await input.textContent()]).toEqual([0, '🙏'])
+  expect(await button('收起表情').count()).toBe(0)
+  expect(await input.textContent()).toBe('🙏')
 
   await button('表情').click()
   await page.getByRole('tab', { name: 'Pim', selected: true }).waitFor()

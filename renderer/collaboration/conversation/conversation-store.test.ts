@@ -91,7 +91,8 @@ test('the retry beside a failure loads the older page that failed', async () => 
   service.status = 200
   raiseWindowEvent('vrd:collaboration-retry')
   await pass()
-  expect([shown(), chat.state.failure]).toEqual([range(1, 100), undefined])
+  expect(shown()).toEqual(range(1, 100))
+  expect(chat.state.failure).toBeUndefined()
 })
 
 test('a recall from the feed blanks its row; an outage keeps the rest, and a refusal takes them', async () => {
@@ -101,7 +102,8 @@ test('a recall from the feed blanks its row; an outage keeps the rest, and a ref
 
   service.status = 503
   await pass(4000)
-  expect([shown(), Boolean(chat.state.failure)]).toEqual([[1, 2], true])
+  expect(shown()).toEqual([1, 2])
+  expect(Boolean(chat.state.failure)).toBe(true)
   service.status = 403
   await pass(17_000)
   expect(shown()).toEqual([])
@@ -113,7 +115,8 @@ test('a conversation whose messages are dropped, because some friendship has end
   expect(chat.state).toMatchObject({ messages: [], loading: true })
   chat.refresh()
   await pass()
-  expect([shown(), chat.state.loading]).toEqual([[1, 2], false])
+  expect(shown()).toEqual([1, 2])
+  expect(chat.state.loading).toBe(false)
 })
 
 test('a conversation is marked read once, and only in the focused window with its last message in view', async () => {
@@ -133,5 +136,6 @@ test('a conversation is marked read once, and only in the focused window with it
   fake.push('vrd:desktop-presence', inFront)
   await Promise.all([marker.markLatestRead(), marker.markLatestRead()])
   await marker.markLatestRead()
-  expect([marks(), raised('vir:collaboration-unread-changed')]).toEqual([[{ message_id: 'm2' }], [{ total: 4 }]])
+  expect(marks()).toEqual([{ message_id: 'm2' }])
+  expect(raised('vir:collaboration-unread-changed')).toEqual([{ total: 4 }])
 })

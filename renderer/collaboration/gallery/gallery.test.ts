@@ -33,7 +33,8 @@ test('ten pages without a picture end a step, the next press searches on, and a 
   await pager.move('after')
   expect(pager.message).toBe('这段历史暂无图片，可以继续查找。')
   await pager.move('after')
-  expect([pager.state.current.sequence_no, pager.message]).toEqual([13, '已到最后一张'])
+  expect(pager.state.current.sequence_no).toBe(13)
+  expect(pager.message).toBe('已到最后一张')
   pager.notifyLatest(14)
   expect(pager.available('after')).toBe(true)
 })
@@ -52,5 +53,6 @@ test.each([
   ['song.mp3', 'original', 'application/octet-stream', 'unsupported'],
   ['reads.bam', 'unsupported', '', 'unsupported'],
 ])('%s is fetched as %s, and with the type "%s" shown as %s', (file_name, source, fetchedType, kind) => {
-  expect([previewSourceKind({ file_name }), previewRenderKind({ file_name }, fetchedType)]).toEqual([source, kind])
+  expect(previewSourceKind({ file_name })).toEqual(source)
+  expect(previewRenderKind({ file_name }, fetchedType)).toEqual(kind)
 })

@@ -21,7 +21,8 @@ test('stored views show as local until confirmed; a page that came first wins, a
   store.windowOf(direct('b')).apply({ items: [aMessage(7)], next_since_sequence: 7 }, 'latest')
   await store.hydrate()
 
-  expect([store.isLocal(direct('a')), store.getReading(direct('a'))]).toEqual([true, reading])
+  expect(store.isLocal(direct('a'))).toBe(true)
+  expect(store.getReading(direct('a'))).toEqual(reading)
   expect(store.windowOf(direct('b')).items).toEqual([aMessage(7)])
   expect(store.findWindow(direct(''))).toBeUndefined()
   store.confirm(direct('a'))

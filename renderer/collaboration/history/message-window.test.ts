@@ -42,7 +42,8 @@ test('a poll that brings nothing tells nobody', () => {
   expect(history.apply(aPage(3, 2), 'after')).toBe(items)
   expect(changes).toBe(0)
   expect(history.apply(aPage(3, 2, { has_more: true }), 'after')).toBe(items)
-  expect([changes, history.canMarkLatest]).toEqual([1, false])
+  expect(changes).toBe(1)
+  expect(history.canMarkLatest).toBe(false)
 })
 
 test('a recalled message stays blank when an older page brings it again, and after a restart', () => {

@@ -23,7 +23,8 @@ test.each<[Partial<CollaborationMessage>, string, string[] | undefined]>([
   [{ recalled: true, file_name: 'blot.png' }, '原消息已不可用', undefined],
 ])('a quote sums up its message (%#)', (fields, summary, images) => {
   const draft = replyDraftFromMessage(aMessage(1, fields), '周晴')
-  expect([draft.summary, draft.images?.map(image => image.file_name)]).toEqual([summary, images])
+  expect(draft.summary).toEqual(summary)
+  expect(draft.images?.map(image => image.file_name)).toEqual(images)
 })
 
 test('a sticker marker reads as its name', () => {
@@ -33,11 +34,9 @@ test('a sticker marker reads as its name', () => {
 test('only its sender recalls a message, for ten minutes from its own time', () => {
   const message = aMessage(1)
   const after = (ms: number, who = 'anna') => canRecallNow(message, who, Date.parse(message.created_at) + ms)
-  expect([after(-1), after(0), after(599_999), after(600_000), after(0, 'ben')]).toEqual([
-    false,
-    true,
-    true,
-    false,
-    false,
-  ])
+  expect(after(-1)).toBe(false)
+  expect(after(0)).toBe(true)
+  expect(after(599_999)).toBe(true)
+  expect(after(600_000)).toBe(false)
+  expect(after(0, 'ben')).toBe(false)
 })

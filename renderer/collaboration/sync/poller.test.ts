@@ -44,7 +44,9 @@ test('while the feed answers it polls once a minute, and at once for a change of
 
   push({})
   push(undefined, { online: false, page: undefined })
-  expect([await runsWithin(40), await runsWithin(2999), await runsWithin(301)]).toEqual([1, 0, 1])
+  expect(await runsWithin(40)).toBe(1)
+  expect(await runsWithin(2999)).toBe(0)
+  expect(await runsWithin(301)).toBe(1)
 })
 
 test('changes during a run make one more run, which `shouldPoll` cannot refuse', async () => {
@@ -62,7 +64,8 @@ test('a change whose run has failed is fetched later, which `shouldPoll` cannot 
   const { task, runsWithin, push } = await aPoller({ shouldPoll: () => false })
   task.mockRejectedValueOnce(new Error('malformed'))
   push({})
-  expect([await runsWithin(1000), await runsWithin(100_000)]).toEqual([1, 1])
+  expect(await runsWithin(1000)).toBe(1)
+  expect(await runsWithin(100_000)).toBe(1)
 })
 
 test.each([
@@ -74,7 +77,8 @@ test.each([
   task.mockRejectedValueOnce(failure)
   await pass(50)
   poller.refresh()
-  expect([await runsWithin(earliestMs - 51), await runsWithin(latestMs - earliestMs + 51)]).toEqual([0, 1])
+  expect(await runsWithin(earliestMs - 51)).toBe(0)
+  expect(await runsWithin(latestMs - earliestMs + 51)).toBe(1)
 })
 
 test('a clock that is set back does not stretch the pause after a failure', async () => {

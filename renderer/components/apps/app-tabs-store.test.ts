@@ -52,7 +52,8 @@ test('unsaved content is discarded only after a yes, and a failed write is told 
   store.registerGuard('sandbox', { hasChanges: () => true, discard })
   store.close(['sandbox', 'skills'])
   expect(confirm).toHaveBeenCalledWith('sandbox有未保存或未提交的内容，放弃这些内容？')
-  expect([store.state.tabs, discard.mock.calls]).toEqual([['sandbox', 'skills'], []])
+  expect(store.state.tabs).toEqual(['sandbox', 'skills'])
+  expect(discard.mock.calls).toEqual([])
 
   fake.disconnect('vrd:apps-layout')
   confirm.mockReturnValue(true)

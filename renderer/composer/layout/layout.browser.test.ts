@@ -40,7 +40,8 @@ test('dragging and folding rewrap the document, and leave the line that is read 
     expect(await pane.evaluate(element => element.scrollHeight)).toBeLessThan(height)
     expect(await distance()).toBe(0)
   }
-  expect([await splitter.count(), await page.locator('.vrd-panel-resizing').count()]).toEqual([0, 0])
+  expect(await splitter.count()).toBe(0)
+  expect(await page.locator('.vrd-panel-resizing').count()).toBe(0)
 })
 
 test('keys move the splitter within its limits, and the next start remembers it unless it is out of range', async () => {

@@ -31,7 +31,8 @@ test('after a conflict the input stays, and nothing is sent until the list has b
   send.mockRejectedValueOnce(aRefusal('CLOUD_ACL_REVISION_CONFLICT'))
   await store.grant()
   await store.grant()
-  expect([send.mock.calls.length, store.state.error]).toEqual([1, expect.stringContaining('权限已被其他设备更新')])
+  expect(send.mock.calls.length).toBe(1)
+  expect(store.state.error).toEqual(expect.stringContaining('权限已被其他设备更新'))
   await store.load()
   await store.grant()
   expect(send.mock.calls[1]?.slice(1, 3)).toEqual([{ method: 'PATCH', userId: 7, permission: 'read' }, 3])
@@ -39,12 +40,14 @@ test('after a conflict the input stays, and nothing is sent until the list has b
 
 test.each([0, '3', undefined])('a list with the revision %j can’t be changed', async acl_revision => {
   const { store } = await aDialog({ acl_revision })
-  expect([acceptsChanges(store.state), store.state.error]).toEqual([false, '当前服务不支持权限版本，请升级后重试。'])
+  expect(acceptsChanges(store.state)).toBe(false)
+  expect(store.state.error).toBe('当前服务不支持权限版本，请升级后重试。')
 })
 
 test.each(['', '0', '9'.repeat(20)])('%j is no user', async text => {
   const { store, send } = await aDialog()
   store.typeUserId(text)
   await store.grant()
-  expect([send.mock.calls, store.state.error]).toEqual([[], '请输入有效的用户 ID。'])
+  expect(send.mock.calls).toEqual([])
+  expect(store.state.error).toBe('请输入有效的用户 ID。')
 })

@@ -101,7 +101,8 @@ test('a quick second tick keeps the first', async () => {
 test('nothing is written into the library of the next account', async () => {
   const { store, account, sent } = await aLibrary()
   account.revision++
-  expect([await store.createLabel('tags', '待读'), sent('POST')]).toEqual([false, []])
+  expect(await store.createLabel('tags', '待读')).toBe(false)
+  expect(sent('POST')).toEqual([])
 })
 
 test('more drive files are appended, and a new text never continues the old one’s pages', async () => {

@@ -19,5 +19,6 @@ test.each([
   ['file', 'draft.', 'FileText', 'draft.'],
   ['folder', 'photos.png', 'Folder', 'photos.png'],
 ] as const)('the %s %s has the icon %s, and renaming selects %s', (kind, name, icon, selected) => {
-  expect([driveNodeIcon({ kind, name }), name.slice(0, baseNameLength({ kind, name }))]).toEqual([icon, selected])
+  expect(driveNodeIcon({ kind, name })).toEqual(icon)
+  expect(name.slice(0, baseNameLength({ kind, name }))).toEqual(selected)
 })

@@ -18,7 +18,8 @@ test('a refresh reads as many rows as were shown, and unticks those that have go
   void page.refresh()
   expect(rows()).toBe('abcd')
   await pass()
-  expect([rows(), page.listing.state.ticked]).toEqual(['bcde', ['c']])
+  expect(rows()).toBe('bcde')
+  expect(page.listing.state.ticked).toEqual(['c'])
 })
 
 test('a refresh doesn’t read every page in search of a selected file that has left the folder', async () => {
@@ -83,7 +84,8 @@ test('a cursor that does not advance ends the refresh and keeps the rows', async
   const { page, list, rows } = await aDrivePage({ nodes: files('abc') })
   list.mockResolvedValue({ items: [], next_cursor: 'same' })
   await page.listing.reload()
-  expect([rows(), page.operations.state.error]).toEqual(['ab', '文件分页没有前进，请重试。'])
+  expect(rows()).toBe('ab')
+  expect(page.operations.state.error).toBe('文件分页没有前进，请重试。')
 })
 
 test('a page that comes late is not added to the folder that was opened meanwhile', async () => {
@@ -95,7 +97,8 @@ test('a page that comes late is not added to the folder that was opened meanwhil
   await pass()
   late.resolve({ items: files('c') })
   await pass()
-  expect([rows(), page.operations.busy]).toEqual(['x', false])
+  expect(rows()).toBe('x')
+  expect(page.operations.busy).toBe(false)
 })
 
 test('a search waits for a pause, and each scope returns to its own folder without it', async () => {
@@ -129,9 +132,11 @@ test('a burst of changes refreshes once, and transfers only while the page is sh
   const change = () =>
     raiseWindowEvent('vrd:business-changes', { revision: 1, domain: 'drive', generation: 1, online: true })
   const transfer = () => fake.push('vrd:cloud-transfers-changed')
-  expect([await refreshesAfter(change), await refreshesAfter(transfer)]).toEqual([1, 1])
+  expect(await refreshesAfter(change)).toBe(1)
+  expect(await refreshesAfter(transfer)).toBe(1)
   page.setActive(false)
-  expect([await refreshesAfter(change), await refreshesAfter(transfer)]).toEqual([1, 0])
+  expect(await refreshesAfter(change)).toBe(1)
+  expect(await refreshesAfter(transfer)).toBe(0)
 })
 
 test('while a transfer’s progress is read, the listing stays open for the next upload', async () => {
@@ -139,7 +144,8 @@ test('while a transfer’s progress is read, the listing stays open for the next
   list.mockReturnValueOnce(new Promise(() => {}))
   fake.push('vrd:cloud-transfers-changed')
   await pass(1500)
-  expect([list.mock.calls.length, page.listing.state.loading]).toEqual([2, false])
+  expect(list.mock.calls.length).toBe(2)
+  expect(page.listing.state.loading).toBe(false)
 })
 
 test('a further page and a refresh that nobody asked for both come, whichever began first', async () => {
@@ -173,7 +179,8 @@ test('a refresh that nobody asked for clears the listing’s failure, but not an
     return page.operations.state.error
   }
   list.mockRejectedValueOnce(new Error('连接暂时中断，请重试。'))
-  expect([await errorAfterProgress(), await errorAfterProgress()]).toEqual(['连接暂时中断，请重试。', ''])
+  expect(await errorAfterProgress()).toBe('连接暂时中断，请重试。')
+  expect(await errorAfterProgress()).toBe('')
 
   fake.refuse('vrd:cloud-transfer', 'CLOUD_DRIVE_FAILED', '下载未完成。')
   await page.commands.download(aNode('a'))
@@ -217,7 +224,8 @@ test.each([
 test('what lies in the bin can be restored or deleted, and a folder of the tree beside it is opened as ever', async () => {
   const { page } = await aDrivePage({ nodes: [aNode('gone')], view: { recycled: true } })
   const firstEntry = (id: string) => menuEntries(page, { x: 0, y: 0, node: aNode(id, { kind: 'folder' }), path: [] })[0]
-  expect([firstEntry('gone')?.label, firstEntry('kept')?.label]).toEqual(['恢复', '进入文件夹'])
+  expect(firstEntry('gone')?.label).toBe('恢复')
+  expect(firstEntry('kept')?.label).toBe('进入文件夹')
 })
 
 test.each([
@@ -231,5 +239,6 @@ test.each([
   sessionStorage.setItem('vrd-plan-jump', record)
   page.setActive(true)
   await pass()
-  expect([page.previews.state.activeId, sessionStorage.getItem('vrd-plan-jump') !== null]).toEqual([opened, stays])
+  expect(page.previews.state.activeId).toEqual(opened)
+  expect(sessionStorage.getItem('vrd-plan-jump') !== null).toEqual(stays)
 })

@@ -12,7 +12,8 @@ test.each([
   for (const id of `abc${active}`) page.preview(aNode(id))
   await pass()
   page.previews.close(closed)
-  expect([selectActiveTab(page.previews.state)?.file?.text, page.listing.state.selectedFile]).toEqual([shown, shown])
+  expect(selectActiveTab(page.previews.state)?.file?.text).toEqual(shown)
+  expect(page.listing.state.selectedFile).toEqual(shown)
   expect(fake.asked('vrd:cloud-preview')).toHaveLength(3)
 })
 
@@ -22,7 +23,8 @@ test('a file that has been replaced since is read again when it is opened from i
     page.preview(aNode('a', { updated_at }))
     await pass()
   }
-  expect([page.previews.state.tabs.length, fake.asked('vrd:cloud-preview').length]).toEqual([1, 2])
+  expect(page.previews.state.tabs.length).toBe(1)
+  expect(fake.asked('vrd:cloud-preview').length).toBe(2)
 })
 
 test('a shared file is read again when its rights change, and a read under way can’t bring it back once it is withheld', async () => {
@@ -30,7 +32,8 @@ test('a shared file is read again when its rights change, and a read under way c
   const { page, fake } = await aDrivePage({ nodes, view: { scope: 'shared', previewTabs: nodes, previewNodeId: 'a' } })
   const tab = () => selectActiveTab(page.previews.state)
   await pass(15_000)
-  expect([tab()?.file?.text, fake.asked('vrd:cloud-preview').length]).toEqual(['a', 1])
+  expect(tab()?.file?.text).toBe('a')
+  expect(fake.asked('vrd:cloud-preview').length).toBe(1)
 
   const reads = fake.hold('vrd:cloud-preview')
   nodes[0] = aNode('a', { acl_revision: '2' })
@@ -41,7 +44,8 @@ test('a shared file is read again when its rights change, and a read under way c
   await pass(15_000)
   reads[0]?.resolve(aPreview('secret'))
   await pass()
-  expect([tab()?.file, tab()?.error]).toEqual([undefined, '当前文件已不可访问。'])
+  expect(tab()?.file).toBeUndefined()
+  expect(tab()?.error).toBe('当前文件已不可访问。')
 })
 
 test('a shared file that a failed check has taken away comes back with the next check', async () => {
@@ -53,9 +57,11 @@ test('a shared file that a failed check has taken away comes back with the next 
   const tab = () => selectActiveTab(page.previews.state)
   readNode.mockRejectedValueOnce(new Error('连接中断。'))
   await pass(15_000)
-  expect([tab()?.file, tab()?.error]).toEqual([undefined, '连接中断。'])
+  expect(tab()?.file).toBeUndefined()
+  expect(tab()?.error).toBe('连接中断。')
   await pass(15_000)
-  expect([tab()?.file?.text, tab()?.error]).toEqual(['a', ''])
+  expect(tab()?.file?.text).toBe('a')
+  expect(tab()?.error).toBe('')
 })
 
 test('the rights are not watched behind the listing or another page', async () => {
@@ -72,5 +78,6 @@ test('the rights are not watched behind the listing or another page', async () =
 test('a remembered preview without a tab opens once its row has come, on whatever page that is', async () => {
   const nodes = [...'abcdefg'].map(id => aNode(id))
   const { page, rows } = await aDrivePage({ nodes, view: { selectedFile: 'e', previewNodeId: 'e' } })
-  expect([rows(), selectActiveTab(page.previews.state)?.file?.text]).toEqual(['abcdef', 'e'])
+  expect(rows()).toBe('abcdef')
+  expect(selectActiveTab(page.previews.state)?.file?.text).toBe('e')
 })

@@ -34,7 +34,8 @@ async function aDialog(initialTaskId?: string) {
 
 test('the newest task is selected, and its entries are read only while they are shown', async () => {
   const { fake, store } = await aDialog()
-  expect([store.state.taskId, fake.askedKind(channel, 'items')]).toEqual(['new', []])
+  expect(store.state.taskId).toBe('new')
+  expect(fake.askedKind(channel, 'items')).toEqual([])
   store.showItems({ failuresOnly: true })
   await pass()
   expect(fake.askedKind(channel, 'items')).toEqual([{ kind: 'items', taskId: 'new', offset: 0, failuresOnly: true }])
@@ -83,7 +84,8 @@ test('the next read takes away the failure of the one before, but not that of a 
   fake.refuse(channel, 'DISK_FULL', '磁盘空间不足。')
   const whileFailing = await errorAfterRead()
   fake.answerKinds(channel, answers)
-  expect([whileFailing, await errorAfterRead()]).toEqual(['磁盘空间不足。', ''])
+  expect(whileFailing).toBe('磁盘空间不足。')
+  expect(await errorAfterRead()).toBe('')
 
   fake.refuse(channel, 'BUSY', '请先暂停任务。')
   await store.control('retry')

@@ -73,7 +73,9 @@ test('the picker drops a listing that a later one has overtaken, and adds furthe
   await more
   expect(list.mock.lastCall?.[0]).toMatchObject({ scope: 'shared', before: 'c1' })
   const { folders, cursor, loading } = picker.browser.state
-  expect([folders, cursor, loading]).toEqual([[{ id: 'hers' }, { id: 'his' }], undefined, false])
+  expect(folders).toEqual([{ id: 'hers' }, { id: 'his' }])
+  expect(cursor).toBeUndefined()
+  expect(loading).toBe(false)
 })
 
 test('a new folder is made in the one that is open, and a refusal stands until the user moves on', async () => {
@@ -84,7 +86,8 @@ test('a new folder is made in the one that is open, and a refusal stands until t
   createFolder.mockRejectedValueOnce(new Error('已有同名项目。'))
   picker.typeFolderName(' data ')
   await picker.createFolder()
-  expect([createFolder.mock.lastCall, picker.state.createError]).toEqual([['data', 'lab'], '已有同名项目。'])
+  expect(createFolder.mock.lastCall).toEqual(['data', 'lab'])
+  expect(picker.state.createError).toBe('已有同名项目。')
   void picker.goTo([])
   expect(picker.state.createError).toBe('')
 })

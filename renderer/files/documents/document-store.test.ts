@@ -15,7 +15,8 @@ test('a preview gives way to the next file, a pinned tab stays, and an open file
   expect(strip(documents)).toBe('(b)')
   await documents.openFile('b', { fixed: true })
   await documents.openFile('c')
-  expect([strip(documents), fake.askedKind('vrd:file-action', 'read').length]).toEqual(['b (c)', 3])
+  expect(strip(documents)).toBe('b (c)')
+  expect(fake.askedKind('vrd:file-action', 'read').length).toBe(3)
   editing.closeTab('c')
   expect(documents.state.activePath).toBe('b')
 })
@@ -49,7 +50,8 @@ test('choosing a tab abandons a slow read', async () => {
   documents.selectTab('a')
   slow.resolve(folder.write('b', ''))
   await opening
-  expect([strip(documents), documents.state.phase]).toEqual(['(a)', 'ready'])
+  expect(strip(documents)).toBe('(a)')
+  expect(documents.state.phase).toBe('ready')
 })
 
 test('who asks to edit while the next file is still being read gets that file’s editor', async () => {
@@ -74,10 +76,8 @@ test('a link that leads out of the project opens nothing', async () => {
   const { documents } = await start()
   await documents.openFile('a.md')
   await documents.followPreviewLink('/etc/passwd', '/projects/rna-seq')
-  expect([strip(documents), documents.state.openError]).toEqual([
-    '(a.md)',
-    '此文件不在当前项目目录内，请先切换到对应项目。',
-  ])
+  expect(strip(documents)).toBe('(a.md)')
+  expect(documents.state.openError).toBe('此文件不在当前项目目录内，请先切换到对应项目。')
 })
 
 test('tabs follow a renamed directory, and the active one is opened again after a reload', async () => {
@@ -123,5 +123,6 @@ test('a file that is renamed while it is being read opens under its new name', a
   await files.commands.commitInlineEdit('b.docx')
   slow.resolve(folder.write('a.docx', ''))
   await opening
-  expect([strip(documents), documents.state.phase]).toEqual(['(b.docx)', 'ready'])
+  expect(strip(documents)).toBe('(b.docx)')
+  expect(documents.state.phase).toBe('ready')
 })

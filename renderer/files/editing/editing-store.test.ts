@@ -45,7 +45,8 @@ test('edits that could not be kept for a restart are kept later, and the notice 
   fake.answerKinds('vrd:file-action', { recovery: refusal('NETWORK_UNAVAILABLE', '账户服务连接中断。') })
   editing.edit('a', '我的')
   await pass(1000)
-  expect([files.access.state.operationError, folder.recovery]).toEqual(['账户服务连接中断。', {}])
+  expect(files.access.state.operationError).toBe('账户服务连接中断。')
+  expect(folder.recovery).toEqual({})
   folder.serve()
   await pass(15_000)
   expect([files.access.state.operationError, folder.recovery]).toMatchObject(['', { a: { text: '我的' } }])
@@ -122,7 +123,8 @@ test('overwriting brings a deleted file back', async () => {
   const { folder, editing, tab } = await anOpenFile({ typed: '我的' })
   folder.remove('a')
   await editing.overwrite('a')
-  expect([folder.textOf('a'), tab()?.dirty]).toEqual(['我的', false])
+  expect(folder.textOf('a')).toBe('我的')
+  expect(tab()?.dirty).toBe(false)
 })
 
 describe('leaving with unsaved edits', () => {
@@ -133,7 +135,9 @@ describe('leaving with unsaved edits', () => {
     await expect(editing.finishLeave({ save: true })).rejects.toMatchObject({ code: 'FILE_CONFLICT' })
     expect(editing.state.dialog).toEqual({ kind: 'leave' })
     editing.closeDialog()
-    expect([await leaving, tab()?.buffer, folder.textOf('a')]).toEqual([false, '我的', '新'])
+    expect(await leaving).toBe(false)
+    expect(tab()?.buffer).toBe('我的')
+    expect(folder.textOf('a')).toBe('新')
   })
 
   test.each([
@@ -144,7 +148,10 @@ describe('leaving with unsaved edits', () => {
     await pass(250)
     const leaving = leave()
     await editing.finishLeave({ save })
-    expect([await leaving, tab()?.buffer, folder.textOf('a'), folder.recovery]).toEqual([true, text, text, {}])
+    expect(await leaving).toBe(true)
+    expect(tab()?.buffer).toEqual(text)
+    expect(folder.textOf('a')).toEqual(text)
+    expect(folder.recovery).toEqual({})
   })
 })
 

@@ -23,7 +23,8 @@ test('a listing that does not advance is told and keeps the old one, until a ref
   const { tree } = await start()
   fake.answerKinds('vrd:file-action', { list: () => ({ entries: [], nextOffset: 0, total: 1 }) })
   await pass(3000)
-  expect([tree.state.treeError, names(tree)]).toEqual(['目录分页未前进，请刷新后重试。', ['a']])
+  expect(tree.state.treeError).toBe('目录分页未前进，请刷新后重试。')
+  expect(names(tree)).toEqual(['a'])
   folder.serve()
   await pass(3000)
   expect(tree.state.treeError).toBe('')
@@ -38,7 +39,8 @@ test('a deleted directory goes without a word, with its selection and what was c
   folder.remove('a')
   await pass(3000)
   expect(tree.state).toMatchObject({ expanded: new Set(['', 'ab']), selected: '', treeError: '' })
-  expect([names(tree), files.commands.state.clipboard]).toEqual([['ab'], null])
+  expect(names(tree)).toEqual(['ab'])
+  expect(files.commands.state.clipboard).toBeNull()
 })
 
 test('a renamed directory stays open and selected, and what was cut from it can still be pasted', async () => {
@@ -50,7 +52,8 @@ test('a renamed directory stays open and selected, and what was cut from it can 
   files.commands.startRename('run')
   await files.commands.commitInlineEdit('done')
   expect(tree.state).toMatchObject({ expanded: new Set(['', 'done', 'done/raw']), selected: 'done/raw', treeError: '' })
-  expect([names(tree), names(tree, 'done/raw')]).toEqual([['run2', 'done'], ['c.txt']])
+  expect(names(tree)).toEqual(['run2', 'done'])
+  expect(names(tree, 'done/raw')).toEqual(['c.txt'])
   await files.commands.paste('run2/d.txt')
   expect(folder.textOf('run2/c.txt')).toBe('reads')
 })
@@ -92,5 +95,6 @@ test('the view comes back after a restart, and one that could not be read is nev
   const asked = fake.asked('vrd:file-tree-view').length
   tree.select('constructor')
   await pass(1000)
-  expect([tree.state.treeError, fake.asked('vrd:file-tree-view').length]).toEqual(['无法读取', asked])
+  expect(tree.state.treeError).toBe('无法读取')
+  expect(fake.asked('vrd:file-tree-view').length).toEqual(asked)
 })

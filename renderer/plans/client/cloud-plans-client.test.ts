@@ -42,7 +42,8 @@ test('an operation that is still being worked on stays, and one that never arriv
 
   answers[`GET /operations/${operation_id}`] = refusal(404)
   answers['POST /plans'] = applied('saved')
-  expect([await client.recover(), await client.recover()]).toEqual(['saved', null])
+  expect(await client.recover()).toBe('saved')
+  expect(await client.recover()).toBeNull()
   expect(sent('POST /plans')).toEqual(Array(2).fill({ title: '传代', operation_id }))
 })
 

@@ -101,7 +101,8 @@ test('neither an older check, a push nor a second click disturbs a decision', as
   await pass()
   held[0]?.resolve({ state: 'pending', planId: 'plan' })
   await pass()
-  expect([card.state.phase, held.length]).toEqual(['cancelling', 2])
+  expect(card.state.phase).toBe('cancelling')
+  expect(held.length).toBe(2)
 
   fake.disconnect('vrd:local-plan')
   held[1]?.resolve({ proposalId: 'p', cancelled: true })

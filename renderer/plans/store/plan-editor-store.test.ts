@@ -46,7 +46,8 @@ test('a new plan stands once, after whichever step of its save the window dies',
 
   function aWindow(drafts: MemoryDrafts, life = { stepsLeft: Number.POSITIVE_INFINITY }) {
     async function step<Value>(work: () => Value): Promise<Value> {
-      if (life.stepsLeft-- <= 0) throw new Error('The window is gone')
+      if (life.stepsLeft === 0) throw new Error('The window is gone')
+      life.stepsLeft--
       return work()
     }
     const client = new CloudPlansClient({

@@ -73,7 +73,8 @@ describe('following the service', () => {
     await page.saveEdit()
     expect(page.state.message).toContain('请先暂停计划')
     page.closeEditor()
-    expect([page.editor.state.edit, page.state.message]).toEqual([null, ''])
+    expect(page.editor.state.edit).toBeNull()
+    expect(page.state.message).toBe('')
   })
 
   test('a page that began offline shows the stored plans and runs, and is unlocked by its poll', async () => {
@@ -86,10 +87,12 @@ describe('following the service', () => {
     const page = await open()
     await page.selected.select(plan.id)
     expect(page.state).toMatchObject({ snapshot: { items: [plan] }, message: '网络连接失败。' })
-    expect([page.selected.state.runs, selectLocked(page.state)]).toEqual([[aPlanRun()], true])
+    expect(page.selected.state.runs).toEqual([aPlanRun()])
+    expect(selectLocked(page.state)).toBe(true)
     Object.assign(answers, online)
     await pass(5000)
-    expect([selectLocked(page.state), page.state.message]).toEqual([false, ''])
+    expect(selectLocked(page.state)).toBe(false)
+    expect(page.state.message).toBe('')
   })
 
   test.each([
@@ -116,7 +119,8 @@ describe('following the service', () => {
     drafts.write(key, { items: [null], config: 7 })
     const page = await open()
     expect(page.state).toMatchObject({ message: '本机保存的计划记录已损坏，无法读取。', snapshot: { items: [plan] } })
-    expect([page.editor.state.edit?.config.title, selectLocked(page.state)]).toEqual([title, false])
+    expect(page.editor.state.edit?.config.title).toEqual(title)
+    expect(selectLocked(page.state)).toBe(false)
   })
 
   test('a refresh that began before a change is followed by one that shows it', async () => {
@@ -161,7 +165,8 @@ describe('runs', () => {
     await selected.select(plan.id)
     await selected.loadOlder()
     await selected.readQuietly()
-    expect([asked, selected.state.runs]).toEqual([4, [first, second]])
+    expect(asked).toBe(4)
+    expect(selected.state.runs).toEqual([first, second])
   })
 
   test('a result that was changed elsewhere keeps what is typed, beside the newer run', async () => {
@@ -206,12 +211,14 @@ test('it waits for the outcome of an earlier plan’s save, which it would else 
   page.closeEditor()
   sessionStorage.setItem('vrd-plan-pending-association', '{"kind":"local-file","ref":"a.csv"}')
   page.activate()
-  expect([page.state.pending, page.editor.state.edit]).toEqual([true, null])
+  expect(page.state.pending).toBe(true)
+  expect(page.editor.state.edit).toBeNull()
 
   answers['POST /v1/plans'] = applied(plan)
   await page.verifyEarlierOperation()
   const { id, config } = page.editor.state.edit ?? {}
-  expect([id, config?.associations.length]).toEqual([undefined, 1])
+  expect(id).toBeUndefined()
+  expect(config?.associations.length).toBe(1)
 })
 
 test.each([

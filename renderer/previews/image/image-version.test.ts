@@ -9,5 +9,6 @@ test.each([
   ['plot.png', 1.5, 'plot.png', 'plot.png'],
 ])('%s in version %d is shown as %s and saved as %s', (name, imageVersion, label, fileName) => {
   const image = { name, imageVersion }
-  expect([imageVersionLabel(image), imageVersionFileName(image)]).toEqual([label, fileName])
+  expect(imageVersionLabel(image)).toEqual(label)
+  expect(imageVersionFileName(image)).toEqual(fileName)
 })

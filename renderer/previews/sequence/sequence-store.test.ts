@@ -50,11 +50,9 @@ async function aScreen(length = 25_000) {
 
 test('the first sound record opens, and a plasmid with both maps where there is room', async () => {
   const { recordId, view, record } = (await aScreen(5000)).store.state
-  expect([recordId, effectiveView(view, record, 720), effectiveView(view, record, 719)]).toEqual([
-    'record-1',
-    'both',
-    'linear',
-  ])
+  expect(recordId).toBe('record-1')
+  expect(effectiveView(view, record, 720)).toBe('both')
+  expect(effectiveView(view, record, 719)).toBe('linear')
   expect((await aScreen(10_001)).store.state.view).toBe('linear')
 })
 
@@ -121,7 +119,8 @@ test('an answer for a text or a selection that has changed since is not used', a
   await copy
   expect(copyText).not.toHaveBeenCalled()
   await store.copySelection()
-  expect([store.state.copied, copyText.mock.calls]).toEqual([true, [['ACGT']]])
+  expect(store.state.copied).toBe(true)
+  expect(copyText.mock.calls).toEqual([['ACGT']])
 })
 
 test('positions pass between the record and its window', () => {

@@ -29,7 +29,8 @@ test.each([
   const { store, opened } = aPreview(site)
   store.typeAddress(typed)
   store.submitAddress()
-  expect([opened().at(-1), store.state.openError]).toEqual([{ kind: 'website', url }, openError])
+  expect(opened().at(-1)).toEqual({ kind: 'website', url })
+  expect(store.state.openError).toEqual(openError)
 })
 
 test('a refused address is forgotten once the page has moved on', () => {
@@ -61,5 +62,7 @@ test('a stopped page is closed and no longer heard, and a reload opens another',
   expect(fake.asked('vrd:browser-preview').at(-1)).toEqual({ kind: 'close', id })
   await store.reload()
   tell({ id, error: 'late' })
-  expect([opened().length, store.state.stopped, store.state.page]).toEqual([2, false, undefined])
+  expect(opened().length).toBe(2)
+  expect(store.state.stopped).toBe(false)
+  expect(store.state.page).toBeUndefined()
 })

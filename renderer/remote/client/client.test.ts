@@ -31,7 +31,8 @@ test('a query that is called off while it waits asks no more', async () => {
   await pass(100)
   caller.abort()
   await pass(5000)
-  expect([await polled, sent(queryPath).length]).toEqual(['AbortError', 1])
+  expect(await polled).toBe('AbortError')
+  expect(sent(queryPath).length).toBe(1)
 })
 
 test.for([

@@ -61,7 +61,8 @@ test('uploads that the window’s end cut short are there again, and are repeate
 
   const { drafts, uploads } = await open()
   const [paused, lost] = drafts.of(key).files
-  expect([paused?.error, lost?.error]).toEqual(['上传已暂停，点击重试', '草稿附件不可用，请移除后重新添加'])
+  expect(paused?.error).toBe('上传已暂停，点击重试')
+  expect(lost?.error).toBe('草稿附件不可用，请移除后重新添加')
   answers['POST /task-inputs'] = { id: 'f1', name: 'a.csv', size: 3 }
   if (paused) uploads.retry(target, paused)
   await expect.poll(() => drafts.of(key).files[0]).toMatchObject({ value: { id: 'f1' }, error: undefined })
@@ -79,7 +80,8 @@ test('a file that can’t be read says so, and keeps no draft from being saved',
   await drafts.flush()
   await expect.poll(() => drafts.of(key).files[0]?.error).toBe('附件读取失败，请重新添加。')
   const restored = (await open()).drafts.of(key)
-  expect([restored.text, restored.files[0]?.error]).toEqual(['图', '草稿附件不可用，请移除后重新添加'])
+  expect(restored.text).toBe('图')
+  expect(restored.files[0]?.error).toBe('草稿附件不可用，请移除后重新添加')
 })
 
 test('drafts that couldn’t be read aren’t written over, and are joined with the new ones once they can', async () => {
@@ -89,7 +91,9 @@ test('drafts that couldn’t be read aren’t written over, and are joined with 
   const { drafts } = await open()
   drafts.change(key, draft => ({ ...draft, text: '新的' }))
   await expect(drafts.flush()).rejects.toThrow('草稿尚未恢复，请稍后重试。')
-  expect([disk.value, drafts.state.ready, drafts.state.error]).toEqual([stored, true, '草稿无法读取。'])
+  expect(disk.value).toEqual(stored)
+  expect(drafts.state.ready).toBe(true)
+  expect(drafts.state.error).toBe('草稿无法读取。')
 
   disk.isReadable = true
   await drafts.flush()

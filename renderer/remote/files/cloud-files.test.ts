@@ -42,12 +42,14 @@ test('a file whose new version could not be read after a save counts as saved, a
   answers['POST /query'] = refusal(403)
   saving.resolve()
   await files.save('a.md')
-  expect([shown()?.text, files.state.error]).toEqual(['一二', ''])
+  expect(shown()?.text).toBe('一二')
+  expect(files.state.error).toBe('')
 
   answers['POST /query'] = answer
   files.change('a.md', { buffer: '一二三' })
   await files.save('a.md')
-  expect([shown()?.text, files.state.error]).toEqual(['一二三', ''])
+  expect(shown()?.text).toBe('一二三')
+  expect(files.state.error).toBe('')
 })
 
 test('a save that arrives after it seemed to fail doesn’t bar the next one', async () => {
@@ -61,7 +63,8 @@ test('a save that arrives after it seemed to fail doesn’t bar the next one', a
   }
   Object.assign(file, { text: '一二', version: 'v2' })
   await files.save('a.md')
-  expect([shown()?.text, files.state.error]).toEqual(['一二三', ''])
+  expect(shown()?.text).toBe('一二三')
+  expect(files.state.error).toBe('')
 })
 
 test('an edit keeps its tab open, and after a refused save can be given up', async () => {
@@ -70,7 +73,8 @@ test('an edit keeps its tab open, and after a refused save can be given up', asy
   expect(files.state.error).toBe('请先保存文件编辑，再关闭此标签。')
   saving.reject(new Error('保存被拒绝'))
   await files.save('a.md')
-  expect([files.state.error, files.state.busyPath]).toEqual(['保存被拒绝', ''])
+  expect(files.state.error).toBe('保存被拒绝')
+  expect(files.state.busyPath).toBe('')
   files.close('a.md')
   expect(shown()?.buffer).toBe('一二')
   confirm.mockReturnValue(true)

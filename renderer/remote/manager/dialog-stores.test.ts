@@ -43,13 +43,15 @@ test.for([
     await power.confirm()
     const [first, second] = sent('POST /lifecycle') as { operation_id: string }[]
     expect(first).toMatchObject({ action: 'start', billing_rules_version: 'r2', tariff_version: 2 })
-    expect([first?.operation_id === second?.operation_id, onClose.mock.calls.length]).toEqual([isSame, 1])
+    expect(first?.operation_id === second?.operation_id).toEqual(isSame)
+    expect(onClose.mock.calls.length).toBe(1)
   },
 )
 
 test('a metered computer whose offer has gone is not started', async () => {
   const { power, sent } = await aStart({ 'GET /catalog': aCatalog({ id: 'another' }) })
-  expect([power.state.error, sent('POST /lifecycle')]).toEqual(['电脑配置暂未更新，请刷新后再开机。', []])
+  expect(power.state.error).toBe('电脑配置暂未更新，请刷新后再开机。')
+  expect(sent('POST /lifecycle')).toEqual([])
 })
 
 test('a shutdown plan is retried unchanged, and not changed once the computer has started again', async () => {

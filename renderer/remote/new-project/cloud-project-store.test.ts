@@ -38,7 +38,8 @@ test.for([
   ],
 ] as const)('no project is asked for while %s', async ([, answers, stored]) => {
   const { sent, project } = await aCreation(answers, stored)
-  expect([sent('POST /tasks'), project.state.request]).toEqual([[], undefined])
+  expect(sent('POST /tasks')).toEqual([])
+  expect(project.state.request).toBeUndefined()
 })
 
 test.for([
@@ -49,14 +50,16 @@ test.for([
 ] as const)('only a definite no frees the stored request: %j', async ([answers, error, isKept, view]) => {
   const { project, drafts } = await aCreation(answers)
   expect(project.state).toMatchObject({ name: ' 低氧 ', error: expect.stringContaining(error) })
-  expect([drafts.size === 1, project.state.request !== undefined]).toEqual([isKept, isKept])
+  expect(drafts.size === 1).toEqual(isKept)
+  expect(project.state.request !== undefined).toEqual(isKept)
   project.goLocal()
   expect(project.state.view).toBe(view)
 })
 
 test('a request that another operation kept from being stored is posted once that has ended', async () => {
   const { project, drafts, answers, sent, onCreated } = await aCreation({}, { 'cloud-sidebar-operation-v1': {} })
-  expect([project.state.error, sent('POST /tasks')]).toEqual(['暂未收到操作回执，可以查询并重试原操作。', []])
+  expect(project.state.error).toBe('暂未收到操作回执，可以查询并重试原操作。')
+  expect(sent('POST /tasks')).toEqual([])
 
   drafts.clear()
   await project.post()
@@ -65,5 +68,6 @@ test('a request that another operation kept from being stored is posted once tha
   expect(sent('POST /tasks')).toEqual([
     { operation_id: id, name: '低氧', computer_id: computerId, billing_rules_version: 'r1', tariff_version: 1 },
   ])
-  expect([onCreated.mock.calls, drafts.size]).toEqual([[[{ computerId, projectId: 'p1', sessionId: 's1' }]], 0])
+  expect(onCreated.mock.calls).toEqual([[{ computerId, projectId: 'p1', sessionId: 's1' }]])
+  expect(drafts.size).toBe(0)
 })

@@ -35,7 +35,9 @@ test('a rename is done only when the workspace shows it', async () => {
 
   answers['GET /workspace'] = aWorkspace({ projects: [aCloudProject({ revision: 1 })] })
   await pass(1200)
-  expect([await done, runner.state, drafts.size]).toEqual([true, { busy: false, error: '' }, 0])
+  expect(await done).toBe(true)
+  expect(runner.state).toEqual({ busy: false, error: '' })
+  expect(drafts.size).toBe(0)
   expect(sent(post)).toEqual([
     { kind: 'project.update', operation_id: id, project_id: 'p1', expected_revision: 0, patch: { name: '常氧' } },
   ])
@@ -50,7 +52,9 @@ test.for([
 ] as const)('a stored operation is posted after a restart, and answered %j', async ([answer, error, isKept, posts]) => {
   const { runner, drafts, sent } = await aRunner(answer, { [key]: { id, target, kind: 'project.update', ...rename } })
   await pass(5000)
-  expect([runner.state, drafts.has(key), sent(post).length]).toEqual([{ busy: isKept, error }, isKept, posts])
+  expect(runner.state).toEqual({ busy: isKept, error })
+  expect(drafts.has(key)).toEqual(isKept)
+  expect(sent(post).length).toEqual(posts)
   runner.retry()
   await pass()
   expect(runner.state.error).toBe(isKept ? error : '')
@@ -65,7 +69,8 @@ test('a refused change has made room for the next by the time its caller hears o
   await pass()
   slow.resolve(null)
   await pass()
-  expect([await second, sent(post).length]).toEqual([false, 2])
+  expect(await second).toBe(false)
+  expect(sent(post).length).toBe(2)
 })
 
 test.for([false, true])('a new session is opened unless the user has gone elsewhere (%s)', async hasLeft => {
@@ -91,7 +96,8 @@ test.for([
   answers[`GET /operations/${messageId}`] = { ...aReceipt(status), operation_id: messageId }
   expect(await runner.run(target, 'session.create')).toBe(makesRoom)
   await pass()
-  expect([drafts.has('cloud-computer-pending-v1'), sent(post).length]).toEqual([!makesRoom, Number(makesRoom)])
+  expect(drafts.has('cloud-computer-pending-v1')).toEqual(!makesRoom)
+  expect(sent(post).length).toEqual(Number(makesRoom))
 })
 
 test.for([
@@ -100,5 +106,6 @@ test.for([
 ] as const)('nothing is posted while %s', async ([, stored]) => {
   const { runner, sent } = await aRunner(aReceipt('applied'), stored)
   expect(await runner.run(target, 'session.create')).toBe(false)
-  expect([runner.state.error, sent(post)]).toEqual([defaultText, []])
+  expect(runner.state.error).toEqual(defaultText)
+  expect(sent(post)).toEqual([])
 })

@@ -30,7 +30,8 @@ test('a long history is searched in stretches, and a message that comes twice is
   expect(status()).toBe('26 条匹配消息 · 历史尚未搜索完')
   await search.searchOn()
   expect(status()).toBe('31 条匹配消息')
-  expect([search.step(-1)?.id, search.step(1)?.id]).toEqual(['m29', 'twice'])
+  expect(search.step(-1)?.id).toBe('m29')
+  expect(search.step(1)?.id).toBe('twice')
 })
 
 test('a cursor that comes back ends the search, and keeps what was found', async () => {
@@ -47,5 +48,6 @@ test('the result for an earlier text is dropped, and blanks are not searched', a
   calls[1]?.resolve(aPage([], null))
   calls[0]?.resolve(aPage(['late'], null))
   await pass()
-  expect([calls.length, status()]).toEqual([2, '0 条匹配消息 · 没有匹配内容'])
+  expect(calls.length).toBe(2)
+  expect(status()).toBe('0 条匹配消息 · 没有匹配内容')
 })

@@ -53,15 +53,18 @@ test('a task submission is posted only while the service doesn’t know it, and 
 
   answers[submissionRead] = aSubmission('waiting_computer')
   await pass(1200)
-  expect([echoLines(view), view.operations.state.error]).toEqual([['正在启动云端电脑，就绪后自动发送…'], ''])
+  expect(echoLines(view)).toEqual(['正在启动云端电脑，就绪后自动发送…'])
+  expect(view.operations.state.error).toBe('')
   answers[submissionRead] = aSubmission('accepted_by_runtime')
   await pass(1200)
   view.type('下一条')
-  expect([drafts.has(pendingKey), view.state.conditions.canSend]).toEqual([false, false])
+  expect(drafts.has(pendingKey)).toBe(false)
+  expect(view.state.conditions.canSend).toBe(false)
 
   answers['GET /sessions/s1'] = aRead({ items: [{ id: 't:1', clientId: 'm1' }] })
   await pass(2000)
-  expect([echoLines(view), view.state.conditions.canSend]).toEqual([[], true])
+  expect(echoLines(view)).toEqual([])
+  expect(view.state.conditions.canSend).toBe(true)
   expect(sent('POST /task-submissions')).toHaveLength(2)
 })
 
@@ -109,11 +112,9 @@ test.each([
   if (waitMs) expect(drafts.has(pendingKey)).toBe(true)
   await pass(waitMs)
   expect(view.operations.state.error).toContain(error)
-  expect([draftOf(view).text, echoLines(view), view.state.conditions.canSend]).toEqual([
-    '画一张图',
-    ['发送未完成，内容已保留'],
-    true,
-  ])
+  expect(draftOf(view).text).toBe('画一张图')
+  expect(echoLines(view)).toEqual(['发送未完成，内容已保留'])
+  expect(view.state.conditions.canSend).toBe(true)
   expect([...drafts]).toMatchObject([['cloud-composer-v1', { entries: [{ text: '画一张图' }] }]])
 })
 
@@ -153,7 +154,8 @@ test('a new project that its dialog has given up keeps no session from working',
   expect(view.state.conditions.busy).toBe(true)
   await clearCloudPendingOperation(1, id)
   await pass(1200)
-  expect([view.operations.state, sent('POST /tasks')]).toEqual([{ phase: 'idle', echoes: [], error: '' }, []])
+  expect(view.operations.state).toEqual({ phase: 'idle', echoes: [], error: '' })
+  expect(sent('POST /tasks')).toEqual([])
 })
 
 test('a sidebar that waits for a message of the shown session leaves it to the session’s view', async () => {
@@ -176,13 +178,15 @@ test('a turn can be stopped while a message waits for it to end', async () => {
   expect(view.state.conditions).toMatchObject({ busy: true, primary: { mode: 'stop', enabled: true } })
   await view.stop()
   expect(sent('POST /operations')).toMatchObject([{ kind: 'session.stop', session_id: 's1', turn_id: 't1' }])
-  expect([echoLines(view), drafts.has(pendingKey)]).toEqual([['等待上一轮结束后自动发送…'], true])
+  expect(echoLines(view)).toEqual(['等待上一轮结束后自动发送…'])
+  expect(drafts.has(pendingKey)).toBe(true)
 })
 
 test('an operation that can’t be stored isn’t posted, and the composer stays as it is', async () => {
   const { view, sent } = await sending({ stored: { 'cloud-sidebar-operation-v1': {} } })
   expect(view.operations.state).toMatchObject({ phase: 'idle', error: '请先确认上一个云端操作的结果。', echoes: [] })
-  expect([draftOf(view).text, sent('POST /operations')]).toEqual([' 画一张图 ', []])
+  expect(draftOf(view).text).toBe(' 画一张图 ')
+  expect(sent('POST /operations')).toEqual([])
 })
 
 test('an uncertain outcome blocks the view, also in the next window, until the user has looked', async () => {
@@ -190,10 +194,13 @@ test('an uncertain outcome blocks the view, also in the next window, until the u
     answers: { 'POST /operations': {}, [receiptRead]: aReceipt('uncertain') },
   })
   const view = await reopen()
-  expect([view.operations.state.phase, view.state.conditions.busy]).toEqual(['uncertain', true])
+  expect(view.operations.state.phase).toBe('uncertain')
+  expect(view.state.conditions.busy).toBe(true)
   await view.operations.confirmUncertain()
-  expect([view.state.conditions.busy, drafts.has(pendingKey)]).toEqual([false, false])
-  expect([echoLines(view), sent('POST /operations').length]).toEqual([['发送结果待确认，请先核对原会话'], 1])
+  expect(view.state.conditions.busy).toBe(false)
+  expect(drafts.has(pendingKey)).toBe(false)
+  expect(echoLines(view)).toEqual(['发送结果待确认，请先核对原会话'])
+  expect(sent('POST /operations').length).toBe(1)
 
   answers['GET /sessions/s1'] = aRead({ composer: { items: [{ document: { id: `mobile-${id}` } }] } })
   await pass(2000)
@@ -228,7 +235,8 @@ test('the receipt of another submission settles nothing', async () => {
     computer: autostart,
     answers: { [submissionRead]: aSubmission('accepted_by_runtime', { project_id: 'p2' }) },
   })
-  expect([view.operations.state.error, drafts.has(pendingKey)]).toEqual(['正在确认原操作结果，可以重试原操作。', true])
+  expect(view.operations.state.error).toBe('正在确认原操作结果，可以重试原操作。')
+  expect(drafts.has(pendingKey)).toBe(true)
 })
 
 test.each([
@@ -250,7 +258,8 @@ test.each([
   // The service goes on answering with the page from before the edit.
   answers[receiptRead] = aReceipt(status)
   await pass(1200)
-  expect([draftOf(view).text, view.state.editing?.text]).toEqual(['再加图例', editing])
+  expect(draftOf(view).text).toBe('再加图例')
+  expect(view.state.editing?.text).toEqual(editing)
 })
 
 test('a new session goes on under its thread’s id, with what was typed meanwhile and its tab', async () => {
@@ -264,7 +273,9 @@ test('a new session goes on under its thread’s id, with what was typed meanwhi
   answers[receiptRead] = aReceipt('applied', { session_id: 's1' })
   await pass(1200)
   expect(sent('POST /operations')).toMatchObject([{ kind: 'session.send' }])
-  expect([moves, draftOf(view).text, view.state.conditions.split]).toEqual([[target], '再加图例', true])
+  expect(moves).toEqual([target])
+  expect(draftOf(view).text).toBe('再加图例')
+  expect(view.state.conditions.split).toBe(true)
   expect(view.state.conditions.progressText).toBe('消息已接收，等待云端更新…')
 })
 
@@ -272,7 +283,8 @@ test('a file that has grown too large to be saved is never sent', async () => {
   const { view, sent } = await aCloudView()
   const file = { path: 'a.md', version: 'v1', buffer: '字'.repeat(13_334) }
   await expect(view.saveFile(file)).rejects.toThrow('超过 40 KB')
-  expect([sent('POST /operations'), view.state.conditions.busy]).toEqual([[], false])
+  expect(sent('POST /operations')).toEqual([])
+  expect(view.state.conditions.busy).toBe(false)
 })
 
 test('a session whose first message was sent from a view that was left is shown under its new id', async () => {
@@ -280,7 +292,8 @@ test('a session whose first message was sent from a view that was left is shown 
     shown: { ...target, sessionId: 'draft:1' },
     answers: { 'GET /sessions/draft%3A1': aRead({ session_id: 's1' }) },
   })
-  expect([moves, view.state.open.target]).toEqual([[target], target])
+  expect(moves).toEqual([target])
+  expect(view.state.open.target).toEqual(target)
 })
 
 test.each([

@@ -21,7 +21,8 @@ async function aSessionWithAgent() {
 test('a sub-agent’s conversation is read once it is chosen, and grows at both ends', async () => {
   const { agents, computer, sent } = await aSessionWithAgent()
   await expect(agents.select('c2')).rejects.toThrow('子任务归属尚未同步')
-  expect([agents.state.open, sent('POST /query')]).toEqual([false, [{ kind: 'agents' }]])
+  expect(agents.state.open).toBe(false)
+  expect(sent('POST /query')).toEqual([{ kind: 'agents' }])
 
   await agents.select('c1')
   await pass()
@@ -40,11 +41,10 @@ test('another session’s tree is ignored, and that of a computer that has stopp
   const { view, agents, computer, answers } = await aSessionWithAgent()
   computer.tree = { rootThreadId: 's2', nodes: [], treeStatus: 'idle' }
   await pass(5000)
-  expect([agents.state.tree?.nodes.length, view.state.conditions.active]).toEqual([1, true])
+  expect(agents.state.tree?.nodes.length).toBe(1)
+  expect(view.state.conditions.active).toBe(true)
   answers['POST /query'] = { state: 'stopped' }
   await pass(5000)
-  expect([panelTreeOf(agents.state)?.error, view.state.conditions.active]).toEqual([
-    '云端电脑暂不可用，已有内容仍保留。',
-    false,
-  ])
+  expect(panelTreeOf(agents.state)?.error).toBe('云端电脑暂不可用，已有内容仍保留。')
+  expect(view.state.conditions.active).toBe(false)
 })

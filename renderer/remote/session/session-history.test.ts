@@ -75,10 +75,12 @@ test.each([
   const { history, refresh } = view.state.open
   answers['GET /sessions/s1'] = answer
   await pass(2000)
-  expect([history.state.items.length, refresh.state.error]).toEqual([2, error])
+  expect(history.state.items.length).toBe(2)
+  expect(refresh.state.error).toEqual(error)
   answers['GET /sessions/s1'] = aRead({ items: messages(1, 3) })
   await pass(2000)
-  expect([history.state.items.length, refresh.state.error]).toEqual([3, ''])
+  expect(history.state.items.length).toBe(3)
+  expect(refresh.state.error).toBe('')
 })
 
 test('a project alone opens its newest session that isn’t archived', async () => {

@@ -32,7 +32,8 @@ test.each([
 ])('what is offered for messages of %s under %j', (threadId, capabilities, modes, isOn) => {
   const source = aSource([aCandidate(0)], { kind: 'collaboration_messages' })
   const offer = shareOfferOf({ direct: { threadId, messageIds: ['c0'], mode: 'merged' } }, source, capabilities)
-  expect([offer.modes, !offer.unavailableReason]).toEqual([modes, isOn])
+  expect(offer.modes).toEqual(modes)
+  expect(!offer.unavailableReason).toEqual(isOn)
 })
 
 test('a change of account closes the dialog without an error, and calls off the reading of a folder', async () => {
@@ -44,13 +45,15 @@ test('a change of account closes the dialog without an error, and calls off the 
   await pass()
   const [{ requestId } = {}] = fake.askedKind('vrd:share', 'file-source')
   expect(fake.askedKind('vrd:share', 'cancel-preparation')).toMatchObject([{ id: requestId }])
-  expect([onClose.mock.calls.length, dialog.state.error]).toEqual([1, ''])
+  expect(onClose.mock.calls.length).toBe(1)
+  expect(dialog.state.error).toBe('')
 })
 
 test('a source that breaks its rules never reaches the picker', async () => {
   aSharingPage().fake.answerKinds('vrd:share', { source: () => ({ source: aSource([aCandidate(0), aCandidate(0)]) }) })
   const { dialog } = await open({ sessionId: 's' })
-  expect([dialog.state.prepared, dialog.state.error]).toEqual([undefined, '来源条目身份或顺序无效'])
+  expect(dialog.state.prepared).toBeUndefined()
+  expect(dialog.state.error).toBe('来源条目身份或顺序无效')
 })
 
 test('the records need no source, take one action at a time, and stay when one fails', async () => {

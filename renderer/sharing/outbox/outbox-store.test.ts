@@ -56,5 +56,6 @@ test('a listing that was asked for before the account changed is never shown', a
   await pass()
   calls[0]?.resolve({ jobs: [aJob('other', { status: 'pending' }, { status: 'paused' })] })
   await pass()
-  expect([calls.length, cards()]).toEqual([2, []])
+  expect(calls.length).toBe(2)
+  expect(cards()).toEqual([])
 })

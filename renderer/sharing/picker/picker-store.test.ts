@@ -57,7 +57,8 @@ test('a choice beyond the limits changes nothing', () => {
   picker.toggleCandidate(aCandidate(0))
   picker.togglePart(aCandidate(0), 'p')
   for (const key of keys.slice(1)) picker.toggleRecipient(key)
-  expect([picker.state.selection.length, review().notice]).toEqual([100, '最多选择 100 条内容'])
+  expect(picker.state.selection.length).toBe(100)
+  expect(review().notice).toBe('最多选择 100 条内容')
   expect(picker.state.recipientKeys).toEqual(keys.slice(0, 20))
 })
 
@@ -114,7 +115,8 @@ test.each<[Partial<SharePickerProps>, string]>([
   const { picker, drafts, review } = aPicker(source, { initialSelectionIds: ['c0'] })
   picker.follow({ ...picker.state.inputs, ...change })
   await picker.submit()
-  expect([review().notice, drafts]).toEqual([notice, []])
+  expect(review().notice).toEqual(notice)
+  expect(drafts).toEqual([])
 })
 
 test.each([
@@ -129,6 +131,8 @@ test.each([
   await Promise.all([picker.submit(), picker.submit()])
   picker.toggleAll()
   await picker.submit()
-  expect([onEnqueue.mock.calls.length, onClose.mock.calls.length, chosenIds()]).toEqual([1, 0, ['c0']])
+  expect(onEnqueue.mock.calls.length).toBe(1)
+  expect(onClose.mock.calls.length).toBe(0)
+  expect(chosenIds()).toEqual(['c0'])
   expect(review().notice).toMatch(/^提交未确认/)
 })

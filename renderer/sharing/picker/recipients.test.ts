@@ -13,10 +13,8 @@ test('friends and groups of all pages are listed once, by name', async () => {
   }
   const read: ReadRecipientPage = async (kind, cursor = '') => pages[kind + cursor]
   const names = async (groups: boolean) => (await loadShareRecipients(groups, read, signal)).map(({ name }) => name)
-  expect([await names(true), await names(false)]).toEqual([
-    ['陈默', '研究群', '周远'],
-    ['陈默', '周远'],
-  ])
+  expect(await names(true)).toEqual(['陈默', '研究群', '周远'])
+  expect(await names(false)).toEqual(['陈默', '周远'])
 })
 
 test.each<[(cursor?: string) => unknown, string]>([

@@ -62,19 +62,22 @@ test('one file is fetched at a time, and one for the account before is dropped',
   raiseWindowEvent('vrd:account-changed')
   calls[0]?.resolve({ saved: true })
   await pass()
-  expect([calls.length, files.state.saved]).toEqual([1, false])
+  expect(calls.length).toBe(1)
+  expect(files.state.saved).toBe(false)
 })
 
 /** `onStep` may change the task as the main process would. */
 async function aCopyOf(total: number, onStep?: (task: ShareCopyTask, store: SaveCopyStore) => void) {
   const { fake } = aSharingPage()
   const task: ShareCopyTask = { id: '', deliveryId, title: '结果', createdAt: '', status: 'pending', next: 0, total }
-  const changed = (patch: Partial<ShareCopyTask>) => ({ copy: { ...Object.assign(task, patch) } })
-  const others = [{ nestedPath: '0' }, { status: 'cancelled' } as const].map(more => ({
-    ...task,
-    id: 'other',
-    ...more,
-  }))
+  const changed = (patch: Partial<ShareCopyTask>) => {
+    Object.assign(task, patch)
+    return { copy: { ...task } }
+  }
+  const others: ShareCopyTask[] = [
+    { ...task, id: 'other', nestedPath: '0' },
+    { ...task, id: 'other', status: 'cancelled' },
+  ]
   fake.answerKinds('vrd:share', {
     'copy-jobs': () => ({ copies: others }),
     'copy-start': ({ id }) => changed({ id, error: undefined }),
@@ -90,10 +93,9 @@ async function aCopyOf(total: number, onStep?: (task: ShareCopyTask, store: Save
 }
 
 test('a saving that fails or is very long goes on as the same task', async () => {
-  const { store, startedIds } = await aCopyOf(
-    150,
-    task => task.next === 2 && Object.assign(task, { error: '空间不足' }),
-  )
+  const { store, startedIds } = await aCopyOf(150, task => {
+    if (task.next === 2) task.error = '空间不足'
+  })
   await store.save()
   expect(store.state).toMatchObject({ task: { next: 2 }, error: '空间不足', busy: false })
   await store.save()
@@ -104,7 +106,9 @@ test('a saving that fails or is very long goes on as the same task', async () =>
 })
 
 test('cancelling the rest ends the run after its step, and the next press begins another task', async () => {
-  const { store, startedIds } = await aCopyOf(9, (task, running) => task.next === 3 && void running.cancelRest())
+  const { store, startedIds } = await aCopyOf(9, (task, running) => {
+    if (task.next === 3) void running.cancelRest()
+  })
   await store.save()
   await pass()
   expect(store.state.task).toMatchObject({ next: 3, status: 'cancelled' })

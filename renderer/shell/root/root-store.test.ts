@@ -99,7 +99,8 @@ describe('a desktop action', () => {
     const { fake, root, navigation } = await aRoot()
     navigation.registerLeaveGuard(() => false)
     await root.runDesktopAction(fake.desktop.logout)
-    expect([fake.asked('vrd:logout'), root.state.alert]).toEqual([[], ''])
+    expect(fake.asked('vrd:logout')).toEqual([])
+    expect(root.state.alert).toBe('')
   })
 
   test('that fails after a change of account tells the new account nothing', async () => {
@@ -184,7 +185,8 @@ describe('a request to show something', () => {
     const stopRefusing = navigation.registerLeaveGuard(() => false)
     ask(fake)
     await settle()
-    expect([location().pathname, stored.size]).toEqual(['/home', 0])
+    expect(location().pathname).toBe('/home')
+    expect(stored.size).toBe(0)
 
     stopRefusing()
     ask(fake)

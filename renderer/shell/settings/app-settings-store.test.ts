@@ -37,7 +37,8 @@ test('when the read after a conflict fails, retrying reads and doesn’t save', 
   expect(store.state.failure).toEqual({ message: '无法读取设置，请重试。' })
   fake.keepSettings()
   await store.retry()
-  expect([store.state.failure, saves().length]).toEqual([undefined, 1])
+  expect(store.state.failure).toBeUndefined()
+  expect(saves().length).toBe(1)
 })
 
 test.each([
@@ -48,10 +49,12 @@ test.each([
   const { fake, store } = await aForm()
   fake.answer('vrd:app-settings', () => Promise.reject(failure))
   await store.save({ showReasoning: true })
-  expect([store.state.failure?.message, store.state.held?.settings.showReasoning]).toEqual([message, false])
+  expect(store.state.failure?.message).toEqual(message)
+  expect(store.state.held?.settings.showReasoning).toBe(false)
   fake.keepSettings()
   await store.retry()
-  expect([store.state.failure, store.state.held?.settings.showReasoning]).toEqual([undefined, savedByRetry])
+  expect(store.state.failure).toBeUndefined()
+  expect(store.state.held?.settings.showReasoning).toEqual(savedByRetry)
 })
 
 test.each([

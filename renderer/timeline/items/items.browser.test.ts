@@ -134,7 +134,8 @@ test('an answer stands still while text in it is selected, and catches up afterw
   await write('Cidea')
   await answer.dblclick({ position: { x: 10, y: 10 } })
   await write('Cidea **上调**')
-  expect([await answer.innerText(), await page.evaluate(() => String(getSelection()))]).toEqual(['Cidea', 'Cidea'])
+  expect(await answer.innerText()).toBe('Cidea')
+  expect(await page.evaluate(() => String(getSelection()))).toBe('Cidea')
 
   await page.evaluate(() => getSelection()?.removeAllRanges())
   await answer.getByText('上调').waitFor()

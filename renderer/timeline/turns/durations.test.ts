@@ -6,5 +6,6 @@ test.each([
   [59_999, '59 秒', '0 h 1 m 0 s'],
   [-5, '0 秒', '0 h 0 m 0 s'],
 ])('%d ms are rounded down when past and up when left', (ms, elapsed, left) => {
-  expect([formatElapsed(ms), formatCountdown(ms, 0)]).toEqual([elapsed, left])
+  expect(formatElapsed(ms)).toEqual(elapsed)
+  expect(formatCountdown(ms, 0)).toEqual(left)
 })

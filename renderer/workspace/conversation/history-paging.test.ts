@@ -29,7 +29,8 @@ test('older history is asked for once at a time, and no more once it is all ther
   expect(history.state.loading).toBe(true)
   await Promise.all(loads)
   await history.loadOlder()
-  expect([manager.fake.askedKind('vrd:workbench', 'historyMore').length, history.state.loading]).toEqual([1, false])
+  expect(manager.fake.askedKind('vrd:workbench', 'historyMore').length).toBe(1)
+  expect(history.state.loading).toBe(false)
 })
 
 test('a jump is forgotten when its history fails to load, and when another session opens', async () => {

@@ -33,7 +33,8 @@ test('only pages near the view are drawn, Chinese ones too, and a new version or
   const widthOfPage = async () => (await page.locator('.vrd-pdf-sheet').first().boundingBox())?.width ?? 0
   const fitted = await widthOfPage()
   for (let step = 0; step < 5; step++) await button(page, '缩小文档').click()
-  expect([await widthOfPage(), await button(page, '缩小文档').isDisabled()]).toEqual([Math.round(fitted / 2), true])
+  expect(await widthOfPage()).toEqual(Math.round(fitted / 2))
+  expect(await button(page, '缩小文档').isDisabled()).toBe(true)
   await preview.getByText('定稿40').waitFor()
 })
 

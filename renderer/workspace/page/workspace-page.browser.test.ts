@@ -28,7 +28,8 @@ test('news count as seen only while the conversation is visible: beside files fr
   manager.fields.sessions = [aSessionRow({ name: '已完成的分析', attentionId: 'done' })]
   manager.announce()
   await page.getByRole('heading', { name: '已完成的分析' }).waitFor()
-  expect([seen(), reading()]).toEqual([[], false])
+  expect(seen()).toEqual([])
+  expect(reading()).toBe(false)
 
   await page.setViewportSize({ width: frameWidth + 720, height: 820 })
   await expect.poll(seen).toEqual(['done'])

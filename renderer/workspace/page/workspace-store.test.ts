@@ -63,7 +63,8 @@ describe('moving', () => {
     const again = openNew()
     arrive()
     await Promise.all([opening, again])
-    expect([workbench.selectedSession, workbench.state.text]).toEqual(['draft:new', '你好'])
+    expect(workbench.selectedSession).toBe('draft:new')
+    expect(workbench.state.text).toBe('你好')
     await openNew()
     expect(fake.askedKind('vrd:workbench', 'sessionNew')).toHaveLength(2)
   })
@@ -87,7 +88,9 @@ describe('moving', () => {
     workbench.edit('草稿')
     manager.fail('draft', new Error('lost'))
     await open('s2')
-    expect([workbench.selectedSession, page.state.tab, workbench.state.error]).toEqual(['s1', 'files', '草稿尚未保存'])
+    expect(workbench.selectedSession).toBe('s1')
+    expect(page.state.tab).toBe('files')
+    expect(workbench.state.error).toBe('草稿尚未保存')
   })
 
   test('another session or page opens only when no request runs, and after the draft is saved', async () => {
@@ -97,15 +100,14 @@ describe('moving', () => {
     for (const leave of [() => open('s2'), () => navigation.navigate('/home')]) {
       workbench.setError('')
       await leave()
-      expect([workbench.state.error, navigation.router.state.location.pathname]).toEqual([
-        '操作正在进行，请完成后再切换页面。',
-        '/workspace',
-      ])
+      expect(workbench.state.error).toBe('操作正在进行，请完成后再切换页面。')
+      expect(navigation.router.state.location.pathname).toBe('/workspace')
     }
     arrive()
     await loading
     workbench.edit('草稿')
-    expect([await navigation.navigate('/home'), manager.drafts.s1]).toEqual([true, '草稿'])
+    expect(await navigation.navigate('/home')).toBe(true)
+    expect(manager.drafts.s1).toBe('草稿')
   })
 
   test('a request waits for its project, and is handled once', async () => {
@@ -130,7 +132,8 @@ describe('moving', () => {
     sessionStorage.setItem('vrd-browser-open-target', 'chat')
     await navigation.navigate('/workspace')
     await pass()
-    expect([page.state.focusSessionId, sessionStorage.getItem('vrd-browser-open-task')]).toEqual([expected, null])
+    expect(page.state.focusSessionId).toEqual(expected)
+    expect(sessionStorage.getItem('vrd-browser-open-task')).toBeNull()
   })
 })
 
@@ -150,15 +153,18 @@ test('a task that is handed over while the view is being read still gets the foc
 test('a view that the agent asks for takes the place of the computer manager, and not that of a project', async () => {
   const { page } = await aWorkspace()
   page.showComputers()
-  expect([page.show('chat'), page.state.computerManager]).toEqual([true, null])
+  expect(page.show('chat')).toBe(true)
+  expect(page.state.computerManager).toBeNull()
   page.showManager(null)
-  expect([page.show('apps'), page.state.tab]).toEqual([false, 'chat'])
+  expect(page.show('apps')).toBe(false)
+  expect(page.state.tab).toBe('chat')
 })
 
 test('a file link opens the files tab, unless it leads out of the project', async () => {
   const { page, workbench } = await aWorkspace()
   page.openFile('/etc/hosts')
-  expect([page.state.tab, workbench.state.error]).toEqual(['chat', '此文件不在当前项目目录内，请先切换到对应项目。'])
+  expect(page.state.tab).toBe('chat')
+  expect(workbench.state.error).toBe('此文件不在当前项目目录内，请先切换到对应项目。')
   page.openFile('/projects/rna-seq/results/volcano.svg')
   expect(page.state).toMatchObject({ tab: 'files', fileRequest: { path: 'results/volcano.svg' } })
   expect(workbench.state.error).toBe('')
@@ -261,7 +267,8 @@ describe('a typed answer', () => {
     const { manager, answers, sent } = await aSecretTyped()
     manager.fail('approve', new Error('lost'))
     await answers.decide(first, 'decline')
-    expect([sent(), answers.answersOf(first)]).toEqual([[undefined], { token: 'secret' }])
+    expect(sent()).toEqual([undefined])
+    expect(answers.answersOf(first)).toEqual({ token: 'secret' })
   })
 
   test('goes with its approval, whose id may come again', async () => {

@@ -51,11 +51,14 @@ test('an expired cursor is no failure, and a failure keeps what was shown', asyn
   desk.refusals.push(new DesktopError('SIDEBAR_CURSOR_EXPIRED', '已过期'))
   await read({ append: true })
   expect(asked().at(-1)).not.toHaveProperty('cursor')
-  expect([page().data?.sessions.length, page().error]).toEqual([25, ''])
+  expect(page().data?.sessions.length).toBe(25)
+  expect(page().error).toBe('')
 
   desk.refusals.push(new DesktopError('BUSY', '稍后再试'))
   await read({ force: true })
-  expect([page().data?.sessions.length, page().error, page().statusFreshness]).toEqual([25, '稍后再试', 'stale'])
+  expect(page().data?.sessions.length).toBe(25)
+  expect(page().error).toBe('稍后再试')
+  expect(page().statusFreshness).toBe('stale')
 })
 
 test('a result that met a change is dropped, but a stream of changes does not keep the list empty', async () => {
@@ -64,7 +67,8 @@ test('a result that met a change is dropped, but a stream of changes does not ke
     catalog.read(scope)
     fake.push('vrd:workbench-change')
     await pass(50)
-    expect([page().data?.sessions.length, page().stale]).toEqual([expected, false])
+    expect(page().data?.sessions.length).toEqual(expected)
+    expect(page().stale).toBe(false)
     await pass(800)
     expect(page().stale).toBe(true)
   }

@@ -73,5 +73,6 @@ test.for([
       { pinned: words(pins) },
     ),
   )
-  expect([titles(picked.shown), titles(picked.remaining)]).toEqual([shown, remaining])
+  expect(titles(picked.shown)).toEqual(shown)
+  expect(titles(picked.remaining)).toEqual(remaining)
 })

@@ -32,9 +32,11 @@ test('what could not be read is not saved over, and changes made meanwhile join 
   desk.failing = false
   store.setFlag('collapsed', 'b', true)
   await pass(1000)
-  expect([store.state.error, desk.stored.collapsed]).toEqual(['稍后再试', { a: false, b: false }])
+  expect(store.state.error).toBe('稍后再试')
+  expect(desk.stored.collapsed).toEqual({ a: false, b: false })
   await store.retry()
-  expect([store.state.error, desk.stored.collapsed]).toEqual(['', { a: false, b: true }])
+  expect(store.state.error).toBe('')
+  expect(desk.stored.collapsed).toEqual({ a: false, b: true })
 })
 
 test('a failed save is made up for when the sidebar goes, also with a full record', async () => {
@@ -48,7 +50,8 @@ test('a failed save is made up for when the sidebar goes, also with a full recor
   desk.failing = false
   leave()
   await pass()
-  expect([desk.stored.collapsed.p0, desk.stored.collapsed.new]).toEqual([undefined, false])
+  expect(desk.stored.collapsed.p0).toBeUndefined()
+  expect(desk.stored.collapsed.new).toBe(false)
 })
 
 test('the second session that is shown unfolds its project, also when the sidebar has gone in between', async () => {

@@ -99,14 +99,16 @@ const scenarios: Record<string, Scenario> = {
     await pass(15_000)
     expect(store.state.error).toBe('网络不可用')
     await pass(15_000)
-    expect([manager.drafts.s1, store.state.error]).toEqual(['断网时写的', ''])
+    expect(manager.drafts.s1).toBe('断网时写的')
+    expect(store.state.error).toBe('')
   },
 
   async 'a draft that was emptied elsewhere takes the typed text'({ manager, store, type }) {
     await type('旧', 350)
     manager.drafts.s1 = ''
     await type('新', 350)
-    expect([manager.drafts.s1, store.state.error]).toEqual(['新', ''])
+    expect(manager.drafts.s1).toBe('新')
+    expect(store.state.error).toBe('')
   },
 
   async 'other words in the draft are not overwritten, and nothing is sent'({ manager, store, type, send }) {
@@ -114,7 +116,8 @@ const scenarios: Record<string, Scenario> = {
     await type('这里写的')
     expect(await send()).toBe(false)
     expect(store.state).toMatchObject({ text: '这里写的', error: conflictText, busy: false })
-    expect([manager.drafts.s1, manager.sent]).toEqual(['别处写的', []])
+    expect(manager.drafts.s1).toBe('别处写的')
+    expect(manager.sent).toEqual([])
   },
 
   async 'a resting composer follows the desktop, but not a view from before its last save'(workbench) {
@@ -153,9 +156,12 @@ const scenarios: Record<string, Scenario> = {
     const opening = manager.delay('sessionOpen')
     const opened = open('s2')
     await announce()
-    expect([await open('s3'), count('sessionOpen'), count('snapshot')]).toEqual([false, 1, 0])
+    expect(await open('s3')).toBe(false)
+    expect(count('sessionOpen')).toBe(1)
+    expect(count('snapshot')).toBe(0)
     await arrive(opening)
-    expect([await opened, count('snapshot')]).toEqual([true, 1])
+    expect(await opened).toBe(true)
+    expect(count('snapshot')).toBe(1)
   },
 
   async 'the answer grows while the send is under way, whose older view does not undo it'(workbench) {
@@ -166,9 +172,13 @@ const scenarios: Record<string, Scenario> = {
     await pass()
     manager.fields = saying('正在')
     await announce()
-    expect([shownText(store), store.state.sending, store.state.text]).toEqual(['正在', true, '分析'])
+    expect(shownText(store)).toBe('正在')
+    expect(store.state.sending).toBe(true)
+    expect(store.state.text).toBe('分析')
     await arrive(sending)
-    expect([shownText(store), store.state.sending, store.state.text]).toEqual(['正在', false, ''])
+    expect(shownText(store)).toBe('正在')
+    expect(store.state.sending).toBe(false)
+    expect(store.state.text).toBe('')
     expect(manager.sent).toEqual(['分析'])
   },
 
@@ -179,7 +189,9 @@ const scenarios: Record<string, Scenario> = {
     await pass()
     await type('第一句第二')
     await arrive(sending, 350)
-    expect([store.state.text, manager.drafts.s1, manager.sent]).toEqual(['第二', '第二', ['第一句']])
+    expect(store.state.text).toBe('第二')
+    expect(manager.drafts.s1).toBe('第二')
+    expect(manager.sent).toEqual(['第一句'])
   },
 
   async 'text typed during the first send follows the session to its thread'(workbench) {
@@ -192,7 +204,8 @@ const scenarios: Record<string, Scenario> = {
     await type('第二句', 1000)
     await arrive(sending, 350)
     expect(store.state).toMatchObject({ text: '第二句', error: '', view: { sessionId: 'thread' } })
-    expect([manager.sent, manager.drafts.thread]).toEqual([['第一句'], '第二句'])
+    expect(manager.sent).toEqual(['第一句'])
+    expect(manager.drafts.thread).toBe('第二句')
   },
 
   async 'unsaved text follows a session whose thread starts later'({ manager, store, type, announce }) {
@@ -201,7 +214,9 @@ const scenarios: Record<string, Scenario> = {
     await type('还没保存', 350)
     await announce()
     await pass(350)
-    expect([store.state.text, store.state.error, manager.drafts.thread]).toEqual(['还没保存', '', '还没保存'])
+    expect(store.state.text).toBe('还没保存')
+    expect(store.state.error).toBe('')
+    expect(manager.drafts.thread).toBe('还没保存')
   },
 
   async 'a failed send keeps the text, unless the queue has taken it'({ manager, store, type, send }) {
@@ -250,7 +265,8 @@ const scenarios: Record<string, Scenario> = {
     store.edit('写给新会话')
     store.sendOnceOpen()
     await opening
-    expect([store.state.text, store.state.view?.sessionId]).toEqual(['写给甲\n写给新会话', 's1'])
+    expect(store.state.text).toBe('写给甲\n写给新会话')
+    expect(store.state.view?.sessionId).toBe('s1')
   },
 
   async 'an archived session that is opened from a new one is not taken for that'(workbench) {
@@ -262,7 +278,8 @@ const scenarios: Record<string, Scenario> = {
     // The list of archived sessions leaves out the new one.
     manager.fields = { archived: true, sessions: [aSessionRow({ id: 'old', archived: true })] }
     await open('old')
-    expect([store.state.text, renamed.mock.calls]).toEqual(['', []])
+    expect(store.state.text).toBe('')
+    expect(renamed.mock.calls).toEqual([])
   },
 
   async 'text that could not be saved to the session left is there on return'(workbench) {
@@ -274,7 +291,8 @@ const scenarios: Record<string, Scenario> = {
     expect(store.state).toMatchObject({ text: '', error: '草稿尚未保存' })
     await open('s1')
     await pass(350)
-    expect([store.state.text, manager.drafts.s1]).toEqual(['写给甲', '写给甲'])
+    expect(store.state.text).toBe('写给甲')
+    expect(manager.drafts.s1).toBe('写给甲')
   },
 
   async 'text typed while history loads outlasts that view, even once saved'({ manager, store, type, arrive }) {
@@ -294,7 +312,9 @@ const scenarios: Record<string, Scenario> = {
     await type('看看', 1000)
     await arrive(reference, 350)
     const text = '看看\n本地文件引用："a.csv"\n'
-    expect([store.state.text, manager.drafts.s1, store.state.error]).toEqual([text, text, ''])
+    expect(store.state.text).toEqual(text)
+    expect(manager.drafts.s1).toEqual(text)
+    expect(store.state.error).toBe('')
   },
 
   async 'a guard that refuses, or a newer move, keeps a selection from being sent'(workbench) {
@@ -308,7 +328,8 @@ const scenarios: Record<string, Scenario> = {
     await pass()
     page.moves++
     await arrive(save)
-    expect([await opened, count('sessionOpen')]).toEqual([false, 0])
+    expect(await opened).toBe(false)
+    expect(count('sessionOpen')).toBe(0)
   },
 
   async 'stop and approvals get past a send that never ends'({ manager, store, send, count }) {
@@ -318,9 +339,11 @@ const scenarios: Record<string, Scenario> = {
     const stop = () => store.execute({ kind: 'stop', sessionId: 's1' })
     const stops = [stop(), stop()]
     expect(store.state.stopping).toBe(true)
-    expect([await Promise.all(stops), count('stop')]).toEqual([[false, false], 1])
+    expect(await Promise.all(stops)).toEqual([false, false])
+    expect(count('stop')).toBe(1)
     expect(store.state).toMatchObject({ stopping: false, error: '停止未完成，请重试。', busy: true })
-    expect([await stop(), store.state.error]).toEqual([true, ''])
+    expect(await stop()).toBe(true)
+    expect(store.state.error).toBe('')
 
     manager.fields = saying('已批准')
     await store.sessionAction({ kind: 'approve', sessionId: 's1', input: { id: 1, decision: 'accept' } })
@@ -337,7 +360,8 @@ const scenarios: Record<string, Scenario> = {
     await open('s2')
     expect(store.state.stopping).toBe(false)
     for (const release of late) release()
-    expect([(await results)[2], store.selectedSession]).toEqual([false, 's2'])
+    expect((await results)[2]).toBe(false)
+    expect(store.selectedSession).toBe('s2')
   },
 
   async 'a late view does not reopen an answered question'({ manager, store, announce, arrive }) {
@@ -379,7 +403,8 @@ const scenarios: Record<string, Scenario> = {
     await pass(1000)
     expect(saved()).toEqual(['分析'])
     await arrive(sending)
-    expect([saved(), manager.drafts.s1]).toEqual([['分析', '下一句'], '下一句'])
+    expect(saved()).toEqual(['分析', '下一句'])
+    expect(manager.drafts.s1).toBe('下一句')
   },
 
   async 'a last save that fails is reported'({ manager, type, end }) {
@@ -422,7 +447,8 @@ const scenarios: Record<string, Scenario> = {
     manager.fail('snapshot', refusal('SESSION_CHANGED'))
     await announce()
     await pass(60_000)
-    expect([raised('vrd:account-changed').length, recoveries()]).toEqual([1, 0])
+    expect(raised('vrd:account-changed').length).toBe(1)
+    expect(recoveries()).toBe(0)
   },
 }
 

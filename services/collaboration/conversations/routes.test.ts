@@ -88,7 +88,9 @@ test('a search finds a conversation by its name, or by a message that still stan
     ...fieldOf('thread_id', await ann.call(`GET /direct-conversations?query=${text}`)),
     ...fieldOf('group_id', await ann.call(`GET /research-groups?query=${text}`)),
   ]
-  expect([await find('bob'), await find('cd45'), await find('组')]).toEqual([[direct.id], [direct.id], [group.id]])
+  expect(await find('bob')).toEqual([direct.id])
+  expect(await find('cd45')).toEqual([direct.id])
+  expect(await find('组')).toEqual([group.id])
   messenger.recall(direct, bob, id)
   expect(await find('cd45')).toEqual([])
 })
@@ -122,7 +124,8 @@ test('pin, muting and remark each have a revision, and are nobody else’s busin
   expect(await ann.outcome(`PATCH ${features}/preferences`, mute)).toBe('409 REVISION_CONFLICT')
   expect(fieldOf('group_id', await ann.call('GET /research-groups'))).toEqual([group.id, later.id])
   const pins = `GET /conversation-features/pins?kind=group&conversation_ids=${group.id}&conversation_ids=${later.id}`
-  expect([fieldOf('pinned', await bob.call(pins)), await changes()]).toEqual([[false], []])
+  expect(fieldOf('pinned', await bob.call(pins))).toEqual([false])
+  expect(await changes()).toEqual([])
 })
 
 test('a group is made once, of friends; only its owner adds and removes, and must hand it over to leave', async () => {

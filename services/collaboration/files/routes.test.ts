@@ -17,7 +17,8 @@ test('a file comes back as it was sent, under a name that is no path, and can be
   const { node_id, file_name } = await bob.call(`POST ${message.save_path}`, { target_folder_id: null })
   expect(file_name).toBe(".._结果 (1)'.csv")
   const inDrive = (token: string) => services.request(`GET /api/v1/drive/nodes/${node_id}`, { token })
-  expect([(await inDrive(bob.token)).ok, (await inDrive(ann.token)).ok]).toEqual([true, false])
+  expect((await inDrive(bob.token)).ok).toBe(true)
+  expect((await inDrive(ann.token)).ok).toBe(false)
 })
 
 test('a name can’t hide its extension by turning the writing direction', async () => {

@@ -34,10 +34,13 @@ describe.each(['direct', 'group'] as const)('in a %s conversation', kind => {
     const older = await read(`cursor=${newest.older_cursor}`)
     const oldest = await read(`cursor=${older.older_cursor}`)
     expect([oldest, older, newest].flatMap(page => fieldOf('sequence_no', page))).toEqual(numbers(1, 25))
-    expect([newest.next_since_sequence, oldest.older_cursor, oldest.has_more]).toEqual([25, null, false])
+    expect(newest.next_since_sequence).toBe(25)
+    expect(oldest.older_cursor).toBeNull()
+    expect(oldest.has_more).toBe(false)
 
     const forward = await read('since_sequence=8')
-    expect([fieldOf('sequence_no', forward), forward.has_more]).toEqual([numbers(9, 18), true])
+    expect(fieldOf('sequence_no', forward)).toEqual(numbers(9, 18))
+    expect(forward.has_more).toBe(true)
     expect(fieldOf('sequence_no', await read(`cursor=${forward.older_cursor}`))).toEqual(numbers(1, 8))
     expect(await read('since_sequence=25')).toMatchObject({ items: [], has_more: false, next_since_sequence: 25 })
     expect(fieldOf('sequence_no', await ann.call(`GET ${features}/messages/${ids[2]}/context`))).toEqual(numbers(1, 13))
@@ -161,7 +164,8 @@ test('a message is refused for what isn’t the sender’s to use, and takes no 
   ]
   for (const [body, outcome] of cases) expect(await send(body), JSON.stringify(body)).toBe(outcome)
   const page = await bob.call(`GET ${pathOf(group)}/messages`)
-  expect([fieldOf('body', page), page.latest_sequence]).toEqual([['[图片]', '[VL 表情：好嘞]'], 2])
+  expect(fieldOf('body', page)).toEqual(['[图片]', '[VL 表情：好嘞]'])
+  expect(page.latest_sequence).toBe(2)
 })
 
 test('a discussion is read from its end, counted at its message, and tells who was mentioned', async () => {
@@ -178,7 +182,8 @@ test('a discussion is read from its end, counted at its message, and tells who w
 
   const latest = await ann.call(`GET ${comments}?page_size=2`)
   const earlier = await ann.call(`GET ${comments}?cursor=${latest.next_cursor}`)
-  expect([fieldOf('body', earlier), fieldOf('body', latest)]).toEqual([['一'], ['二', '三']])
+  expect(fieldOf('body', earlier)).toEqual(['一'])
+  expect(fieldOf('body', latest)).toEqual(['二', '三'])
   expect((await ann.call(`GET ${featuresOf(group)}/metadata?message_ids=${id}`)).items).toMatchObject([
     { discussion_count: 3, discussion_latest: { author: 'Bob', body: '三' } },
   ])

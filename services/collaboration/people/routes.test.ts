@@ -34,7 +34,8 @@ test('friends, and nobody else, hear of a new name, and so read their lists anew
   const friendsChanges = await bob.watch()
   const strangersChanges = await eve.watch()
   await services.request('POST /api/auth/update-profile', { token: ann.token, body: { nickname: '安然博士' } })
-  expect([await friendsChanges(), await strangersChanges()]).toEqual([['friendship updated'], []])
+  expect(await friendsChanges()).toEqual(['friendship updated'])
+  expect(await strangersChanges()).toEqual([])
   expect((await bob.call('GET /friends')).items).toMatchObject([{ display_name: '安然博士' }])
 })
 
@@ -49,7 +50,8 @@ test('a number that can’t be asked is refused with its reason', async () => {
 test('the support contact is in no list of friends, and answers each message once', async () => {
   const { messenger, eve } = await aMessenger()
   const { friends, feedback_contact } = await eve.call('GET /bootstrap')
-  expect([friends, feedback_contact.status]).toEqual([[], 'ready'])
+  expect(friends).toEqual([])
+  expect(feedback_contact.status).toBe('ready')
   const { thread_id } = await eve.call('POST /direct-conversations', {
     friendship_id: feedback_contact.friend.friendship_id,
   })

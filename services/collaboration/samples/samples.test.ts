@@ -5,7 +5,9 @@ test('the trial account has someone to talk to, and every sample file opens', as
   const { services, clientOf } = await aMessenger({ samples: ['collaboration'] })
   const trial = clientOf(services.trial)
   const { friends, incoming_requests, unread_total } = await trial.call('GET /bootstrap')
-  expect([friends.length, incoming_requests.length, unread_total]).toEqual([3, 1, 5])
+  expect(friends.length).toBe(3)
+  expect(incoming_requests.length).toBe(1)
+  expect(unread_total).toBe(5)
   const [group] = (await trial.call('GET /research-groups')).items
   expect(group.latest_sequence).toBeGreaterThan(190)
 

@@ -45,9 +45,7 @@ test('a cursor goes on within one message, also after newer files have come', as
   const first = await ann.call(files)
   messenger.send(direct, ann, picture('4.png'))
   const second = await ann.call(`${files}&cursor=${first.next_cursor}`)
-  expect([fieldOf('file_name', first), fieldOf('file_name', second), second.has_more]).toEqual([
-    ['3.png', '2.png'],
-    ['1.png'],
-    false,
-  ])
+  expect(fieldOf('file_name', first)).toEqual(['3.png', '2.png'])
+  expect(fieldOf('file_name', second)).toEqual(['1.png'])
+  expect(second.has_more).toBe(false)
 })

@@ -15,7 +15,8 @@ test('a file is reserved, sent, completed once and downloaded', async () => {
   expect(await owner.outcome(complete)).toBe('409 CLOUD_OBJECT_NOT_READY')
 
   expect(await put(upload_url, 'a,b')).toBe(200)
-  expect([await owner.outcome(complete), await owner.outcome(complete)]).toEqual(['200', '200'])
+  expect(await owner.outcome(complete)).toBe('200')
+  expect(await owner.outcome(complete)).toBe('200')
   expect(services.effects('drive-upload.completed')).toHaveLength(1)
   expect(await owner.call('GET /usage')).toMatchObject({ stored_bytes: 3, reserved_bytes: 0 })
   expect(await owner.call('POST /uploads', file)).toMatchObject({ already_complete: true, node: { id: node.id } })

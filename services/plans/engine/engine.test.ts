@@ -89,17 +89,17 @@ test('a running run is cancelled by stopping its turn; a pause drops only what w
   const { host, id, runId, operation, call, act, runNow, claimAt, goTo, stateOfRun } = await aSentRun()
   host.acknowledge(operation)
   host.report(operation, 'running')
-  expect([await runNow(id), await act(id, 'pause'), await stateOfRun()]).toEqual([
-    '409 PLAN_RUN_ACTIVE',
-    '200',
-    'running',
-  ])
+  expect(await runNow(id)).toBe('409 PLAN_RUN_ACTIVE')
+  expect(await act(id, 'pause')).toBe('200')
+  expect(await stateOfRun()).toBe('running')
   await call(`POST runs/${runId}/cancel`, {})
   expect(await claimAt()).toMatchObject({ kind: 'session.stop', session_id: 'own', turn_id: `turn-${runId}` })
   expect(await stateOfRun()).toBe('cancelling PLAN_STOP_REQUESTED')
   host.report(operation, 'cancelled')
   goTo('10:00')
-  expect([await act(id, 'activate'), await runNow(id), await act(id, 'pause')]).toEqual(['200', '200', '200'])
+  expect(await act(id, 'activate')).toBe('200')
+  expect(await runNow(id)).toBe('200')
+  expect(await act(id, 'pause')).toBe('200')
   expect(await stateOfRun()).toBe('cancelled PLAN_PAUSED')
 })
 
@@ -206,7 +206,8 @@ test('a run fails when its project is gone, and an account has at most a hundred
   for (let count = 1; count < 100; count++)
     services.office.planner.plans.add(services.trial.id, agentConfig() as PlanConfig)
   goTo('09:01')
-  expect([await occurrences(last), await runNow(last)]).toEqual([['skipped PLAN_QUEUE_LIMIT'], '409 PLAN_QUEUE_LIMIT'])
+  expect(await occurrences(last)).toEqual(['skipped PLAN_QUEUE_LIMIT'])
+  expect(await runNow(last)).toBe('409 PLAN_QUEUE_LIMIT')
   host.publish('projects', { id: 'lab', archived: true })
   await claimAt()
   expect(await occurrences(first)).toEqual(['failed PLAN_PROJECT_UNAVAILABLE'])

@@ -36,7 +36,8 @@ test('a flush waits for a write that began after it, and a failed one is told on
   writes[1]?.reject(new Error('Disk full'))
 
   expect((await outcomes).map(({ status }) => status)).toEqual(['fulfilled', 'rejected', 'rejected'])
-  expect([writes.length, onError.mock.calls.length]).toEqual([2, 1])
+  expect(writes.length).toBe(2)
+  expect(onError.mock.calls.length).toBe(1)
   const madeUp = scheduler.flushPending()
   writes[2]?.resolve()
   await madeUp

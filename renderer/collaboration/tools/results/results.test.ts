@@ -67,7 +67,8 @@ test('a row stands for one of the attachments of its message', () => {
   const entry = { message_id: 'm1', message, ref_index: 1 }
   const file = fileFromToolEntry(entry)
   expect(file).toMatchObject({ file_name: 'Makefile', size_bytes: 0, content_path: '/second', gallery_ref_index: 1 })
-  expect([snippetOf(entry), fileBadgeOf(file.file_name)]).toEqual(['[文件]、Makefile', 'MAKE'])
+  expect(snippetOf(entry)).toBe('[文件]、Makefile')
+  expect(fileBadgeOf(file.file_name)).toBe('MAKE')
 })
 
 test('typing asks once, after the last key', async () => {
@@ -97,11 +98,14 @@ test('past 500 rows the newest are dropped, the gallery still pages back to them
     store.loadMore()
     await pass()
   }
-  expect([store.state.rows.length, store.state.rows[0]?.message_id]).toEqual([500, 'm50'])
+  expect(store.state.rows.length).toBe(500)
+  expect(store.state.rows[0]?.message_id).toBe('m50')
 
   const gallery = filesGallerySource(conversation, store.state)
   const newer = await gallery.load('after', signal)
-  expect([newer.items.at(-1)?.message_id, newer.more, newer.blocked]).toEqual(['m0', false, undefined])
+  expect(newer.items.at(-1)?.message_id).toBe('m0')
+  expect(newer.more).toBe(false)
+  expect(newer.blocked).toBeUndefined()
   service.reply = cursor => aReply({ items: [], has_more: true, next_cursor: cursor })
   await expect(gallery.load('before', signal)).rejects.toThrow('图片分页没有前进，请重试。')
 

@@ -49,7 +49,8 @@ test.each([
 ])('the border of %s is %s', (color, border) => expect(elementBorderColor(color)).toBe(border))
 
 test('the palette begins again after twelve colours', () => {
-  expect([colorByIndex(12), borderColorByIndex(13)]).toEqual(['#9DEAED', '#5CA35A'])
+  expect(colorByIndex(12)).toBe('#9DEAED')
+  expect(borderColorByIndex(13)).toBe('#5CA35A')
 })
 
 test.each<[Parameters<typeof shadeColor>, string | undefined]>([

@@ -61,7 +61,8 @@ test.each([
   vi.stubGlobal('createImageBitmap', async () => ({ width, height: 5000, close() {} }))
   Object.assign(document, { createElement: () => ({ getContext: () => null, toDataURL: () => 'data:' }) })
   await feedback.addImages(files)
-  expect([fake.askedKind('vrd:business-draft', 'stage-file').length, feedback.state.error]).toEqual([staged, error])
+  expect(fake.askedKind('vrd:business-draft', 'stage-file').length).toEqual(staged)
+  expect(feedback.state.error).toEqual(error)
 })
 
 test.each([
@@ -71,24 +72,29 @@ test.each([
   const { fake, feedback, onSubmitted } = await aDialog()
   fake.answerKinds('vrd:answer-feedback', { submit: refuse(code), operation: refuse('OPERATION_NOT_FOUND') })
   await feedback.submit()
-  expect([feedback.state.error, isLocked(feedback.state)]).toEqual([code, staysLocked])
+  expect(feedback.state.error).toEqual(code)
+  expect(isLocked(feedback.state)).toEqual(staysLocked)
   fake.answerKinds('vrd:answer-feedback', { submit: () => ({ receipt: { ticket_no: 'AF-1' } }) })
   await feedback.submit()
   const ids = fake.askedKind('vrd:answer-feedback', 'submit').map(({ operationId }) => operationId)
-  expect([ids.length, new Set(ids).size, onSubmitted.mock.calls]).toEqual([2, operations, [['AF-1']]])
+  expect(ids.length).toBe(2)
+  expect(new Set(ids).size).toEqual(operations)
+  expect(onSubmitted.mock.calls).toEqual([['AF-1']])
 })
 
 test('a submission that begins while the dialog is closing still tells its outcome', async () => {
   const { fake, feedback, onClose, onSubmitted } = await aDialog()
   fake.answerKinds('vrd:answer-feedback', { submit: () => ({ receipt: { ticket_no: 'AF-1' } }) })
   await Promise.all([feedback.requestClose(), feedback.submit()])
-  expect([onClose.mock.calls, onSubmitted.mock.calls]).toEqual([[], [['AF-1']]])
+  expect(onClose.mock.calls).toEqual([])
+  expect(onSubmitted.mock.calls).toEqual([['AF-1']])
 })
 
 test('nothing is sent with a picture that has expired', async () => {
   const { fake, feedback } = await aDialog({ images: [anImage('a', { attachmentId: 'A', expiresAt: '2020-01-01' })] })
   await feedback.submit()
-  expect([feedback.state.error, fake.asked('vrd:answer-feedback')]).toEqual(['部分图片已过期，请移除后重新添加。', []])
+  expect(feedback.state.error).toBe('部分图片已过期，请移除后重新添加。')
+  expect(fake.asked('vrd:answer-feedback')).toEqual([])
 })
 
 test('a draft that cannot be written is neither sent nor closed', async () => {
@@ -96,11 +102,14 @@ test('a draft that cannot be written is neither sent nor closed', async () => {
   fake.answerKinds('vrd:business-draft', { write: refuse('DISK_FULL') })
   await feedback.submit()
   await feedback.requestClose()
-  expect([feedback.state.error, fake.asked('vrd:answer-feedback'), onClose.mock.calls]).toEqual(['DISK_FULL', [], []])
+  expect(feedback.state.error).toBe('DISK_FULL')
+  expect(fake.asked('vrd:answer-feedback')).toEqual([])
+  expect(onClose.mock.calls).toEqual([])
 })
 
 test('a draft that cannot be read is never written over', async () => {
   const { fake, feedback, onClose } = await aDialog('unreadable')
   await feedback.requestClose()
-  expect([fake.askedKind('vrd:business-draft', 'write'), onClose.mock.calls.length]).toEqual([[], 1])
+  expect(fake.askedKind('vrd:business-draft', 'write')).toEqual([])
+  expect(onClose.mock.calls.length).toBe(1)
 })

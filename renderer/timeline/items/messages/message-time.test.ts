@@ -9,5 +9,6 @@ test.each([
   ['never', '2026-03-05T18:00', '', ''],
 ])('%s, seen at %s, is %j under a message and %j in a list', (sent, seen, underMessage, inList) => {
   const times = [Date.parse(sent), Date.parse(seen)] as const
-  expect([formatMessageTime(...times), relativeTime(...times)]).toEqual([underMessage, inList])
+  expect(formatMessageTime(...times)).toEqual(underMessage)
+  expect(relativeTime(...times)).toEqual(inList)
 })
