@@ -8,7 +8,10 @@ export function mirrorWindowState(link: PageLink, page: Document): void {
   function mirror() {
     // This script runs before the page has a root element.
     const root: HTMLElement | null = page.documentElement
-    if (root) Object.assign(root.dataset, { platform: link.platform, fullscreen: String(fullScreen) })
+    if (root) {
+      root.dataset.platform = link.platform
+      root.dataset.fullscreen = String(fullScreen)
+    }
   }
 
   page.addEventListener('DOMContentLoaded', mirror, { once: true })

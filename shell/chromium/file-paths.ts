@@ -5,7 +5,9 @@ export async function pathsOfFiles(session: Session, arrayId: string): Promise<s
   const { result } = await session.send('Runtime.getProperties', { objectId: arrayId, ownProperties: true })
   const objectIds = result.filter(({ name }) => /^\d+$/.test(name)).map(({ value }) => value?.objectId)
   const paths = await Promise.all(objectIds.map(objectId => (objectId ? pathOf(session, objectId) : '')))
-  for (const objectId of [arrayId, ...objectIds]) if (objectId) session.post('Runtime.releaseObject', { objectId })
+  for (const objectId of [arrayId, ...objectIds]) {
+    if (objectId) session.post('Runtime.releaseObject', { objectId })
+  }
   return paths
 }
 

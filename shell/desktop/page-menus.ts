@@ -14,7 +14,9 @@ export class PageMenus implements Menus {
     const helper = () => this.holder.livePage().helper
     const show = async () => helper().call('showMenu', numbered.rows, x, y)
     // A call fails when the page has gone, and its menu with it.
-    const whileOpen = (call: () => Promise<void>) => void (this.open === menu && call().catch(() => {}))
+    const whileOpen = (call: () => Promise<void>) => {
+      if (this.open === menu) call().catch(() => {})
+    }
     const finish = (id: number | null) => {
       if (this.open === menu) this.open = undefined
       if (id !== null) numbered.choose(id)

@@ -50,7 +50,9 @@ export class FakePartition implements shell.Partition {
 
   async close(): Promise<void> {
     this.isClosed = true
-    for (const guest of this.allGuests) if (guest.partition === this) guest.close()
+    for (const guest of this.allGuests) {
+      if (guest.partition === this) guest.close()
+    }
   }
 }
 
@@ -231,7 +233,8 @@ class FakeDownload implements shell.GuestDownload {
   cancel = () => this.end('cancelled')
 
   progress(receivedBytes: number, totalBytes: number): void {
-    Object.assign(this, { receivedBytes, totalBytes })
+    this.receivedBytes = receivedBytes
+    this.totalBytes = totalBytes
     this.events.emit('progress')
   }
 

@@ -77,7 +77,10 @@ export class FakeWindow implements MainWindow {
 
   close(): void {
     if (this.state.destroyed || !isAllowed(event => this.events.emit('close', event))) return
-    Object.assign(this.state, { visible: false, minimized: false, focused: false, destroyed: true })
+    this.state.visible = false
+    this.state.minimized = false
+    this.state.focused = false
+    this.state.destroyed = true
     this.events.emit('page-destroyed', this.pageId)
     this.events.emit('closed')
   }

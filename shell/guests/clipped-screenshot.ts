@@ -56,7 +56,9 @@ async function* viewsOver({ evaluate }: Camera, clip: Bounds): AsyncGenerator<Vi
   const rows = steps(clip.y, clip.height, first.y, first.height)
   if (columns.length * rows.length > mostScreenfuls) throw new Error('The clip is too large for one picture')
   try {
-    for (const y of rows) for (const x of columns) yield await scrollTo(x, y)
+    for (const y of rows) {
+      for (const x of columns) yield await scrollTo(x, y)
+    }
   } finally {
     await scrollTo(first.x, first.y)
   }

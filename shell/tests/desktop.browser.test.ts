@@ -99,7 +99,8 @@ describe('the clipboard', () => {
     const heard = recordEvents(app.window.events, 'focus')
     await app.shell.clipboard.writeText('中文\nline')
     expect(await app.shell.clipboard.readText()).toBe('中文\nline')
-    expect([await app.inPage(() => document.hasFocus()), heard]).toEqual([false, []])
+    expect(await app.inPage(() => document.hasFocus())).toBe(false)
+    expect(heard).toEqual([])
     control.abort()
     await box
     await eventually(() => expect(app.window.isFocused()).toBe(true))

@@ -62,7 +62,8 @@ test('a second start only tells the first; a relaunch takes its place; a signal 
   await page.getByRole('button', { name: 'Restart' }).waitFor()
 
   const second = start()
-  expect([await second.exit, second.pids()]).toEqual([[0, null], []])
+  expect(await second.exit).toEqual([0, null])
+  expect(second.pids()).toEqual([])
   await page.getByText('Started a second time').waitFor()
 
   await press(page, 'Restart')

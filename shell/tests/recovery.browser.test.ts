@@ -34,7 +34,8 @@ test.each([
   const destroyed = nextEvent(window.events, 'page-destroyed')
   const ready = nextEvent(window.events, 'ready')
   await kill()
-  expect([await destroyed, await ready]).toEqual([[oldId], [oldId + 1]])
+  expect(await destroyed).toEqual([oldId])
+  expect(await ready).toEqual([oldId + 1])
   await waiting
   expect(heard).toEqual(['page-destroyed', 'ready', 'dom-ready'])
   expect(await app.inPage(() => link.invoke('who'))).toBe(oldId + 1)

@@ -154,7 +154,9 @@ export class RunningShell {
 
   pageTitled(title: string): Promise<Page> {
     return eventually(async () => {
-      for (const page of await this.pages()) if ((await page.title()) === title) return page
+      for (const page of await this.pages()) {
+        if ((await page.title()) === title) return page
+      }
       throw new Error(`No window is titled "${title}"`)
     })
   }

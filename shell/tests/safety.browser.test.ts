@@ -41,7 +41,8 @@ describe('the loopback server', () => {
       { 'sec-fetch-mode': 'navigate' },
     ]) {
       const { statusCode, rawHeaders } = await ask({ ...own, ...change })
-      expect([statusCode, rawHeaders.join().includes(secret)]).toEqual([403, false])
+      expect(statusCode).toBe(403)
+      expect(rawHeaders.join().includes(secret)).toBe(false)
     }
   })
 
@@ -103,7 +104,8 @@ test('scripts can neither lead the window away nor open another', async () => {
   })
   await eventually(async () => expect(await app.windowsOnScreen('.')).toHaveLength(1))
   expect(await app.inPage(() => location.pathname + location.hash)).toBe('/index.html')
-  expect([app.window.url, heard]).toEqual([startUrl, []])
+  expect(app.window.url).toEqual(startUrl)
+  expect(heard).toEqual([])
 })
 
 test('the user’s clicks and the browser’s shortcuts lead nowhere, while editing keys work', async () => {
@@ -127,7 +129,8 @@ test('the user’s clicks and the browser’s shortcuts lead nowhere, while edit
   await app.pressKeys('ctrl+n', 'ctrl+t', 'ctrl+w', 'ctrl+p', 'ctrl+shift+i', 'ctrl+plus', 'F5', 'F11', 'shift+Escape')
   await app.pressKeys('ctrl+v', 'b')
   await eventually(async () => expect(await app.inPage(() => document.querySelector('textarea')?.value)).toBe('aab'))
-  expect([await app.inPage(() => devicePixelRatio), heard]).toEqual([1, []])
+  expect(await app.inPage(() => devicePixelRatio)).toBe(1)
+  expect(heard).toEqual([])
   expect(await app.windowsOnScreen('.')).toHaveLength(1)
 })
 

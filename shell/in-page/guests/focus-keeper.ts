@@ -36,7 +36,9 @@ export class FocusKeeper {
     // The focus that a click takes may arrive after the loan has ended.
     addEventListener('blur', () => {
       setTimeout(() => {
-        for (const seat of this.seats()) if (seat.hasStolenFocus && seat !== this.borrower) this.takeFrom(seat)
+        for (const seat of this.seats()) {
+          if (seat.hasStolenFocus && seat !== this.borrower) this.takeFrom(seat)
+        }
       })
     })
   }
@@ -47,7 +49,9 @@ export class FocusKeeper {
     seat.place(placement)
     if (this.isVacant && seat.takesInput) seat.frame.focus()
     if (!isUsers || seat.hasFocus) return
-    for (const other of this.seats()) if (other.takesInput) other.frame.focus()
+    for (const other of this.seats()) {
+      if (other.takesInput) other.frame.focus()
+    }
   }
 
   remove(seat: Seat): void {
@@ -81,7 +85,9 @@ export class FocusKeeper {
 
   /** Neither a borrower nor a thief is one. */
   private noteOwner(): void {
-    for (const seat of this.seats()) if (seat.hasStolenFocus || (seat.hasFocus && seat === this.borrower)) return
+    for (const seat of this.seats()) {
+      if (seat.hasStolenFocus || (seat.hasFocus && seat === this.borrower)) return
+    }
     this.owner = focusedElement()
   }
 

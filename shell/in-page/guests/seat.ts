@@ -37,10 +37,14 @@ export class Seat {
   }
 
   place({ x, y, width, height, visible, locked }: Placement): void {
-    Object.assign(this.box.style, { left: `${x}px`, top: `${y}px` })
+    this.box.style.left = `${x}px`
+    this.box.style.top = `${y}px`
     // Without an area a page has no layout, and would lose its scroll position.
     const hasArea = width > 0 && height > 0
-    if (hasArea) Object.assign(this.box.style, { width: `${width}px`, height: `${height}px` })
+    if (hasArea) {
+      this.box.style.width = `${width}px`
+      this.box.style.height = `${height}px`
+    }
     const isShown = this.box.classList.toggle('shown', visible && hasArea)
     this.takesInput = isShown && !locked
     if (!this.takesInput) this.blur()

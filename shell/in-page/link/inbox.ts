@@ -24,7 +24,9 @@ export class Inbox {
     this.reading = true
     for (let frame = this.waiting.shift(); frame !== undefined; frame = this.waiting.shift()) {
       if (typeof frame !== 'string') this.parts.push(new Uint8Array(frame))
-      else for (const line of frame.split('\n')) await this.read(line).catch(reportError)
+      else {
+        for (const line of frame.split('\n')) await this.read(line).catch(reportError)
+      }
     }
     this.reading = false
   }

@@ -52,7 +52,8 @@ export function createFileDrag(): Pick<WindowHelper, 'prepareDrag' | 'placeDragH
       finish(false)
       if (!pointer) return null
       outcome = Promise.withResolvers()
-      Object.assign(handle, { width, height })
+      handle.width = width
+      handle.height = height
       handle.getContext('2d')?.putImageData(new ImageData(Uint8ClampedArray.from(rgba), width, height), 0, 0)
       const place = `left: ${pointer.x - width / 2}px; top: ${pointer.y - height / 2}px`
       handle.style.cssText = `all: unset; position: fixed; -webkit-user-drag: element; user-select: none; ${place}`

@@ -60,7 +60,8 @@ export class BusNotifications {
 function notifyArguments(request: NotificationRequest, capabilities: unknown[]): unknown[] {
   const { appName, icon, title, body, silent = false } = request
   // The bus drops a connection that sends a NUL in a text.
-  const [summary = '', text = ''] = [title, body].map(part => part.replaceAll('\0', ''))
+  const summary = title.replaceAll('\0', '')
+  const text = body.replaceAll('\0', '')
   return [
     appName,
     replacesNone,

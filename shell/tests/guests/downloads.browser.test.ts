@@ -54,7 +54,8 @@ describe('downloads', () => {
     response.end('1,2\n')
 
     expect(await ended).toEqual(['completed'])
-    expect([await readFile(path, 'utf8'), await leftBehind()]).toEqual(['a,b\n1,2\n', []])
+    expect(await readFile(path, 'utf8')).toBe('a,b\n1,2\n')
+    expect(await leftBehind()).toEqual([])
   })
 
   test('one that a page or its PDF viewer asks for leaves the page as it was', async () => {

@@ -50,7 +50,8 @@ describe('a guest', () => {
     await crashed
     expect(await waiting).toContain('crashed')
     await expect(killed.capture()).rejects.toThrow('crashed')
-    expect([await other.evaluate('1 + 1'), await running.inPage(() => 1 + 1)]).toEqual([2, 2])
+    expect(await other.evaluate('1 + 1')).toBe(2)
+    expect(await running.inPage(() => 1 + 1)).toBe(2)
     revive(killed)
     await nextEvent(killed.events, 'loaded')
     expect(await killed.evaluate('document.title')).toBe('Revived')
@@ -66,7 +67,8 @@ describe('a guest', () => {
       await partition.close()
     }
     const next = await guests.open(web.page())
-    expect([await next.evaluate('1 + 1'), endings]).toEqual([2, []])
+    expect(await next.evaluate('1 + 1')).toBe(2)
+    expect(endings).toEqual([])
   })
 
   test('that hangs is reported, and closing it ends its process', async () => {

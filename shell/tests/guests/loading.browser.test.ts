@@ -173,7 +173,8 @@ test('a search counts through all frames, steps both ways and brings its match i
   expect(await guest.find('p53')).toEqual({ matches: 3, activeMatchOrdinal: 1 })
   expect(await ordinal({ next: true })).toBe(2)
   expect(await guest.evaluate('scrollY')).toBeGreaterThan(2000)
-  expect([await ordinal({ next: true }), await ordinal({ next: true })]).toEqual([3, 1])
+  expect(await ordinal({ next: true })).toBe(3)
+  expect(await ordinal({ next: true })).toBe(1)
   expect(await ordinal({ next: true, backwards: true })).toBe(3)
   expect(await guest.find('(x)')).toEqual({ matches: 1, activeMatchOrdinal: 1 })
 
@@ -189,7 +190,8 @@ test('a hidden guest gives a picture of all of it, even where it is larger than 
 
   const png = await guest.capture()
 
-  expect([await colourAt(png, 5, 5), await colourAt(png, 995, 695)]).toEqual(['#ff0000', '#0000ff'])
+  expect(await colourAt(png, 5, 5)).toBe('#ff0000')
+  expect(await colourAt(png, 995, 695)).toBe('#0000ff')
 })
 
 test('a guest is printed to a PDF as it stands', async () => {
@@ -222,7 +224,9 @@ test("a resource is fetched with the page's cookies, within the limit and the ru
 
   const { status, type, body } = await guest.fetch(icon, bytes.length)
 
-  expect([status, type, Buffer.compare(body, bytes)]).toEqual([200, 'image/png', 0])
+  expect(status).toBe(200)
+  expect(type).toBe('image/png')
+  expect(Buffer.compare(body, bytes)).toBe(0)
   expect(web.requestFor(icon)?.headers.cookie).toBe('who=me')
   expect(await guest.fetch(`${web.origin()}/missing`, 100)).toMatchObject({ status: 404 })
   await expect(guest.fetch(icon, bytes.length - 1)).rejects.toThrow('more than')

@@ -44,11 +44,13 @@ describe('storage', () => {
 
     await expect(partition.clear('a.localhost')).rejects.toThrow("isn't the origin")
     await partition.clear(web.origin('a'))
-    expect([await stored(a), await stored(b)]).toEqual([nothing, everything])
+    expect(await stored(a)).toEqual(nothing)
+    expect(await stored(b)).toEqual(everything)
 
     for (const guest of [a, b]) guest.close()
     await partition.clear()
-    expect([await stored(await guests.openIn(partition, second)), await stored(other)]).toEqual([nothing, everything])
+    expect(await stored(await guests.openIn(partition, second))).toEqual(nothing)
+    expect(await stored(other)).toEqual(everything)
   })
 
   test('clearing an origin forgets a login that it shares with its neighbours, and no other', async () => {
@@ -65,7 +67,8 @@ describe('storage', () => {
 
     await partition.clear(web.origin('www.journal'))
 
-    expect([await atJournal(), await atShop()]).toEqual(['', 'who=me'])
+    expect(await atJournal()).toBe('')
+    expect(await atShop()).toBe('who=me')
   })
 
   test('clearing empties the cache, and a passing partition has none', async () => {
@@ -78,7 +81,10 @@ describe('storage', () => {
     const lasting = await guests.openIn(partition, web.page())
     const passing = await guests.open(web.page(), { lasting: false })
 
-    expect([await ask(lasting), await ask(lasting), await ask(passing), await ask(passing)]).toEqual([1, 1, 2, 3])
+    expect(await ask(lasting)).toBe(1)
+    expect(await ask(lasting)).toBe(1)
+    expect(await ask(passing)).toBe(2)
+    expect(await ask(passing)).toBe(3)
     await partition.clear()
     expect(await ask(lasting)).toBe(4)
   })

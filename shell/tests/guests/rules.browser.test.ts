@@ -70,7 +70,8 @@ describe('navigations and requests', () => {
       answerDialog: () => Promise.reject(new Error('Broken')),
     })
 
-    expect([guest.state.title, web.requestFor(image)]).toEqual(['false', undefined])
+    expect(guest.state.title).toBe('false')
+    expect(web.requestFor(image)).toBeUndefined()
   })
 
   test("the partition's content policy holds beside the page's own", async () => {

@@ -66,7 +66,9 @@ export class ValueWriter {
     const byteCount = this.append(Buffer.alloc(4))
     const start = this.align(alignmentOf(itemType)).length
     if (items instanceof Uint8Array) this.append(items)
-    else for (const item of Array.isArray(items) ? items : Object.entries(items)) this.write(itemType, item)
+    else {
+      for (const item of Array.isArray(items) ? items : Object.entries(items)) this.write(itemType, item)
+    }
     byteCount.writeUInt32LE(this.length - start)
   }
 
