@@ -88,7 +88,8 @@ async function switchAtCall(callNumber: number, [operate, before]: [Step, Step?]
   const countSent = () => runtime.requests('turn/start').length + runtime.requests('turn/steer').length
   world.onCall = runtime.onRequest = () => {
     if (++calls !== callNumber) return
-    Object.assign(world, { accountKey: 'bob', revision: revision + 1 })
+    world.accountKey = 'bob'
+    world.revision = revision + 1
     sentAtSwitch = countSent()
     // The two ways in which the manager learns of it, by turns: it is closed, or another request comes.
     noticed = (callNumber % 2 ? manager.close() : manager.planOptions()).catch(() => {})

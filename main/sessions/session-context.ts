@@ -187,7 +187,8 @@ export class SessionContext implements HomeHost {
 
   /** The caller lists the sessions. */
   select(projectId: string | null, sessionId: string | null, archived = false): void {
-    Object.assign(this.data, { projectId, sessionId })
+    this.data.projectId = projectId
+    this.data.sessionId = sessionId
     this.archived = archived
     this.search = ''
   }
@@ -198,7 +199,9 @@ export class SessionContext implements HomeHost {
 
   /** The id under which a connection is held. It changes when a draft's thread starts. */
   idOf(connection: AgentConnection): string | undefined {
-    for (const [id, held] of this.runtimes) if (held === connection) return id
+    for (const [id, held] of this.runtimes) {
+      if (held === connection) return id
+    }
     return undefined
   }
 

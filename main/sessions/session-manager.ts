@@ -122,7 +122,9 @@ export class SessionManager {
 
   async sessionIdsWithBackgroundCommands(): Promise<string[]> {
     const ids: string[] = []
-    for (const [id, connection] of this.context.runtimes) if (await connection.developmentBackgroundBusy()) ids.push(id)
+    for (const [id, connection] of this.context.runtimes) {
+      if (await connection.developmentBackgroundBusy()) ids.push(id)
+    }
     return ids
   }
 

@@ -108,7 +108,8 @@ async function leaveUnfinished(record: ForkRecord, ports: CopyPorts): Promise<vo
 }
 
 function moveTo(record: ForkRecord, status: ForkRecord['status'], { persist }: CopyPorts, message?: string) {
-  Object.assign(record, { status, message })
+  record.status = status
+  record.message = message
   return persist()
 }
 

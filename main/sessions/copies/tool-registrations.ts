@@ -51,8 +51,8 @@ export async function restoreForkTools(context: SessionContext, thread: RuntimeT
   const source = forkSources?.[thread.id]
   const record = source && sessionForks?.[source.operationId]
   if (!source || record?.status !== 'completed') return
-  const hasSameSource = [source.sessionId, thread.forkedFromId].every(id => id === record.sourceSessionId)
-  const hasSameProject = [source.projectId, thread.projectId].every(id => id === record.projectId)
+  const hasSameSource = source.sessionId === record.sourceSessionId && thread.forkedFromId === record.sourceSessionId
+  const hasSameProject = source.projectId === record.projectId && thread.projectId === record.projectId
   if (record.sessionId !== thread.id || !hasSameSource || !hasSameProject) {
     throw forkConflict('副本工具注册与会话来源不一致。')
   }

@@ -28,7 +28,9 @@ const recordsBySession = [
 /** An attachment stays for as long as another session's history holds it. */
 export function forgetSessions(data: DesktopState, ids: readonly string[], now: number): void {
   endPlanRuns(data, ids, now / 1000)
-  for (const field of recordsBySession) for (const id of ids) delete data[field]?.[id]
+  for (const field of recordsBySession) {
+    for (const id of ids) delete data[field]?.[id]
+  }
   data.locals = data.locals.filter(({ id }) => !ids.includes(id))
   if (data.sessionId !== null && ids.includes(data.sessionId)) clearSelectedSession(data)
 
@@ -47,6 +49,8 @@ export function forgetSessions(data: DesktopState, ids: readonly string[], now: 
 function endPlanRuns(data: DesktopState, sessionIds: readonly string[], now: number): void {
   for (const run of Object.values(data.planRuns ?? {})) {
     if (isFinishedRecord(run) || !sessionIds.includes(currentSessionId(data, run.session_id))) continue
-    Object.assign(run, { state: 'cancelled', finished_at: now, updated_at: now })
+    run.state = 'cancelled'
+    run.finished_at = now
+    run.updated_at = now
   }
 }

@@ -23,7 +23,9 @@ const submit = (host: TestHost, fields: Partial<HomeSubmission> = {}) =>
 
 test('a task goes once for its key, with its files and the defaults', async () => {
   const host = await aHost()
-  Object.assign(host.settings, { defaultExecutionPermission: 'full', defaultAgentEffort: 'high', defaultModel: 'm2' })
+  host.settings.defaultExecutionPermission = 'full'
+  host.settings.defaultAgentEffort = 'high'
+  host.settings.defaultModel = 'm2'
   const task = { files: files(1, 2), permission: 'full' } as const
   const record = await submit(host, task)
   expect(record).toEqual({ key, sessionId: 'thread-1', projectId: 'p1', status: 'accepted' })
@@ -101,7 +103,9 @@ test('an untouched session is used again, with the settings of now', async () =>
   await newSession(host)
   expect(host.runtimes.get(host.sessionId)).toBe(first.connection)
 
-  Object.assign(host.settings, { maxConcurrentSubagents: 3, defaultModel: 'm2', defaultAgentEffort: 'low' })
+  host.settings.maxConcurrentSubagents = 3
+  host.settings.defaultModel = 'm2'
+  host.settings.defaultAgentEffort = 'low'
   await newSession(host)
   expect(host.runtimes.get(first.id)).not.toBe(first.connection)
   expect(host.data.agentPolicies?.[first.id]?.maxConcurrentSubagents).toBe(3)

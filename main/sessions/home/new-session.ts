@@ -82,5 +82,6 @@ function takeDefaults(queue: ComposerQueue, settings: AppSettingsRecord): void {
   const model = settings.defaultModel ?? undefined
   const effort = normalizeAgentEffort(settings.defaultAgentEffort)
   queue.revision += Number(queue.model !== model) + Number(queue.effort !== effort)
-  Object.assign(queue, { model, effort })
+  queue.model = model
+  queue.effort = effort
 }

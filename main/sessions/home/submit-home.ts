@@ -83,7 +83,8 @@ function prepare(host: HomeHost, request: HomeSubmission, projectId: string, set
   const sessionId = addDraftSession(host, { projectId, policy, queue, text })
   const record: HomeSubmissionRecord = { key, sessionId, projectId, status: 'prepared' }
   host.data.homeSubmissions = { ...host.data.homeSubmissions, [key]: record }
-  Object.assign(host.data, { projectId, sessionId })
+  host.data.projectId = projectId
+  host.data.sessionId = sessionId
   host.archived = false
   host.search = ''
   return record

@@ -66,7 +66,9 @@ export class SidebarSessionPages {
   private keep(set: PageSet): void {
     const now = performance.now()
     this.sets.set(set.id, set)
-    for (const old of this.sets.values()) if (old.expires <= now || this.sets.size > maxSets) this.sets.delete(old.id)
+    for (const old of this.sets.values()) {
+      if (old.expires <= now || this.sets.size > maxSets) this.sets.delete(old.id)
+    }
   }
 }
 
@@ -83,5 +85,6 @@ async function extend(set: PageSet, { readPage }: SidebarQuery, shownCount: numb
 }
 
 function displayOrder(a: SessionRow, b: SessionRow): number {
-  return Number(b.pinned ?? false) - Number(a.pinned ?? false) || newestFirst(a, b) || (a.id < b.id ? -1 : 1)
+  const pinnedFirst = Number(b.pinned ?? false) - Number(a.pinned ?? false)
+  return pinnedFirst || newestFirst(a, b) || (a.id < b.id ? -1 : 1)
 }

@@ -6,9 +6,15 @@ export async function keepSelectionOnFailure(context: SessionContext, move: () =
   try {
     await move()
   } catch (error) {
-    Object.assign(data, { projectId, sessionId })
+    data.projectId = projectId
+    data.sessionId = sessionId
     // The old account's list must not turn up under the new one.
-    if (context.data === data) Object.assign(context, { archived, search, sessions, nextCursor })
+    if (context.data === data) {
+      context.archived = archived
+      context.search = search
+      context.sessions = sessions
+      context.nextCursor = nextCursor
+    }
     throw error
   }
 }

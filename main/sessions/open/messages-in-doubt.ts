@@ -15,7 +15,9 @@ export function abandonSteers(records: Record<string, UserMessageRecord>, end?: 
  */
 export function giveUpLostMessages(records: Record<string, UserMessageRecord>, { items }: ComposerQueue): void {
   const inDoubt = new Set(items.filter(isQueueItemLocked).map(({ document }) => document.id))
-  for (const [id, record] of Object.entries(records)) if (!inDoubt.has(id)) settleMessage(record, 'rejected')
+  for (const [id, record] of Object.entries(records)) {
+    if (!inDoubt.has(id)) settleMessage(record, 'rejected')
+  }
 }
 
 /** Returns whether there was anything to settle. */

@@ -96,7 +96,9 @@ async function submit(answer: Answer): Promise<void> {
 
   const text = asyncAnswerText(questions, answers)
   const clientUserMessageId = record.clientUserMessageId ?? host.newId()
-  Object.assign(record, { answers, clientUserMessageId, status: 'sending' })
+  record.answers = answers
+  record.clientUserMessageId = clientUserMessageId
+  record.status = 'sending'
   delete record.error
   // Every reader of the conversation, on whatever device, is shown this text in place of the one that the model gets.
   const shown = answers.map((given, index) => (questions[index]?.secret ? '已填写' : given))

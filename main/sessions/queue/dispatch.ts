@@ -258,7 +258,8 @@ class Dispatch {
   }
 
   private fail(status: 'failed' | 'uncertain', error: string): Promise<void> {
-    Object.assign(this.dependencies.item, { status, error })
+    this.dependencies.item.status = status
+    this.dependencies.item.error = error
     return this.pause(error)
   }
 

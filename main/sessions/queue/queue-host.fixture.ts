@@ -95,7 +95,8 @@ export class TestHost implements HomeHost {
   switchAccount(): void {
     for (const { coordinator } of this.recoveries.values()) coordinator.close()
     this.runtimes.clear()
-    Object.assign(this, { owner: 'bo', data: emptyState() })
+    this.owner = 'bo'
+    this.data = emptyState()
   }
 
   authorize = () => this.wait('account', () => this.owner)

@@ -25,11 +25,17 @@ type Rule<Operation> = (target: OperationTarget, operation: Operation) => unknow
 
 const rules: { [Type in RuleType]: Rule<OperationOf<Type>> } = {
   enqueue: ({ queue, draft, newId }) => enqueueDraft(queue, draft, newId),
-  model: ({ queue }, { value }) => Object.assign(queue, { model: checkModelId(value) }),
-  effort: ({ queue }, { value }) => Object.assign(queue, { effort: checkEffort(value) }),
+  model: ({ queue }, { value }) => {
+    queue.model = checkModelId(value)
+  },
+  effort: ({ queue }, { value }) => {
+    queue.effort = checkEffort(value)
+  },
   permission: changePermission,
   confirmPermission: requeue,
-  pause: ({ queue }) => Object.assign(queue, { paused: pauseReasons.byUser }),
+  pause: ({ queue }) => {
+    queue.paused = pauseReasons.byUser
+  },
   resume,
   move,
   remove,

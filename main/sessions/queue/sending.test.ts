@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { anApproval } from '../../../common/conversation/conversation.fixture.ts'
+import { anApproval, aRecovery } from '../../../common/conversation/conversation.fixture.ts'
 import type { AgentTreeNode } from '../../../common/conversation/index.ts'
 import { aHitlRecord } from '../../../common/questions/questions.fixture.ts'
 import { aQueueItem, aSessionRow } from '../../../common/workbench/workbench.fixture.ts'
@@ -231,8 +231,9 @@ test.each([
   const { host, connection } = await anOpenSession()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  Object.assign(host.composer, { items: [aQueueItem()], paused: '自动恢复已结束，消息已保留' })
-  Object.assign(connection.state, { recovery: { phase: 'failed', turnId: 'turn-1', stopConfirmed } })
+  host.composer.items = [aQueueItem()]
+  host.composer.paused = '自动恢复已结束，消息已保留'
+  connection.state.recovery = aRecovery({ phase: 'failed', turnId: 'turn-1', stopConfirmed })
   await reconnectTask(host, 's1')
   await vi.advanceTimersByTimeAsync(2000)
   await vi.waitFor(() => expect(host.disk.taskRecoveries?.s1?.phase).toBe('recovered'))
@@ -243,11 +244,9 @@ test('the first send moves all that belongs to a draft session to its thread', a
   const { host, connection } = await anOpenSession('draft:1')
   const { data } = host
   data.locals = [aSessionRow({ id: 'draft:1', name: '新会话', draft: true })]
-  Object.assign(data, {
-    pins: { 'draft:1': true },
-    browserTasks: { 'draft:1': { tabs: [] } },
-    attention: { 'draft:1': {} },
-  })
+  data.pins = { 'draft:1': true }
+  data.browserTasks = { 'draft:1': { tabs: [] } }
+  data.attention = { 'draft:1': {} }
   data.homeSubmissions = { key: { key: 'key', sessionId: 'draft:1', projectId: 'p1', status: 'prepared' } }
   const renamed = vi.fn()
   host.events.on('browser-task-renamed', renamed)

@@ -10,7 +10,8 @@ export function unsentAttachments(
   sessionId: string,
 ): StagedAttachment[] {
   const { items = [], removed, backup } = composers[sessionId] ?? {}
-  const queued = [...items, ...(removed ? [removed.item] : [])].map(({ document }) => documentToDraft(document))
+  const unsent = removed ? [...items, removed.item] : items
+  const queued = unsent.map(({ document }) => documentToDraft(document))
   const attachments = [drafts[sessionId], ...queued, backup].flatMap(draft => draft?.attachments ?? [])
   return [...new Map(attachments.map(attachment => [attachment.id, attachment])).values()]
 }

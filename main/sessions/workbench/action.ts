@@ -47,7 +47,8 @@ async function isSelectionLoaded(context: SessionContext): Promise<boolean> {
 }
 
 async function perform(context: SessionContext, request: WorkbenchRequest, sameAccount: Fence): Promise<Result> {
-  const [command, query] = [commands, queries].map(table => findHandler(table, request.kind))
+  const command = findHandler(commands, request.kind)
+  const query = findHandler(queries, request.kind)
   if (!command && !query) throw invalidInput('无效操作。')
   await sameAccount.after(context.ready())
   if (query) return (await query(context, request)) as Result
