@@ -110,7 +110,9 @@ export class BridgeConnection implements BrowserMcpConnection {
     const guid = randomUUID()
     const start = { guid, url: download.url, suggestedFilename: download.suggestedName }
     // A link that opens a file in a new window begins its download before that window can be attached.
-    if (![id, openerId].some(tabId => tabId && endpoint.downloadStarted(tabId, start))) return undefined
+    const isReported =
+      endpoint.downloadStarted(id, start) || (openerId !== undefined && endpoint.downloadStarted(openerId, start))
+    if (!isReported) return undefined
     const report = (state: DownloadProgress['state']) =>
       endpoint.downloadProgress({ guid, state, receivedBytes: download.receivedBytes, totalBytes: download.totalBytes })
     this.comingDownloads++

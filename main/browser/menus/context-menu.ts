@@ -37,11 +37,10 @@ export function showContextMenu(
     entry('复制链接', () => clipboard.writeText(url)),
     'separator',
   ]
-  const items = [
-    ...(link ? linkItems(link) : []),
-    ...editCommands(menu).map(name => (name === 'separator' ? name : entry(editLabels[name], () => guest.edit(name)))),
-    entry('刷新', () => guest.reload()),
-  ]
+  const editItems = editCommands(menu).map(name =>
+    name === 'separator' ? name : entry(editLabels[name], () => guest.edit(name)),
+  )
+  const items = [...(link ? linkItems(link) : []), ...editItems, entry('刷新', () => guest.reload())]
   return browser.menu.show({ items: () => (isUsable() ? items : undefined), at: menu, checkEveryMs: 50 })
 }
 

@@ -40,7 +40,10 @@ function followLoading(browser: AccountBrowser, tab: BrowserTab, guest: Guest): 
     const { url, title, loading, canGoBack, canGoForward, zoom } = guest.state
     // It may have been called off.
     if (tab.state.loading && !loading) tab.awaitedUrl = undefined
-    Object.assign(tab.state, { loading, back: canGoBack, forward: canGoForward, zoom })
+    tab.state.loading = loading
+    tab.state.back = canGoBack
+    tab.state.forward = canGoForward
+    tab.state.zoom = zoom
     if (hasDocument) {
       if (isBrowsableUrl(url)) tab.state.url = tab.awaitedUrl ?? url
       tab.state.title = cutText(title, longestTitle) || untitledTabTitle

@@ -93,7 +93,8 @@ function popupRule(browser: AccountBrowser, tabOf: (guest: Guest) => BrowserTab 
 /** A tab that was opened for a file shows nothing, and would download it again each time it gets a page. */
 function forgetAddress(browser: AccountBrowser, tab: BrowserTab): void {
   tab.awaitedUrl = undefined
-  Object.assign(tab.state, { url: blankAddress, loading: false })
+  tab.state.url = blankAddress
+  tab.state.loading = false
   browser.changed(tab.task)
 }
 

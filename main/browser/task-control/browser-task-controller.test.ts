@@ -101,7 +101,13 @@ test.for<[string, (setting: Setting) => unknown]>([
   ['DRAFT_SAVE_FAILED', ({ reportReady }) => reportReady('DRAFT_SAVE_FAILED')],
   ['DRAFT_SAVE_TIMEOUT', () => pass(10_000)],
   ['SERVICE_CLOSED', ({ controller }) => controller.close()],
-  ['OWNER_MISMATCH', ({ account, reportReady }) => ++account.revision && reportReady()],
+  [
+    'OWNER_MISMATCH',
+    ({ account, reportReady }) => {
+      account.revision++
+      return reportReady()
+    },
+  ],
 ])('the window stays where it is after %s', async ([code, happen]) => {
   const setting = await aController()
   const opening = setting.act({ kind: 'openTask', taskId: 'a' })

@@ -136,7 +136,9 @@ export class AttachedPage {
   }
 
   private findSession(nativeId: string | undefined): string | undefined {
-    for (const [sessionId, binding] of this.bindings) if (binding.nativeId === nativeId) return sessionId
+    for (const [sessionId, binding] of this.bindings) {
+      if (binding.nativeId === nativeId) return sessionId
+    }
     return undefined
   }
 }

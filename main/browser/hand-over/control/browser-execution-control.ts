@@ -45,7 +45,9 @@ export class BrowserExecutionControl {
   }
 
   prepareMessage(taskId: string, messageId: string): void {
-    for (const [key, { expires }] of this.awaited) if (expires <= this.now) this.awaited.delete(key)
+    for (const [key, { expires }] of this.awaited) {
+      if (expires <= this.now) this.awaited.delete(key)
+    }
     const operationId = this.get(taskId)?.operationId
     if (!operationId || this.awaited.size >= awaitedLimit) return
     this.awaited.set(JSON.stringify([taskId, messageId]), { operationId, expires: this.now + messageLifeMs })

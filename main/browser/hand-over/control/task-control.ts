@@ -172,7 +172,9 @@ export class TaskControl {
   }
 
   rename(taskId: string): void {
-    Object.assign(this, { intent: undefined, attempt: undefined, resumeRevision: 0 })
+    this.intent = undefined
+    this.attempt = undefined
+    this.resumeRevision = 0
     this.renew({ taskId, ...this.newOperation() })
     if (this.lease.phase !== 'idle') void this.pauseQuietly('recovery', '任务标识已更新，请确认后继续。')
   }

@@ -90,7 +90,9 @@ export class TabInputs {
   }
 
   abandonOtherEpochs(task: BrowserTask, epoch: number): void {
-    for (const input of this.pending.values()) if (input.task === task && input.epoch !== epoch) input.settle(undefined)
+    for (const input of this.pending.values()) {
+      if (input.task === task && input.epoch !== epoch) input.settle(undefined)
+    }
   }
 
   private hear(tab: BrowserTab, guest: Guest, input: GuestInput): void {

@@ -22,9 +22,12 @@ export async function listStatusEntries(
 ): Promise<BrowserTaskStatusEntry[]> {
   const readings = states.flatMap(state => {
     const isListed = tasks.some(({ taskId }) => taskId === state.taskId)
-    const tabs = state.tabs.filter(tab => leaseOn(state, tab) || (isListed && tab.executionTaskId))
+    const tabs: (BrowserTabState | undefined)[] = state.tabs.filter(
+      tab => leaseOn(state, tab) || (isListed && tab.executionTaskId),
+    )
     const hasLostItsTab = leaseOn(state, undefined) && !state.tabs.some(tab => leaseOn(state, tab))
-    return [...tabs, ...(hasLostItsTab ? [undefined] : [])].map(tab => readEntry(sessions, accountKey, state, tab))
+    if (hasLostItsTab) tabs.push(undefined)
+    return tabs.map(tab => readEntry(sessions, accountKey, state, tab))
   })
   // A task or a sub-agent that has gone meanwhile has no entry.
   return (await Promise.allSettled(readings)).flatMap(entry => (entry.status === 'fulfilled' ? entry.value : []))
