@@ -72,7 +72,9 @@ export async function startRuntime({ home, overrideLines, clientName, connection
     async close() {
       await runner.close()
       const results = await Promise.allSettled(extensions.map(extension => extension.close?.()))
-      for (const result of results) if (result.status === 'rejected') log('close-failed', { error: result.reason })
+      for (const result of results) {
+        if (result.status === 'rejected') log('close-failed', { error: result.reason })
+      }
       store.database.close()
     },
   }

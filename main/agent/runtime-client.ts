@@ -146,7 +146,9 @@ export class RuntimeClient {
     const lines = this.unread.split('\n')
     this.unread = lines.pop() ?? ''
     this.unreadBytes = Buffer.byteLength(this.unread)
-    for (const line of lines) if (line.trim() && this.phase === 'connected') this.dispatch(parseJson(line))
+    for (const line of lines) {
+      if (line.trim() && this.phase === 'connected') this.dispatch(parseJson(line))
+    }
   }
 
   private dispatch(message: unknown): void {

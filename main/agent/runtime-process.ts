@@ -31,8 +31,21 @@ const runtimeConfigDefaults = [
 
 /** No other variable of the desktop reaches the runtime, and through it the agent's commands. */
 const inheritedVariables = [
-  ...['PATH', 'HOME', 'TMPDIR', 'HTTPS_PROXY', 'HTTP_PROXY', 'ALL_PROXY', 'NO_PROXY'],
-  ...['SystemRoot', 'USERPROFILE', 'LOCALAPPDATA', 'APPDATA', 'TEMP', 'TMP', 'COMSPEC', 'PATHEXT'],
+  'PATH',
+  'HOME',
+  'TMPDIR',
+  'HTTPS_PROXY',
+  'HTTP_PROXY',
+  'ALL_PROXY',
+  'NO_PROXY',
+  'SystemRoot',
+  'USERPROFILE',
+  'LOCALAPPDATA',
+  'APPDATA',
+  'TEMP',
+  'TMP',
+  'COMSPEC',
+  'PATHEXT',
 ]
 
 /** One runtime with whatever it starts: it leads a process group of its own, so that all of them can be ended. */

@@ -31,7 +31,8 @@ export function agentRequests({ store, log }: Core, agents: AgentTree): RequestH
     note('stopping')
     await agents.interrupt(target.id)
     // What still runs now runs in another process.
-    note([target, ...threads.childrenOf(target.id)].some(({ id }) => turns.running(id)) ? 'failed' : 'stopped')
+    const isRunning = [target, ...threads.childrenOf(target.id)].some(({ id }) => turns.running(id))
+    note(isRunning ? 'failed' : 'stopped')
   }
 
   return {

@@ -46,7 +46,9 @@ export class Terminals {
   async clean(threadId: string): Promise<void> {
     if (!this.threadsThatRan.has(threadId)) return
     await Promise.all([...this.running(threadId).map(terminal => terminal.stop()), endFamily(this.markOf(threadId))])
-    for (const terminal of this.of(threadId)) if (terminal.ending) this.forget(terminal)
+    for (const terminal of this.of(threadId)) {
+      if (terminal.ending) this.forget(terminal)
+    }
   }
 
   async close(): Promise<void> {

@@ -31,7 +31,9 @@ export function mcpExtension({ config, log }: ExtensionHost, sandbox: Sandbox): 
   return {
     // The first turn will wait for a required server, so it gets a head start.
     start() {
-      for (const server of servers) if (server.settings.required) void tryOnce(server)
+      for (const server of servers) {
+        if (server.settings.required) void tryOnce(server)
+      }
     },
     async prepareThread(thread) {
       await startServers(thread).catch(error => {

@@ -54,7 +54,10 @@ test('random edits give the text they were made from', () => {
       if (roll < 0.2) return ['@@', `-${text}`]
       return roll < 0.4 ? ['@@', ` ${text}`, `+after ${text}`] : []
     })
-    const expected = lines.flatMap(({ text, roll }) => (roll < 0.2 ? [] : roll < 0.4 ? [text, `after ${text}`] : text))
+    const expected = lines.flatMap(({ text, roll }) => {
+      if (roll < 0.2) return []
+      return roll < 0.4 ? [text, `after ${text}`] : [text]
+    })
     const original = lines.map(({ text }) => `${text}\n`).join('')
     expect(update(original, body.join('\n')).text).toBe(`${expected.join('\n')}\n`)
   }

@@ -98,7 +98,9 @@ function copyRows(store: Store, { sourceId, copy, turns }: Member, members: Memb
     copy.id,
     turns.map(turn => turn.turnId),
   )
-  if (members.length > 1) for (const other of members) copies.replaceThreadId(copy.id, other.sourceId, other.copy.id)
+  if (members.length > 1) {
+    for (const other of members) copies.replaceThreadId(copy.id, other.sourceId, other.copy.id)
+  }
   threads.noteActivity(copy.id)
   for (const { turnId, record } of turns) {
     const lines = [...items.walk(copy.id, turnId)].map(item => items.transcriptLine(turnId, item))

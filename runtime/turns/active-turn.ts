@@ -37,12 +37,16 @@ export class ActiveTurn {
 
   /** The client would show an item that is left open as running for ever. */
   closeItems(status: EndStatus): void {
-    for (const item of this.openItems) if (item.isOpen) item.complete(status)
+    for (const item of this.openItems) {
+      if (item.isOpen) item.complete(status)
+    }
     this.openItems = []
   }
 
   checkpoint(): void {
-    for (const item of this.openItems) if (item.isOpen) item.checkpoint()
+    for (const item of this.openItems) {
+      if (item.isOpen) item.checkpoint()
+    }
   }
 
   conversation(): Entry[] {

@@ -27,7 +27,9 @@ export function isRuntimeApproval(request: ServerRequest): request is RuntimeApp
 /** `item` is the command or file change that waits for the decision. */
 export function describeApproval(request: RuntimeApprovalRequest, item: DisplayItem | undefined): ApprovalRequest {
   const params = fieldsOf(request.params)
-  const [reason, command, cwd] = [params.reason, params.command, params.cwd].map(clip)
+  const reason = clip(params.reason)
+  const command = clip(params.command)
+  const cwd = clip(params.cwd)
   const fileChange = item?.fileChange && fileChangeText(item.fileChange)
   const subject =
     command || fileChange

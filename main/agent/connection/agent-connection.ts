@@ -197,7 +197,10 @@ export class AgentConnection {
     this.subAgents.dispose()
     if (context.client) await connector.stopClient(context.client)
     await connector.stopDisconnectedClient()
-    Object.assign(context, { client: null, owner: '', userMessages: {}, state: defaultConversationState() })
+    context.client = null
+    context.owner = ''
+    context.userMessages = {}
+    context.state = defaultConversationState()
     context.pending.clear()
     choice.selectedModel = undefined
     history.rewind()

@@ -36,7 +36,10 @@ export class ErrorTracker {
   review(state: ConversationState): AgentErrorReport | undefined {
     const { error: message } = state
     if (!message) {
-      this.evidence = this.reported = state.errorRecordId = state.modelFailure = undefined
+      this.evidence = undefined
+      this.reported = undefined
+      state.errorRecordId = undefined
+      state.modelFailure = undefined
       return undefined
     }
     if (message === this.reported) return undefined

@@ -61,8 +61,9 @@ export class ItemProjection {
 
   /** Of one turn, or of all. */
   forgetWaits(turnId?: string): void {
-    for (const id of this.waitDeadlines.keys())
+    for (const id of this.waitDeadlines.keys()) {
       if (!turnId || id.startsWith(`${turnId}:`)) this.waitDeadlines.delete(id)
+    }
   }
 
   private asWritten({ clientId, content }: RuntimeItem<'userMessage'>, shown: DisplayItem): DisplayItem {

@@ -123,6 +123,8 @@ export class ImageReferenceCache {
   }
 
   private dropLeases(isOver: (lease: Lease) => boolean): void {
-    for (const [scope, lease] of this.leases) if (isOver(lease)) this.leases.delete(scope)
+    for (const [scope, lease] of this.leases) {
+      if (isOver(lease)) this.leases.delete(scope)
+    }
   }
 }

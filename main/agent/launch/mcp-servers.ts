@@ -4,14 +4,28 @@ import { type McpConfig, readMcpConfig } from './mcp-config-file.ts'
 import { overrideLines } from './override-lines.ts'
 
 const cloudApps = [
-  ...['rdkit-descriptors', 'blastp', 'tape-embeddings', 'prottrans-embeddings', 'esm2-embeddings', 'proteinmpnn'],
-  ...['rfdiffusion', 'deepmine', 'esp', 'esmfold2', 'openmm', 'cell2location', 'deepvariant'],
+  'rdkit-descriptors',
+  'blastp',
+  'tape-embeddings',
+  'prottrans-embeddings',
+  'esm2-embeddings',
+  'proteinmpnn',
+  'rfdiffusion',
+  'deepmine',
+  'esp',
+  'esmfold2',
+  'openmm',
+  'cell2location',
+  'deepvariant',
 ]
 
 const cloudScopes = [
   'apps:read',
   ...cloudApps.map(app => `apps:${app}:run`),
-  ...['runs:read', 'runs:cancel', 'artifacts:read', 'artifacts:write'],
+  'runs:read',
+  'runs:cancel',
+  'artifacts:read',
+  'artifacts:write',
 ]
 
 const callbackPort = 43821

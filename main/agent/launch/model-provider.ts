@@ -7,9 +7,12 @@ const proxyVariable = 'VIRELO_MODEL_TRANSPORT_PROXY_URL'
 
 /** What never reaches the agent's commands. */
 const hiddenVariables = (...more: string[]) => [
-  ...[keyVariable, 'VRD_IMAGE_FILES_V1', 'VIRELO_IMAGE_FILES_BASE_URL'],
+  keyVariable,
+  'VRD_IMAGE_FILES_V1',
+  'VIRELO_IMAGE_FILES_BASE_URL',
   ...more,
-  ...['VRD_BLOCKING_HITL', 'VIRELO_RETIRED_DYNAMIC_TOOLS'],
+  'VRD_BLOCKING_HITL',
+  'VIRELO_RETIRED_DYNAMIC_TOOLS',
 ]
 
 /** The proxy parks a broken stream while it recovers, and the runtime must sit that out. */

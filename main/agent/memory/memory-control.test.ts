@@ -12,7 +12,10 @@ function aMemory(settings: Partial<MemoryContext> = {}, stored: object = {}) {
 
   function control({ operation, clientActionId }: RequestParams<'memory/control'>) {
     runtime.actions.push(`${operation} ${clientActionId}`)
-    if (runtime.mode === 'hang') Object.assign(access, { pendingActionId: clientActionId, pendingOperation: operation })
+    if (runtime.mode === 'hang') {
+      access.pendingActionId = clientActionId
+      access.pendingOperation = operation
+    }
     if (runtime.mode !== 'finish') throw new Error('refused')
     const enabled = operation === 'reset' ? access.enabled : operation === 'enable'
     return { state: { ...Object.assign(access, { enabled, epoch: access.epoch + 1, pendingActionId: null }) } }

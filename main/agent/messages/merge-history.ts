@@ -33,7 +33,9 @@ export function mergeNavigation(
   // The message that carried some answers may be loaded while the message that asked for them isn't.
   for (const [askedId, { status, clientUserMessageId }] of Object.entries(interactions?.answers ?? {})) {
     if (status !== 'answered' || !clientUserMessageId || !entries.has(`hitl:${askedId}`)) continue
-    for (const { id, clientId } of items) if (clientId === clientUserMessageId) entries.delete(id)
+    for (const { id, clientId } of items) {
+      if (clientId === clientUserMessageId) entries.delete(id)
+    }
   }
   return { turnIds, entries: inTurnOrder([...entries.values()], turnIds, entry => entry.turnId) }
 }

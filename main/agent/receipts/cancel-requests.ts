@@ -50,7 +50,9 @@ function outcomeOf(
   { status, confirmed }: CancelResult,
 ): OutcomeKind | undefined {
   const recorded = lastOutcome?.turnId === turnId ? lastOutcome?.kind : undefined
-  return [recorded, status].find(isOwnEnd) ?? (confirmed ? 'cancelled' : undefined)
+  if (isOwnEnd(recorded)) return recorded
+  if (isOwnEnd(status)) return status
+  return confirmed ? 'cancelled' : undefined
 }
 
 export function isOwnEnd(status: string | undefined): status is 'completed' | 'failed' {

@@ -59,7 +59,8 @@ export class RecoveryCoordinator {
     const { record } = this
     if (this.closed || !record || !isRecovering(record)) return
     if (isSoundRecord(record)) return this.defer(record, this.restOfWait(record))
-    Object.assign(record, { attempt: 0, generation: 0 })
+    record.attempt = 0
+    record.generation = 0
     await this.finish(record, '恢复记录不完整，已停止自动恢复')
   }
 

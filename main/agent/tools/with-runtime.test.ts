@@ -34,7 +34,9 @@ test('the runtime takes every definition, and its history confirms an answer and
   )
   const turnId = await thread.send('Normalise')
   const host = new FakeHost({ webSearchAdapter: { execute: async () => ({ sources: [] }) } })
-  Object.assign(host.state, { threadId: thread.id, turnId, workspace: { path } })
+  host.state.threadId = thread.id
+  host.state.turnId = turnId
+  host.state.workspace = { path, name: 'lab', entries: [] }
   host.client.request.mockImplementation((method, params) => client.requestUnchecked(method, params))
   host.client.respond = (id, result) => client.send({ id, result })
   async function serveNext() {

@@ -26,7 +26,6 @@ export class ChildConnection implements ChildAgentDriver {
   constructor(private readonly dependencies: ChildConnectionDependencies) {
     const { root, link, threadId } = dependencies
     const { browserAdapter, childRecords } = root.dependencies
-    const { owner, client, runningModel, registered, permission } = root
     const { workspace, model, modelReady, modelLabel } = root.state
     const { interactions, userMessages = {} } = childRecords?.(threadId) ?? {}
     this.context = new ConnectionContext(
@@ -39,8 +38,21 @@ export class ChildConnection implements ChildAgentDriver {
       { stop: () => this.parts.stopper.stop(), close: async () => this.disconnect() },
       { context: root, epoch: root.epoch },
     )
-    const state = { ...defaultConversationState(), workspace, threadId, model, modelReady, modelLabel, interactions }
-    Object.assign(this.context, { owner, client, runningModel, registered, permission, userMessages, state })
+    this.context.state = {
+      ...defaultConversationState(),
+      workspace,
+      threadId,
+      model,
+      modelReady,
+      modelLabel,
+      interactions,
+    }
+    this.context.owner = root.owner
+    this.context.client = root.client
+    this.context.runningModel = root.runningModel
+    this.context.registered = root.registered
+    this.context.permission = root.permission
+    this.context.userMessages = userMessages
     this.parts = assembleConnection(this.context)
   }
 
@@ -75,8 +87,10 @@ export class ChildConnection implements ChildAgentDriver {
       await link.check()
       const [newest] = data
       if (newest) this.context.rememberTurn(newest)
-      if (newest?.status === 'inProgress') Object.assign(this.state, { turnId: newest.id, status: 'running' })
-      else if (isFinalStatus(newest?.status)) this.state.status = newest.status
+      if (newest?.status === 'inProgress') {
+        this.state.turnId = newest.id
+        this.state.status = 'running'
+      } else if (isFinalStatus(newest?.status)) this.state.status = newest.status
       await this.moreHistory()
     })
   }

@@ -143,7 +143,9 @@ export class SubAgents implements SubAgentsPort {
   /** The root cancels the browser work of its whole task itself. One child's failure spares no other. */
   async cleanChildren(): Promise<void> {
     const outcomes = await Promise.allSettled(this.children.map(child => child.cleanAgentResources(false)))
-    for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
+    for (const outcome of outcomes) {
+      if (outcome.status === 'rejected') throw outcome.reason
+    }
   }
 
   async isTreeBusy(): Promise<boolean> {

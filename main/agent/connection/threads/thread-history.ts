@@ -34,8 +34,16 @@ export class ThreadHistory {
   showThread(threadId: string | null): void {
     const { state, subAgents } = this.dependencies.context
     if (threadId !== state.threadId) subAgents?.dispose()
-    Object.assign(state, { threadId, turnId: null, status: 'idle', items: [], approvals: [] })
-    state.navigation = state.turnTimings = state.deliverablesPendingTurns = state.contextUsage = state.error = undefined
+    state.threadId = threadId
+    state.turnId = null
+    state.status = 'idle'
+    state.items = []
+    state.approvals = []
+    state.navigation = undefined
+    state.turnTimings = undefined
+    state.deliverablesPendingTurns = undefined
+    state.contextUsage = undefined
+    state.error = undefined
     this.rewind()
   }
 
@@ -134,7 +142,9 @@ export class ThreadHistory {
         cursor: timings.cursor,
       } as const
       const { data, nextCursor } = await fence.after(client.request('thread/turns/list', request))
-      for (const turn of data) if (lacksTiming(turn.id)) context.rememberTurn(turn)
+      for (const turn of data) {
+        if (lacksTiming(turn.id)) context.rememberTurn(turn)
+      }
       timings.isExhausted = !nextCursor || nextCursor === timings.cursor
       timings.cursor = nextCursor
     }

@@ -59,7 +59,9 @@ export class TurnStarter {
       context.executionRequestId = requestId
       context.errors.forgetFailure()
       context.events.emit('execution-status', { kind: 'started', requestId })
-      Object.assign(context.state, { turnId: null, status: 'starting', error: undefined })
+      context.state.turnId = null
+      context.state.status = 'starting'
+      context.state.error = undefined
       context.changed()
       try {
         await this.begin(turn, hooks)

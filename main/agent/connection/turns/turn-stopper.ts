@@ -146,7 +146,10 @@ export class TurnStopper {
     state.turnId = null
     if (wasActive && state.status !== 'completed' && state.status !== 'failed') state.status = 'interrupted'
     const failure = context.errors.findFailure(threadId, turnId)
-    if (failure) Object.assign(state, { status: 'failed', error: failure.message })
+    if (failure) {
+      state.status = 'failed'
+      state.error = failure.message
+    }
     context.errors.forgetFailure()
     context.stopUnconfirmed = confirmations.includes(false)
     context.changed()

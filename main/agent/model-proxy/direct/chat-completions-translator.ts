@@ -102,8 +102,10 @@ export class ChatCompletionsTranslator {
     const reason = incompleteReasons[this.finish]
     const status = reason ? 'incomplete' : 'completed'
     const part = textPartOf(this.text)
+    const output: object[] = []
+    if (this.text) output.push(this.message(status, [part]))
     // The arguments of a call that was cut short must not be run.
-    const output = [...(this.text ? [this.message(status, [part])] : []), ...(reason ? [] : this.callItems())]
+    if (!reason) output.push(...this.callItems())
     const response = {
       id: this.id,
       object: 'response',

@@ -119,7 +119,8 @@ export class GatewayStream {
     const { request, onFailure, onChange } = this.dependencies
     if (isProgressEvent(event)) this.lastProgress = performance.now()
     if (isTerminalEvent(event)) {
-      this.isDone = request.settled = true
+      this.isDone = true
+      request.settled = true
       const failure = gatewayFailureFromEvent(event, request.requestId)
       if (failure) onFailure(failure)
     }
@@ -128,7 +129,8 @@ export class GatewayStream {
 
   private async passOn(refusal: Response): Promise<void> {
     const { request, response } = this.dependencies
-    this.isDone = request.settled = true
+    this.isDone = true
+    request.settled = true
     const body = await readResponseBody(refusal, receiptLimitBytes, new Error('MODEL_ERROR_TOO_LARGE'))
     response.writeHead(refusal.status, { 'Content-Type': refusal.headers.get('content-type') ?? 'application/json' })
     response.end(body)

@@ -155,7 +155,9 @@ export class ModelGatewayProxy {
   }
 
   private forgetSettled(): void {
-    for (const request of this.tracked) if (request.settled) this.tracked.delete(request)
+    for (const request of this.tracked) {
+      if (request.settled) this.tracked.delete(request)
+    }
   }
 
   private keepFailure(failure: GatewayFailure): void {

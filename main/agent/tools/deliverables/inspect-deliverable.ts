@@ -40,9 +40,11 @@ async function findProblem(
 ): Promise<Problem | string> {
   if (!isLocalPath(inputPath)) return problems.invalidPath
   const given = resolve(directory, inputPath)
-  Object.assign(progress, { operation: 'realpath', resolvedPath: given })
+  progress.operation = 'realpath'
+  progress.resolvedPath = given
   const [root, path] = await Promise.all([realpath(directory), realpath(given)])
-  Object.assign(progress, { operation: 'scope', resolvedPath: path })
+  progress.operation = 'scope'
+  progress.resolvedPath = path
   if (!isInside(root, path)) return problems.outside
 
   progress.operation = 'stat'
