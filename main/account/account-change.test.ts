@@ -43,7 +43,9 @@ async function aScene(changeAt: number, change: Change) {
   const progress = { waits: 0, isArmed: false, hasChanged: false }
   /** Whatever was sent, stored, shown or answered after the change. */
   const leaks: string[] = []
-  const note = (what: string) => void (progress.hasChanged && leaks.push(what))
+  const note = (what: string) => {
+    if (progress.hasChanged) leaks.push(what)
+  }
 
   async function wait(isSessionCheck = false): Promise<void> {
     // A second check would only join the one that is waiting here.

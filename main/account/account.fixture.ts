@@ -19,8 +19,12 @@ class MemoryCredentials implements AccountCredentialStore {
   constructor(public held?: unknown) {}
 
   read = async () => this.held
-  write: AccountCredentialStore['write'] = async credential => void Object.assign(this, { held: credential })
-  clear = async () => void Object.assign(this, { held: undefined })
+  write: AccountCredentialStore['write'] = async credential => {
+    this.held = credential
+  }
+  clear = async () => {
+    this.held = undefined
+  }
   accountNamespace: AccountCredentialStore['accountNamespace'] = async identity => identity.legacy
 }
 

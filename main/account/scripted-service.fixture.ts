@@ -33,7 +33,9 @@ export function endlessBody(status = 200, contentType = 'application/json') {
       state.sentBytes += chunk.length
       controller.enqueue(chunk)
     },
-    cancel: () => void Object.assign(state, { isReleased: true }),
+    cancel() {
+      state.isReleased = true
+    },
   })
   return { state, response: new Response(body, { status, headers: { 'content-type': contentType } }) }
 }

@@ -20,7 +20,8 @@ export async function aRunningCore(circumstances: Circumstances = {}) {
   const shell = new FakeShell({ platform })
   const paths = { userData, code: '/no/code', renderer: '/no/pages', resources: '/no/resources' }
   const core = createDesktopCore(shell, paths, edition)
-  Object.assign(core.state, { localStoragePreparing: false, restoringAccount: false })
+  core.state.localStoragePreparing = false
+  core.state.restoringAccount = false
 
   await runApplication(core, async () => {
     const window = createMainWindow(core, '', { canRestore })

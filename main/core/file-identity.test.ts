@@ -8,7 +8,10 @@ test('a file is told from its double, and a link to it is refused', async () => 
   const folder = await temporaryFolder()
   const file = join(folder, 'file')
   const double = join(folder, 'double')
-  for (const path of [file, double]) await writeFile(path, 'same').then(() => utimes(path, 1, 1))
+  for (const path of [file, double]) {
+    await writeFile(path, 'same')
+    await utimes(path, 1, 1)
+  }
   const stamp = await fileIdentity(file)
   expect(await fileIdentity(file)).toBe(stamp)
 

@@ -4,9 +4,27 @@ import { extname } from 'node:path'
 export type ConvertOffice = (name: string, bytes: Uint8Array) => Promise<Uint8Array>
 
 const officeExtensions = new Set([
-  ...['.doc', '.docx', '.docm', '.dot', '.dotx', '.rtf', '.odt', '.ott'],
-  ...['.ppt', '.pptx', '.pptm', '.pps', '.ppsx', '.odp', '.pot', '.potx'],
-  ...['.xls', '.xlsx', '.xlsm', '.ods', '.xlsb'],
+  '.doc',
+  '.docx',
+  '.docm',
+  '.dot',
+  '.dotx',
+  '.rtf',
+  '.odt',
+  '.ott',
+  '.ppt',
+  '.pptx',
+  '.pptm',
+  '.pps',
+  '.ppsx',
+  '.odp',
+  '.pot',
+  '.potx',
+  '.xls',
+  '.xlsx',
+  '.xlsm',
+  '.ods',
+  '.xlsb',
 ])
 
 /** Such as `DOCX`, or nothing for a file that is shown without being converted. */

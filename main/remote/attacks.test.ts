@@ -129,7 +129,10 @@ test.each(['off', 'another account'])('an operation that waits its turn does not
     // The operation joins the queue once that write has returned.
     await deliver({ kind: 'directory.list' })
     if (change === 'off') relay.isLive = false
-    else Object.assign(world, { accountKey: 'bob', revision: 2 })
+    else {
+      world.accountKey = 'bob'
+      world.revision = 2
+    }
   })
   await Promise.allSettled([deliver({ operation_id: 'op', kind: 'session.send', session_id, text: '做' }), ahead])
   await ahead

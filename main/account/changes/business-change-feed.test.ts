@@ -15,7 +15,9 @@ async function aFeed(...answers: (object | Responder)[]) {
   const drafts = new MemoryDrafts()
   const events: BusinessChangesEvent[] = []
   const apply = vi.fn(async () => {})
-  const emit = async (event: BusinessChangesEvent) => void (event.domain === 'drive' && events.push(event))
+  const emit = async (event: BusinessChangesEvent) => {
+    if (event.domain === 'drive') events.push(event)
+  }
   const feed = new BusinessChangeFeed({ ...made, drafts, apply, emit, random: () => 0.5 })
   onTestFinished(() => feed.close())
   made.service.on('GET /api/v1/', silence)
@@ -92,9 +94,19 @@ test('a cursor that can’t be read doesn’t stop the feed for good', async () 
 test('it waits longer after each failure, as long as the service asks, and briefly again after a success', async () => {
   const offline = () => networkFailure()
   const answers = [
-    ...[offline, json(500), aPage({ items: Array(101).fill(aChange()) }), aPage({ next_cursor: '' })],
-    ...[offline, offline, offline, offline],
-    ...[json(429, {}, { 'retry-after': '90' }), aPage(), offline, json(501), aPage()],
+    offline,
+    json(500),
+    aPage({ items: Array(101).fill(aChange()) }),
+    aPage({ next_cursor: '' }),
+    offline,
+    offline,
+    offline,
+    offline,
+    json(429, {}, { 'retry-after': '90' }),
+    aPage(),
+    offline,
+    json(501),
+    aPage(),
   ]
   const askedAt: number[] = []
   const timed = answers.map(answer => () => {

@@ -50,7 +50,8 @@ export class ConversationReads {
     for (let pages = 0; pages < mostFriendPages && performance.now() < giveUpAt; pages++) {
       const query = { page_size: '50', ...(cursor && { cursor }), ...(updatedAfter && { updated_after: updatedAfter }) }
       const page = await this.read(`direct-conversations?${new URLSearchParams(query)}`)
-      const [friend] = itemsOf(page).flatMap(item => (item.thread_id === threadId && friendOf(item)) || [])
+      const conversations = itemsOf(page).filter(item => item.thread_id === threadId)
+      const friend = conversations.map(friendOf).find(found => found !== undefined)
       if (friend || !page.has_more || !matches(page.next_cursor, /./) || page.next_cursor === cursor) return friend
       cursor = page.next_cursor
     }

@@ -101,8 +101,14 @@ describe('answers that are no success', () => {
       if (account.state().status !== 'signed-in') signingOut.push(name)
     }
     expect(signingOut).toEqual([
-      ...['businessRequest', 'rename', 'sharingRequest', 'answerFeedbackRequest'],
-      ...['collaborationRequest', 'assetTransferRequest', 'sandboxRequest', 'sandboxRawRequest'],
+      'businessRequest',
+      'rename',
+      'sharingRequest',
+      'answerFeedbackRequest',
+      'collaborationRequest',
+      'assetTransferRequest',
+      'sandboxRequest',
+      'sandboxRawRequest',
     ])
   })
 

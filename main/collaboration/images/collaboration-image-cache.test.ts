@@ -87,7 +87,10 @@ test('without a lease a picture always comes from the service, and is never warm
 
 test('the warm pictures are those last used that may still be seen', async () => {
   const { cache, service, read } = await aCache()
-  for (const digit of [1, 2, 3, 1]) await read(pathOf(digit)).then(() => cache.close())
+  for (const digit of [1, 2, 3, 1]) {
+    await read(pathOf(digit))
+    await cache.close()
+  }
   service.refused = [pathOf(3)]
   expect((await cache.warm(1)).map(image => image.path)).toEqual([pathOf(1), pathOf(2)])
 })

@@ -4,9 +4,18 @@ import { hasErrorCode } from '../../../lib/system-error.ts'
 import type { ComponentWording } from './wording.ts'
 
 const passingCodes = [
-  ...['OFFICE_DOWNLOAD_RETRY', 'BLENDER_DOWNLOAD_RETRY'],
-  ...['ECONNRESET', 'ECONNREFUSED', 'ETIMEDOUT', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH'],
-  ...['UND_ERR_SOCKET', 'UND_ERR_CONNECT_TIMEOUT', 'UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT'],
+  'OFFICE_DOWNLOAD_RETRY',
+  'BLENDER_DOWNLOAD_RETRY',
+  'ECONNRESET',
+  'ECONNREFUSED',
+  'ETIMEDOUT',
+  'EAI_AGAIN',
+  'ENETUNREACH',
+  'EHOSTUNREACH',
+  'UND_ERR_SOCKET',
+  'UND_ERR_CONNECT_TIMEOUT',
+  'UND_ERR_HEADERS_TIMEOUT',
+  'UND_ERR_BODY_TIMEOUT',
 ]
 const passingStatuses = [408, 429, 500, 502, 503, 504]
 const summaryDepth = 3

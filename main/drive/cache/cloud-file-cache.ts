@@ -111,15 +111,29 @@ export class CloudFileCache {
       release()
       throw error
     }
+    const finish = async (done: boolean) => {
+      try {
+        if (done) await this.dropLease(lease)
+      } finally {
+        release()
+      }
+    }
     let finishing: Promise<void> | undefined
-    return { finish: done => (finishing ??= (done ? this.dropLease(lease) : Promise.resolve()).finally(release)) }
+    return {
+      finish: done => {
+        finishing ??= finish(done)
+        return finishing
+      },
+    }
   }
 
   sweepCurrent(): Promise<SweepResult> {
     const { clock, maxBytes = 2 * GiB, maxAgeMs = weekMs } = this.dependencies
     return this.sweeps.run(async () => {
       const now = clock.now()
-      for (const [lease, expiresAt] of this.uploadLeases) if (expiresAt <= now) this.uploadLeases.delete(lease)
+      for (const [lease, expiresAt] of this.uploadLeases) {
+        if (expiresAt <= now) this.uploadLeases.delete(lease)
+      }
       const isLeased = (cacheKey: string) =>
         [...this.uploadLeases.keys()].some(lease => keyIn(basename(lease)) === cacheKey)
       return new CacheSweep({ folder: this.currentFolder, uses: this.uses, isLeased, now, maxBytes, maxAgeMs }).run()
@@ -135,7 +149,9 @@ export class CloudFileCache {
         await this.downloads.settled()
         await rm(folder, { recursive: true, force: true })
       } finally {
-        for (const lease of this.uploadLeases.keys()) if (dirname(lease) === folder) this.uploadLeases.delete(lease)
+        for (const lease of this.uploadLeases.keys()) {
+          if (dirname(lease) === folder) this.uploadLeases.delete(lease)
+        }
         this.generations.delete(folder)
       }
     })

@@ -73,7 +73,9 @@ export class AttachmentCopies {
   }
 
   forgetMessage(messageId: string): void {
-    for (const [key, { source }] of this.copies) if (isOfMessage(source, messageId)) this.copies.delete(key)
+    for (const [key, { source }] of this.copies) {
+      if (isOfMessage(source, messageId)) this.copies.delete(key)
+    }
   }
 
   forgetAll(): void {

@@ -54,6 +54,8 @@ export class DragTickets {
 
   /** A lease runs on: the other program may be in the middle of copying. */
   endValidity(isMeant: (record: DragTicketRecord, ticket: string) => boolean): void {
-    for (const [ticket, record] of this.records) if (isMeant(record, ticket)) record.expiresAt = 0
+    for (const [ticket, record] of this.records) {
+      if (isMeant(record, ticket)) record.expiresAt = 0
+    }
   }
 }

@@ -92,7 +92,9 @@ export class FileDragOut {
   }
 
   invalidateMessage(messageId: string): void {
-    for (const [key, { source }] of this.preparations) if (isOfMessage(source, messageId)) this.recalledKeys.add(key)
+    for (const [key, { source }] of this.preparations) {
+      if (isOfMessage(source, messageId)) this.recalledKeys.add(key)
+    }
     this.forgetMessage(messageId)
   }
 

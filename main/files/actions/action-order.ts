@@ -41,7 +41,9 @@ export class ActionOrder {
 
     if (readKinds.includes(kind)) return this.share(request, afterChanges)
     if (handOverKinds.includes(kind)) return afterChanges()
-    for (const read of this.reads) if (read.projectId === projectId) read.key = undefined
+    for (const read of this.reads) {
+      if (read.projectId === projectId) read.key = undefined
+    }
     return this.changes.run(queueKey, fenced)
   }
 

@@ -40,7 +40,9 @@ export class LocalProposals {
       const plan = makePlan(`plan-${newId()}`, args)
       if (hasMissedItsTime(plan, now)) throw invalidInput('计划的执行时间已经过去，请改到以后。')
       // Those that nobody has decided on would else stay until the application ends.
-      for (const [id, { expiresAt }] of this.proposals) if (expiresAt < now) this.proposals.delete(id)
+      for (const [id, { expiresAt }] of this.proposals) {
+        if (expiresAt < now) this.proposals.delete(id)
+      }
       this.proposals.set(proposalId, { owner, plan, expiresAt: now + proposalLifetimeMs })
     }
     const { plan, expiresAt } = this.readLive(proposalId, owner)

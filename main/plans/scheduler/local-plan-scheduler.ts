@@ -135,7 +135,9 @@ export class LocalPlanScheduler {
     const all = (await plans.read()).plans
     const ended = await this.runs.endTurn(plans, all, turn)
     const listening = all.filter(plan => !ended.includes(plan) && isActiveAgentPlan(plan) && plan.trigger !== 'time')
-    for (const plan of listening) if (await matchesEvent(plan, turn)) await this.trigger(plans, plan, turn)
+    for (const plan of listening) {
+      if (await matchesEvent(plan, turn)) await this.trigger(plans, plan, turn)
+    }
   }
 
   private async trigger(plans: ScheduledPlans, plan: LocalPlan, { sessionId, finishedAt }: CompletedTurn) {

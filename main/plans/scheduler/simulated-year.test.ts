@@ -51,7 +51,9 @@ test.each(['Asia/Shanghai', 'Europe/Berlin', 'America/New_York'])(
       await endTurn('other')
       if (random() < 0.3) await restart()
       for (let count = before; count < started.length; count++) await endTurn(`session-${count + 1}`)
-      if (lateMinutes === 0) for (const time of [wokeAt - 3_600_000, wokeAt]) await tickAt(time)
+      if (lateMinutes === 0) {
+        for (const time of [wokeAt - 3_600_000, wokeAt]) await tickAt(time)
+      }
 
       const isInTime = (id: string) => id === 'event' || lateMinutes <= (id === 'window' ? 59 : 15)
       const ids = Object.keys(kinds).filter(id => kinds[id]?.[1](due) && isInTime(id))

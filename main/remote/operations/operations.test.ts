@@ -164,7 +164,10 @@ test('a queued message that never left goes once the queue is told to go on', as
   const { session_id } = await startRemoteTask()
   await deliver({ kind: 'queue.enqueue', session_id, text: '画图' })
   const queue = manager.context.data.composers[session_id]
-  for (const item of queue?.items ?? []) Object.assign(item, { status: 'failed', error: '消息尚未发送' })
+  for (const item of queue?.items ?? []) {
+    item.status = 'failed'
+    item.error = '消息尚未发送'
+  }
   runtime.endTurn(session_id)
   await expect.poll(async () => (await ask({ session_id })).status).toBe('completed')
   expect(turnsStarted()).toBe(1)

@@ -188,7 +188,10 @@ export class CloudPlanRuns {
   }
 
   private failUnsent(run: PlanRunRecord, summary = '消息尚未发送，请稍后重试。'): void {
-    if (!isFinishedRecord(run)) Object.assign(run, { state: 'failed', summary, finished_at: this.nowSeconds })
+    if (isFinishedRecord(run)) return
+    run.state = 'failed'
+    run.summary = summary
+    run.finished_at = this.nowSeconds
   }
 
   /** A connection changes with every streamed piece. Only what changes the run moves its time and is saved. */

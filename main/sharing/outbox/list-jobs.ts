@@ -21,5 +21,7 @@ export function listJobs(
 
 /** A run that fails before it reaches the recipients leaves its reason with the job alone. */
 function explainPause({ targets }: ShareJobSummary, error: string | undefined): void {
-  for (const target of targets) if (error && target.status !== 'confirmed') target.error ??= error
+  for (const target of targets) {
+    if (error && target.status !== 'confirmed') target.error ??= error
+  }
 }

@@ -24,7 +24,9 @@ export class Captures<Origin extends object> {
   constructor(private readonly clock: Clock) {}
 
   keep(call: ShareCall, source: ShareSource, origin: Origin): { source: ShareSource } {
-    for (const id of this.kept.keys()) if (!this.findAlive(call, id)) this.kept.delete(id)
+    for (const id of this.kept.keys()) {
+      if (!this.findAlive(call, id)) this.kept.delete(id)
+    }
     const capture = { ...origin, source: structuredClone(source) }
     const entry = { signIn: call.signIn, expiresAt: this.clock.now() + lifetimeMs, capture }
     keepNewest(this.kept, source.id, entry, maxCaptures)

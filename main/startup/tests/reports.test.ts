@@ -57,10 +57,24 @@ test('a day of work and failures is reported from every source, without a word o
     })
   }
   const expected = [
-    ...['app.start', 'auth.result', 'client.error', 'turn.start', 'tool.call.result', 'agent.turn.result'],
-    ...['session_started', 'conversation_created', 'message_sent', 'client_error', 'diagnostic.report.created'],
-    ...['cloud_upload_completed', 'cloud_download_completed', 'cloud_transfer_failed'],
-    ...['project_created', 'agent_message', 'file_upload', 'file_download'],
+    'app.start',
+    'auth.result',
+    'client.error',
+    'turn.start',
+    'tool.call.result',
+    'agent.turn.result',
+    'session_started',
+    'conversation_created',
+    'message_sent',
+    'client_error',
+    'diagnostic.report.created',
+    'cloud_upload_completed',
+    'cloud_download_completed',
+    'cloud_transfer_failed',
+    'project_created',
+    'agent_message',
+    'file_upload',
+    'file_download',
   ]
   await expect.poll(reported, patience).toEqual(expect.arrayContaining(expected))
   shell.dialogs.saveDialogs.answer(exported)

@@ -32,7 +32,9 @@ export class BatchUploader {
   }
 
   forgetNetworkFailures(): void {
-    for (const [owner, { isNetworkFailure }] of this.backOffs) if (isNetworkFailure) this.backOffs.delete(owner)
+    for (const [owner, { isNetworkFailure }] of this.backOffs) {
+      if (isNetworkFailure) this.backOffs.delete(owner)
+    }
   }
 
   /** The account's files, then nobody's. Returns whether more is due than one round sends. */

@@ -22,8 +22,17 @@ const identifiers = Object.entries({
 
 const flags = new Set(['exists', 'restored', 'account_changed', 'tombstone_applied', 'expected'])
 const counts = new Set([
-  ...['attempt', 'revision', 'count', 'bytes', 'announcement_id', 'recovery_count', 'control_epoch'],
-  ...['ledger_inflight', 'ledger_cached', 'ledger_bytes', 'dropped_events'],
+  'attempt',
+  'revision',
+  'count',
+  'bytes',
+  'announcement_id',
+  'recovery_count',
+  'control_epoch',
+  'ledger_inflight',
+  'ledger_cached',
+  'ledger_bytes',
+  'dropped_events',
 ])
 
 /** The only way into the queue. What is left are the catalogue's names, bounded identifiers, flags and integers. */

@@ -142,7 +142,9 @@ export class CloudTransferRunner {
     this.lifetime.abort(new DesktopError('CLOUD_PAUSED', '传输已暂停。'))
     this.closing ??= this.queue.close().then(async () => {
       const opened = await Promise.allSettled(this.stores.values())
-      for (const store of opened) if (store.status === 'fulfilled') store.value.close()
+      for (const store of opened) {
+        if (store.status === 'fulfilled') store.value.close()
+      }
       this.stores.clear()
     })
     return this.closing

@@ -39,8 +39,14 @@ const { maxEntries, maxFileBytes, maxTotalBytes } = folderShareLimits
 
 /** Below the chosen item, these make one entry unavailable and leave the others to be shared. */
 const toleratedCodes = [
-  ...['LINK', 'INVALID_PATH', 'SHARE_UNSUPPORTED', 'SHARE_NAME_CONFLICT', 'SHARE_FILE_TOO_LARGE'],
-  ...['ENOENT', 'EACCES', 'EPERM'],
+  'LINK',
+  'INVALID_PATH',
+  'SHARE_UNSUPPORTED',
+  'SHARE_NAME_CONFLICT',
+  'SHARE_FILE_TOO_LARGE',
+  'ENOENT',
+  'EACCES',
+  'EPERM',
 ]
 
 export const unreadable = '文件不存在或没有读取权限。'
