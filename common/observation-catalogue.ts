@@ -7,9 +7,24 @@ const file = ['file_type', 'size_bucket']
 const auth = [...place, 'route', 'cancel_reason', 'http_status']
 const preview = [...place, ...file, 'conversation_id', 'fingerprint']
 const browserTool = [
-  ...['module', ...turn, 'tool_call_id', 'actor_id', 'tab_id', 'logical_action_id', 'initial_error_code'],
-  ...['browser_tool', 'browser_action', 'browser_phase', 'dispatch_state', 'attempt', 'recovery_count'],
-  ...['control_epoch', 'ledger_inflight', 'ledger_cached', 'ledger_bytes', 'dropped_events'],
+  'module',
+  ...turn,
+  'tool_call_id',
+  'actor_id',
+  'tab_id',
+  'logical_action_id',
+  'initial_error_code',
+  'browser_tool',
+  'browser_action',
+  'browser_phase',
+  'dispatch_state',
+  'attempt',
+  'recovery_count',
+  'control_epoch',
+  'ledger_inflight',
+  'ledger_cached',
+  'ledger_bytes',
+  'dropped_events',
 ]
 
 /** Each event, with the attributes that may travel. */
@@ -84,8 +99,13 @@ export const observationCatalogue = {
   attribute_enums: new Map(Object.entries(attributeEnums)),
   route_words: routeWords,
   anonymous_events: new Set([
-    ...['app.start', 'app.unclean_exit_detected', 'client.error'],
-    ...['auth.submit', 'auth.result', 'auth.profile', 'auth.credentials'],
+    'app.start',
+    'app.unclean_exit_detected',
+    'client.error',
+    'auth.submit',
+    'auth.result',
+    'auth.profile',
+    'auth.credentials',
   ]),
   limits: { queue_bytes: 20 * MiB },
 }

@@ -54,8 +54,17 @@ test.each([
 })
 
 test.each([
-  ...['10.1038/nature12373', 'doi:10.1038/nature12373', 'PMID: 23945592', 'NM_000546.6:c.215C>G', 'P04637.3'],
-  ...['GO:0006915', 'HGNC:11998', 'chr17:7668402-7687538', 'p.R175H', 'c.215C>G', '2.5'],
+  '10.1038/nature12373',
+  'doi:10.1038/nature12373',
+  'PMID: 23945592',
+  'NM_000546.6:c.215C>G',
+  'P04637.3',
+  'GO:0006915',
+  'HGNC:11998',
+  'chr17:7668402-7687538',
+  'p.R175H',
+  'c.215C>G',
+  '2.5',
 ])('the address bar searches for the identifier %s', text => {
   expect(new URL(String(parseAddressOrSearch(text))).searchParams.get('q')).toBe(text)
 })

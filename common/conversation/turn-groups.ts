@@ -62,7 +62,9 @@ function itemsByTurn(items: readonly DisplayItem[]): Map<string, DisplayItem[]> 
 
 function progressOf(state: Conversation, turnId: string, isLast: boolean): Pick<TurnGroup, 'status' | 'settled'> {
   const timed = state.turnTimings?.[turnId]?.status
-  const status = [timed, isLast ? state.status : undefined].find(isFinalStatus) ?? 'unknown'
+  let status: TurnGroup['status'] = 'unknown'
+  if (isFinalStatus(timed)) status = timed
+  else if (isLast && isFinalStatus(state.status)) status = state.status
   // While a turn starts, its id isn't known yet.
   const isCurrent = state.turnId ? state.turnId === turnId : isLast && !isFinalStatus(timed)
   const isRunning = isActiveStatus(state.status) && isCurrent

@@ -94,11 +94,14 @@ class OrganizationEditor {
 
   private moveProjectsToSpace(keys: unknown, spaceId: unknown): void {
     if (!isDistinctList(keys, maxMovedProjects)) refuse('每次请选择 1–100 个项目。')
-    if (spaceId !== null) this.space(spaceId)
+    const newSpaceId = spaceId === null ? null : this.space(spaceId).id
     const moved = keys.map(key => this.placement(key))
     // Earlier moves have left positions beyond the number of placements, and these projects must follow those too.
     const end = Math.max(this.placements.size, ...[...this.placements.values()].map(({ position }) => position + 1))
-    for (const [index, placement] of moved.entries()) Object.assign(placement, { spaceId, position: end + index })
+    for (const [index, placement] of moved.entries()) {
+      placement.spaceId = newSpaceId
+      placement.position = end + index
+    }
   }
 
   private moveProject(key: unknown, orderedKeys: unknown, beforeKey: unknown): void {

@@ -49,7 +49,8 @@ function fromServiceBody(body: Record<string, unknown>, text: string): QuotaErro
   if (!isQuotaCode(code)) return undefined
   const ownKind = windowKinds.find(kind => quotaWindows[kind].code === code)
   const windows = ownKind ? withOwnWindow(listedWindows(body.quota_windows), ownKind, body.reset_at) : []
-  const requestId = [body.request_id, /request id: *([\w-]+)/i.exec(text)?.[1]].find(isServiceRequestId)
+  const idInText = /request id: *([\w-]+)/i.exec(text)?.[1]
+  const requestId = [body.request_id, idInText].find(isServiceRequestId)
   return { code, windows, requestId }
 }
 

@@ -24,5 +24,7 @@ export function putDatabaseAside(path: string): void {
 /** For a database whose content the user wants gone. */
 export function removeDatabasesPutAside(path: string): void {
   const folder = dirname(path)
-  for (const name of readdirSync(folder)) if (name.startsWith(`${basename(path)}.`)) rmSync(join(folder, name))
+  for (const name of readdirSync(folder)) {
+    if (name.startsWith(`${basename(path)}.`)) rmSync(join(folder, name))
+  }
 }

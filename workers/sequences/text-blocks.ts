@@ -42,7 +42,9 @@ function utf8Cut(bytes: Buffer): number {
 function utf16Cut(bytes: Buffer, encoding: TextEncoding): number {
   const unitBefore = (at: number) => (encoding === 'utf-16le' ? bytes.readUInt16LE(at - 2) : bytes.readUInt16BE(at - 2))
   const end = bytes.length - (bytes.length % 2)
-  for (let at = end; at > 0; at -= 2) if (unitBefore(at) === 10) return at
+  for (let at = end; at > 0; at -= 2) {
+    if (unitBefore(at) === 10) return at
+  }
   const endsWithHalfAPair = end > 0 && (unitBefore(end) & 0xfc00) === 0xd800
   return endsWithHalfAPair ? end - 2 : end
 }
