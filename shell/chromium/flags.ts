@@ -28,7 +28,7 @@ export function launchFlags({ profileFolder, resolverRule, sandbox }: Launch): s
     // With little memory, Chromium would put a dialog into the process of the page that is frozen until it is answered.
     '--renderer-process-limit=1000',
     // The window alone would else hold some 50 MB of garbage.
-    '--js-flags=--max-semi-space-size=4 --heap-growing-percent=50',
+    '--js-flags=--heap-growing-percent=50',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
