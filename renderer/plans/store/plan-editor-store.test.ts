@@ -46,8 +46,8 @@ test('a new plan stands once, after whichever step of its save the window dies',
 
   function aWindow(drafts: MemoryDrafts, life = { stepsLeft: Number.POSITIVE_INFINITY }) {
     async function step<Value>(work: () => Value): Promise<Value> {
-      if (life.stepsLeft === 0) throw new Error('The window is gone')
       life.stepsLeft--
+      if (life.stepsLeft < 0) throw new Error('The window is gone')
       return work()
     }
     const client = new CloudPlansClient({
