@@ -92,13 +92,11 @@ function menuEntries({ queue, item, index, busy, disabled, canSend, allowSteer =
   const isFixed = isItemLocked(item) || busy
   const entry = (label: string, disabled: boolean, operation: ComposerOperation) => ({ label, disabled, operation })
   const moveBefore = (place: number): ComposerOperation => ({ type: 'move', id, beforeId: items[place]?.id ?? null })
-  const whileEdited = [entry('取消编辑', busy, { type: 'cancelEdit' })]
-  if (allowSteer) {
-    whileEdited.unshift(
-      entry('转为草稿', disabled, { type: 'detachEdit' }),
-      entry('立即发送', !canSend, { type: 'sendEditedNow' }),
-    )
-  }
+  const steering = [
+    entry('转为草稿', disabled, { type: 'detachEdit' }),
+    entry('立即发送', !canSend, { type: 'sendEditedNow' }),
+  ]
+  const whileEdited = [...(allowSteer ? steering : []), entry('取消编辑', busy, { type: 'cancelEdit' })]
   return [
     ...(queue.editingId === id ? whileEdited : []),
     paused ? entry('继续发送队列', busy, { type: 'resume' }) : entry('暂停队列', busy, { type: 'pause' }),
