@@ -24,8 +24,8 @@ test.each([
   ['2025-03-16', 'day', '2025-03-16', '2025-03-16'],
 ] as const)('%s stands in the %s from %s to %s', (day, view, first, last) => {
   const days = calendarDays(day, view)
-  expect(days[0]).toEqual(first)
-  expect(days.at(-1)).toEqual(last)
+  expect(days[0]).toBe(first)
+  expect(days.at(-1)).toBe(last)
 })
 
 test.each<[Partial<CloudPlanSchedule>, number[]]>([

@@ -233,7 +233,7 @@ test('the folders of threads from before there were projects become projects, on
 
   const { projects, projectId } = await act('snapshot', {})
   expect(projects.map(({ name }) => name)).toEqual(['cells', 'mice', 'gone'])
-  expect(projectId).toEqual(projects[0]?.id)
+  expect(projectId).toBe(projects[0]?.id)
   expect(runtime.requests('project/import').map(it => it.threads)).toEqual([threads.slice(0, 2), threads.slice(2)])
 
   await manager.close()

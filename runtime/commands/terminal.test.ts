@@ -27,7 +27,7 @@ test.each([
 ])('a command %s', async (_, command, output, exitCode) => {
   const terminal = await aTerminal(command)
   await terminal.wait(forever, never)
-  expect(terminal.takeOutput()).toEqual(output)
+  expect(terminal.takeOutput()).toBe(output)
   expect(terminal.ending).toEqual({ exitCode, cause: 'exited' })
 })
 

@@ -107,7 +107,7 @@ test('a question marks the thread as waiting, and is asked again of a client tha
 
   await thread.resumeIn(client)
   const again = await client.nextRequest('item/tool/call')
-  expect(again.id).toEqual(asked.id)
+  expect(again.id).toBe(asked.id)
   expect(again.params).toEqual(asked.params)
   again.answer(textResult('{"schema":"vrd.hitl/v1"}'))
   await thread.end()

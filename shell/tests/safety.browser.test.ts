@@ -104,7 +104,7 @@ test('scripts can neither lead the window away nor open another', async () => {
   })
   await eventually(async () => expect(await app.windowsOnScreen('.')).toHaveLength(1))
   expect(await app.inPage(() => location.pathname + location.hash)).toBe('/index.html')
-  expect(app.window.url).toEqual(startUrl)
+  expect(app.window.url).toBe(startUrl)
   expect(heard).toEqual([])
 })
 

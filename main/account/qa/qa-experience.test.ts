@@ -41,9 +41,9 @@ test('what is no hand-over code, is made for another desktop, or has served, joi
 
   const foreign = qaBindings.issueHandOverCode(run.id, { ...pairing, challenge: '0'.repeat(64) })
   const refused = 'QA_REQUEST_FAILED QA_TICKET_INVALID'
-  expect(await joinWith(foreign)).toEqual(refused)
+  expect(await joinWith(foreign)).toBe(refused)
   expect(await joinWith(ticket)).toBe('no failure')
-  expect(await joinWith(ticket)).toEqual(refused)
+  expect(await joinWith(ticket)).toBe(refused)
   expect(join).toHaveBeenCalledOnce()
 })
 

@@ -165,7 +165,7 @@ describe('transfers', () => {
 
     const missing = await answered('assetTransferRequest', () => json(404), consume)
     expect(await missing.result).toMatchObject({ status: 404, contentType: 'application/json' })
-    expect(taken).toMatchObject([])
+    expect(taken).toEqual([])
     const file = await answered('collaborationFileTransfer', () => new Response('ACGT', { headers }), consume)
     expect(await file.result).toEqual({ size: 4, disposition: 'attachment' })
     expect(Buffer.concat(taken).toString()).toBe('ACGT')
@@ -245,7 +245,7 @@ describe('reports and credentials', () => {
     const { account, service } = await aSignedInAccount()
     service.on('POST', () => ({}))
     await remoteControlRequest(account, '/hosts/register', {}, { authorization: 'x', 'X-VRD-Host-Token': 'h' })
-    expect(service.sent[0]?.token).toEqual(tokenOf(anna))
+    expect(service.sent[0]?.token).toBe(tokenOf(anna))
     expect(service.sent[0]?.headers.get('X-VRD-Host-Token')).toBe('h')
   })
 

@@ -54,8 +54,8 @@ describe('restoring', () => {
     service.on(profile, responder)
     await account.restore()
     expect(account.state()).toMatchObject({ status: 'recovery-needed', message: expect.stringContaining(message) })
-    expect(account.state().connectionRetryable ?? false).toEqual(retryable)
-    expect(store.held !== undefined).toEqual(kept)
+    expect(account.state().connectionRetryable ?? false).toBe(retryable)
+    expect(store.held !== undefined).toBe(kept)
     expect(await failureOf(() => account.accountKey())).toBe('LOGIN_REQUIRED 请先登录 Virelo。')
   })
 

@@ -67,8 +67,8 @@ test.each([
   [{ type: 'mcpToolCall', server: 'other', tool: 'browser_take_screenshot' }, 'mcpToolCall', undefined],
 ])('only a screenshot that was taken is a picture: %#', (item, type, show) => {
   const shown = displayItem(item)
-  expect(shown.type).toEqual(type)
-  expect(shown.imageView?.show).toEqual(show)
+  expect(shown.type).toBe(type)
+  expect(shown.imageView?.show).toBe(show)
 })
 
 test.each([

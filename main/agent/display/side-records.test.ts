@@ -15,9 +15,9 @@ test.each([
   ['too long a line', [aChange({ diff: 'x'.repeat(200_001) })], 1, 200_000, true],
 ])('file changes: %s', (_, given, count, firstLength, isTruncated) => {
   const { changes, truncated } = truncateFileChanges(given)
-  expect(changes.length).toEqual(count)
-  expect(changes[0]?.diff.length).toEqual(firstLength)
-  expect(truncated).toEqual(isTruncated)
+  expect(changes.length).toBe(count)
+  expect(changes[0]?.diff.length).toBe(firstLength)
+  expect(truncated).toBe(isTruncated)
 })
 
 test.each([

@@ -41,7 +41,7 @@ test.each([
   const { memory, runtime } = aMemory(settings, { enabled })
   const [first] = await Promise.all([memory.status(), memory.status()])
   expect(runtime.actions).toEqual(actions)
-  expect(first.ready).toEqual(ready)
+  expect(first.ready).toBe(ready)
 })
 
 test('an unfinished reset is sent again under its id, before the setting is followed', async () => {

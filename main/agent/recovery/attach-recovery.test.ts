@@ -84,7 +84,7 @@ test.each<[string, Overrides, string[], string[], string]>([
   await breakLink()
   expect(queue.items.map(({ status }) => status)).toEqual(left)
   expect(effects).toEqual(expectedEffects)
-  expect(coordinator.snapshot?.phase).toEqual(phase)
+  expect(coordinator.snapshot?.phase).toBe(phase)
 })
 
 test('a message that a restart left in doubt is checked, but nothing is resumed or sent', async () => {
@@ -108,8 +108,8 @@ test.each([
     state: { threadId: 't', turnId: null, interactions },
   })
   await breakLink()
-  expect(answer.status).toEqual(status)
-  expect(coordinator.snapshot?.reason).toEqual(reason)
+  expect(answer.status).toBe(status)
+  expect(coordinator.snapshot?.reason).toBe(reason)
   expect(effects).toEqual(expectedEffects)
 })
 
@@ -139,8 +139,8 @@ test.each<[Overrides, string, string | undefined]>([
 ])('outcome %#', async (overrides, phase, reason) => {
   const { coordinator, breakLink } = aTask(overrides)
   await breakLink()
-  expect(coordinator.snapshot?.phase).toEqual(phase)
-  expect(coordinator.snapshot?.reason).toEqual(reason)
+  expect(coordinator.snapshot?.phase).toBe(phase)
+  expect(coordinator.snapshot?.reason).toBe(reason)
 })
 
 test.each<[RecoveryRecord['modelRequests'], boolean, string | undefined]>([
@@ -154,7 +154,7 @@ test.each<[RecoveryRecord['modelRequests'], boolean, string | undefined]>([
   const { coordinator, effects } = aTask({ confirmModelCancellation: async () => isCancelled }, {}, stored)
   await coordinator.begin(task)
   await firstAttempt()
-  expect(coordinator.snapshot?.reason).toEqual(reason)
+  expect(coordinator.snapshot?.reason).toBe(reason)
   expect(effects).toEqual(reason ? [] : ['resumeAfterStop turn-1'])
 })
 

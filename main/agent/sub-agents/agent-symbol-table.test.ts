@@ -38,7 +38,7 @@ test.each([
   const { table, save, diagnostic } = aTable()
   save.mockRejectedValue(new Error(failure))
   await table.ensure('a')
-  expect(save.mock.calls.length).toEqual(attempts)
+  expect(save.mock.calls.length).toBe(attempts)
   expect(table.snapshot()).toEqual({})
   expect(diagnostic).toHaveBeenCalledWith(new Error(failure))
 

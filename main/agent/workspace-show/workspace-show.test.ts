@@ -63,6 +63,6 @@ test.each([
   ['BROWSER_TOOLS_DISABLED', { args: { view: 'web' } }],
 ])('the window is not asked at all after %s', async (code, given) => {
   const { outcome, pushed } = await aShow(given)
-  expect(await outcome).toEqual(code)
+  expect(await outcome).toBe(code)
   expect(pushed).toEqual([])
 })

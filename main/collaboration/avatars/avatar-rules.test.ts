@@ -18,8 +18,8 @@ test.each([
   groupMemberAvatarPath(owner, `group_${hex}`),
   friendAvatarPath(owner, `friendship_${hex}`),
 ])('%s is an avatar path', path => {
-  expect(normalizeAvatarPath(path)).toEqual(path)
-  expect(normalizeAvatarPath(path.slice('/api'.length))).toEqual(path)
+  expect(normalizeAvatarPath(path)).toBe(path)
+  expect(normalizeAvatarPath(path.slice('/api'.length))).toBe(path)
 })
 
 test.each([
@@ -63,7 +63,7 @@ test.each([
   for (let turn = 0, offset = 7; turn < turns; turn++) {
     const next = nextTurn(paths, offset)
     expect(next.batch.length).toBe(64)
-    expect(next.waitSeconds).toEqual(waitSeconds)
+    expect(next.waitSeconds).toBe(waitSeconds)
     for (const path of next.batch) watched.add(path)
     offset = next.nextOffset
   }

@@ -151,15 +151,15 @@ describe('an upload', () => {
     const { token } = await begin(MiB + 2)
     const chunk = (offset: number, length: number) => act('chunk', { token, offset, bytes: new Uint8Array(length) })
     const invalid = 'INVALID_INPUT 上传分块顺序或大小无效。'
-    expect(await failureOf(chunk(1, 1))).toEqual(invalid)
-    expect(await failureOf(chunk(0, MiB + 1))).toEqual(invalid)
+    expect(await failureOf(chunk(1, 1))).toBe(invalid)
+    expect(await failureOf(chunk(0, MiB + 1))).toBe(invalid)
     expect(await Promise.all([chunk(0, MiB), failureOf(chunk(0, MiB))])).toEqual([
       { received: MiB },
       'RESOURCE_BUSY 传输正在进行。',
     ])
     expect(await failureOf(chunk(MiB, 3))).toBe(invalid)
     expect(await failureOf(act('upload', { token }))).toBe('INVALID_INPUT 上传文件不完整。')
-    expect(await failureOf(act('cancel', { token }))).toEqual(expired)
+    expect(await failureOf(act('cancel', { token }))).toBe(expired)
     expect(await disk()).toEqual(['old'])
   })
 

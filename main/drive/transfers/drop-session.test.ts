@@ -22,7 +22,7 @@ test('the batches of a drop make one task, whatever was refused in between', asy
   }
   expect(await send('other')).toBe('INVALID_INPUT 无效拖入操作。')
   expect(await send('finish')).toBe('no failure')
-  expect(await send('finish')).toEqual(expect.stringMatching(/EXPIRED/))
+  expect(await send('finish')).toMatch(/EXPIRED/)
   expect(world.created).toEqual([['/a', '/b']])
 })
 

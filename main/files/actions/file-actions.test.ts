@@ -182,7 +182,7 @@ test('changes asked for at once happen in their order, and a copy keeps links as
     act('rename', 'docs', { target: 'notes' }),
   ])
   const { 'copy/a': copy, 'notes/a': original, ...rest } = await contents()
-  expect(copy?.length).toEqual(MiB + 1)
+  expect(copy?.length).toBe(MiB + 1)
   expect(copy === original).toBe(true)
   expect(rest).toEqual({ 'copy/inner/b': '', 'notes/inner/b': '' })
   expect(await readlink(at('copy/link'))).toBe('../../elsewhere')

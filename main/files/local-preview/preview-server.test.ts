@@ -69,9 +69,9 @@ test.each([
 ])('%s gives %s', async (range, contentRange, expected) => {
   const { get } = await aPreview({ 'a.png': '0123456789' })
   const { status, headers, body } = await get('a.png', { headers: { range } })
-  expect(status).toEqual(expected ? 206 : 416)
-  expect(headers?.['Content-Range']).toEqual(contentRange)
-  expect(body?.toString()).toEqual(expected)
+  expect(status).toBe(expected ? 206 : 416)
+  expect(headers?.['Content-Range']).toBe(contentRange)
+  expect(body?.toString()).toBe(expected)
 })
 
 test('text is served as UTF-8, also when there is none', async () => {

@@ -26,7 +26,7 @@ test('only the user’s confirmation makes a plan, once, and that stands after i
   expect((await status()).state).toBe('pending')
   expect(await plan()).toBeUndefined()
   const [first, again, cancelled] = await Promise.all([confirm(), confirm(), failureOf(cancel())])
-  expect(again.id).toEqual(first.id)
+  expect(again.id).toBe(first.id)
   expect(cancelled).toBe('PLAN_ALREADY_CREATED 计划已经创建。')
   expect((await service().list({}, 'ada')).items).toMatchObject([{ id: first.id, repeat: 'once', duration: 60 }])
   await service().writeWorkspaceDraft({ plans: [], proposalDecisions: {}, cloudAuthority: 'cloud-pending' }, 'ada')

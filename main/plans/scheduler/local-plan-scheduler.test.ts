@@ -85,7 +85,7 @@ test('a window is stopped at its end, also past midnight, which is no failure', 
   ])
   for (const time of ['23:00', '23:30', '2025-03-04T00:59']) await tickAt(time)
   expect(started).toMatchObject([{ note: expect.stringContaining('22:00 至结束时间，按每 5 分钟') }])
-  expect(stopped).toMatchObject([])
+  expect(stopped).toEqual([])
   await tickAt('2025-03-04T01:00')
   expect(stopped).toEqual(['session-1'])
   await endTurn('session-1', { status: 'interrupted' })

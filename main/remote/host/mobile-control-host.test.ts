@@ -72,7 +72,7 @@ test('a command reaches only an idle session of its own folder, and never over a
     expect((await command({ kind: 'continue', text: '继续', task_id: newId(), ...change })).message).toBe(message)
   }
   expect(turnsStarted()).toBe(1)
-  expect((await act('snapshot', {})).sessionId).toEqual(free)
+  expect((await act('snapshot', {})).sessionId).toBe(free)
 })
 
 test("the folder's sessions are listed page by page, and one that is looked at is published once", async () => {

@@ -75,7 +75,7 @@ test('only an open session of a project that is not archived has a browser, whos
   await act('sessionNew', {})
   await manager.openBrowserTask('alice', taskId)
   const { sessionId, sessions } = await act('snapshot', {})
-  expect(sessionId).toEqual(taskId)
+  expect(sessionId).toBe(taskId)
   expect(sessions.find(({ id }) => id === taskId)?.browserTabCount).toBe(1)
 
   await expect(manager.saveBrowserTask('alice', draftId, tabs)).rejects.toThrow('账号已切换。')

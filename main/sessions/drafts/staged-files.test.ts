@@ -35,8 +35,8 @@ test('a file of any length is one sealed JSON text, and is read without ever ope
 
     const read = await files.read(id)
 
-    expect(read.name).toEqual(name)
-    expect(read.type).toEqual(type)
+    expect(read.name).toBe(name)
+    expect(read.type).toBe(type)
     expect(bytes.equals(read.bytes)).toBe(true)
     expect(decrypt.mock.calls.length).toBe(0)
     const text = JSON.stringify({ name, type, data: bytes.toString('base64') })

@@ -68,7 +68,7 @@ test.each([
   host.failAt(wait, error)
   expect(await submit(host, { files: files(1) })).toMatchObject({ status, message: expect.stringContaining(text) })
   expect(host.items).toEqual(items)
-  expect(draftOf(host.data, host.sessionId).text).toEqual(items.length > 0 ? '' : '画火山图')
+  expect(draftOf(host.data, host.sessionId).text).toBe(items.length > 0 ? '' : '画火山图')
 })
 
 test('a submission that a kill cut off reads as uncertain and is not sent again', async () => {

@@ -74,7 +74,7 @@ test.each([
   await submit()
   const id = record()?.clientUserMessageId
   expect(record()?.status).toBe('uncertain')
-  expect(await submit()).toEqual(expect.stringContaining('ANSWER_LOCKED'))
+  expect(await submit()).toContain('ANSWER_LOCKED')
   await answer('reconcile')
   expect(record()?.status).toBe(checked)
   await submit()

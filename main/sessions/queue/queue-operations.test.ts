@@ -186,5 +186,5 @@ test.each([
   const { queue } = aComposer({ paused, items: [aQueueItem({ status: 'sending', submission }), ...items('b')] })
   repairQueueAfterRestart(queue)
   expect(queue.items.map(item => item.status)).toEqual([status, 'queued'])
-  expect(queue.paused).toEqual(pausedAfter)
+  expect(queue.paused).toBe(pausedAfter)
 })

@@ -100,8 +100,8 @@ test.each<[string, Arrange, 'completed' | 'failed' | 'interrupted', boolean, str
   await host.write('a', 'b')
   await arrange(host, connection)
   await host.endTurn(status, 's1')
-  expect(host.sent.includes('start:b')).toEqual(sendsNext)
-  expect(composerOf(host.data, 's1').paused).toEqual(paused)
+  expect(host.sent.includes('start:b')).toBe(sendsNext)
+  expect(composerOf(host.data, 's1').paused).toBe(paused)
 })
 
 test.each<[string, Arrange, string, string]>([

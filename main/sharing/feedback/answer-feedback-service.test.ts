@@ -66,8 +66,8 @@ test('an answer is known by its text, and its snapshot is cut between characters
   expect(utf8Size(snapshot.question)).toBe(65_535)
   expect(snapshot.question.at(-1)).toBe('问')
   expect(snapshot.truncated).toBe(true)
-  expect(sourceOf('别的', '答').key === key).toBe(true)
-  expect(sourceOf('问', '答。').key === key).toBe(false)
+  expect(sourceOf('别的', '答').key).toBe(key)
+  expect(sourceOf('问', '答。').key).not.toBe(key)
 })
 
 test('a dislike holds only against the revision that the user saw', async () => {

@@ -159,7 +159,7 @@ test('only 50 unfinished shares fill the outbox; the finished ones make room, an
   world.around = () => Promise.reject(new Error('The store was asked'))
   const { jobs } = await ask({ kind: 'jobs' })
   expect(jobs.length).toBe(51)
-  expect(jobs[0]?.id).toEqual(refused?.id)
+  expect(jobs[0]?.id).toBe(refused?.id)
 
   world.around = (_name, work) => work()
   await ask({ kind: 'cancel', id: jobs[1]?.id ?? '' })

@@ -63,7 +63,7 @@ test('a redirect doesn’t lead the window’s request past the allow-list', asy
   services.faults.next('GET /api/v1/usage/limits', faults.answerWith(307, {}, { location: '/api/model/v1/models' }))
   const answer = await ask('vrd:business-request', { method: 'GET', path: '/v1/usage/limits' })
   expect(answer).toMatchObject({ code: 'NETWORK_UNAVAILABLE' })
-  expect(services.requests(/models/)).toMatchObject([])
+  expect(services.requests(/models/)).toEqual([])
 })
 
 test('the window can call off its request, and one whose page is gone is called off for it', async () => {

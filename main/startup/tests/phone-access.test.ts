@@ -42,7 +42,7 @@ test.each(['off', 'another account'])(
     release()
 
     await expect.poll(() => registrations().length, patience).toBeGreaterThan(registrationsThen + 1)
-    expect(hostRequests(node)).toEqual(requestsThen)
+    expect(hostRequests(node)).toBe(requestsThen)
     expect(await readdir(project)).toEqual([])
     if (how === 'off') return expect(registrations().at(-1)).toMatchObject({ node_id: node, enabled: false })
     const otherPhone = new Phone(services, other.id)

@@ -132,7 +132,7 @@ describe('a receipt', () => {
     await notices.accountChanged()
     expect(await failureOf(notices.record({ ...receipt, revision: 0 }))).toBe('INVALID_INPUT 公告标识无效。')
     expect(await failureOf(notices.record({ ...receipt, eventType: 'liked' }))).toBe('INVALID_INPUT 公告事件无效。')
-    expect(receipts()).toMatchObject([])
+    expect(receipts()).toEqual([])
     expect(notices.state.items).toMatchObject([{ receipt_state: 'unseen' }])
   })
 })

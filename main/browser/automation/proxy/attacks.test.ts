@@ -53,7 +53,7 @@ test('nothing beyond the pages of the task can be reached through it', async () 
   ]
   for (const attack of attacks) expect((await client.ask(...attack)).error, attack[0]).toEqual(refusal)
 
-  expect(page.debugger?.sent.length).toEqual(sentBefore)
+  expect(page.debugger?.sent.length).toBe(sentBefore)
   expect(foreign.debugger).toBeUndefined()
   expect(await client.ask('Target.getTargets')).toMatchObject({ result: { targetInfos: [{ url: 'https://a.org/' }] } })
   expect(await urls('other-task')).toContain('https://secret.org/')

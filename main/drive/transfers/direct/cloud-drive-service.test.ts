@@ -125,7 +125,7 @@ describe('a save outside any task', () => {
     services.faults.next(/parts\/2$/, faults.dropRequest())
     await expect(save('big.bin')).rejects.toThrow()
     expect(await save('big.bin')).toMatchObject({ status: 'active', content_md5: md5(big) })
-    expect(bytesReceived()).toEqual(big.length)
+    expect(bytesReceived()).toBe(big.length)
     expect(await journals.parts.read()).toEqual([])
   })
 

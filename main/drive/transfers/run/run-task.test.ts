@@ -176,7 +176,7 @@ describe('space', () => {
     const task = await upload(['d'])
     const space = { requiredBytes: 10, availableBytes: 7, shortfallBytes: 3 }
     expect(await task.summary()).toMatchObject({ phase: 'paused', ...space })
-    expect(inDrive()).toMatchObject({})
+    expect(inDrive()).toEqual({})
     await task.press('skip', 'd/b.txt')
     await task.press('resume')
     expect(await task.summary()).toMatchObject({ phase: 'completed', shortfallBytes: 0, skipped: 1, bytes: 6 })
@@ -259,7 +259,7 @@ test('what an older save has begun is continued, not repeated', async () => {
 
   expect(await (await upload(['d', 'alone.bin'])).summary()).toMatchObject({ phase: 'completed', name: '2 个上传来源' })
   expect(inDrive()).toMatchObject({ 'd/sub/big.bin': md5(threeParts), 'alone.bin': md5(threeParts) })
-  expect(bytesReceived()).toEqual(2 * threeParts.length + 1)
+  expect(bytesReceived()).toBe(2 * threeParts.length + 1)
   expect(reservedBytes()).toBe(0)
 })
 

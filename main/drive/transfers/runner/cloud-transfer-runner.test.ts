@@ -26,7 +26,7 @@ describe('a pause', () => {
     expect(await task.summary()).toMatchObject({ phase: 'paused', failed: 0, message: '传输已暂停，可以继续。' })
     await task.press('resume')
     expect(await task.summary()).toMatchObject({ phase: 'completed', done: 5 })
-    expect(inDrive()['d/sub/big.bin']).toEqual(md5(tree['d/sub/big.bin']))
+    expect(inDrive()['d/sub/big.bin']).toBe(md5(tree['d/sub/big.bin']))
     expect(reservedBytes()).toBe(0)
   })
 
@@ -53,7 +53,7 @@ describe('a cancel', () => {
     await task.press('cancel')
     const summary = await task.summary()
     expect(summary).toMatchObject({ phase: 'cancelled', cleanupPending: false, failed: 0 })
-    expect(Object.keys(inDrive()).length).toEqual(summary.done)
+    expect(Object.keys(inDrive()).length).toBe(summary.done)
     expect(reservedBytes()).toBe(0)
     await task.press('pause')
     expect(await failureOf(task.press('resume'))).toBe('CLOUD_TASK_CANCELLED 已取消的任务不能继续，请重新选择。')
@@ -86,7 +86,7 @@ test.each(waits)('another account at %s sees and sends nothing of the task', asy
   await runner.idle()
   expect(await runner.list()).toEqual({ tasks: [] })
   expect(await failureOf(runner.control({ taskId: task.taskId, action: 'resume' }))).toMatch(/^CLOUD_TASK_NOT_FOUND/)
-  expect(services.requests(/drive|objects/).length).toEqual(sentSoFar)
+  expect(services.requests(/drive|objects/).length).toBe(sentSoFar)
   expect(changed.mock.calls).toEqual([])
 
   await account.logout()
@@ -144,7 +144,7 @@ describe('a name that is taken', () => {
     held.release()
     await Promise.all([deciding, resuming])
     await runner.idle()
-    expect(order).toMatchObject(['decided', 'resumed'])
+    expect(order).toEqual(['decided', 'resumed'])
     expect(await task.summary()).toMatchObject({ phase: 'completed', done: 5 })
   })
 

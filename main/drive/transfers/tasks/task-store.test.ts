@@ -77,7 +77,7 @@ test('a batch that fails leaves nothing behind', async () => {
   const { store, addTask } = await aStore()
   const id = addTask()
   expect(() => store.append(id, [anEntry(0), anEntry(1), anEntry(1)])).toThrow()
-  expect(store.page(id)).toMatchObject([])
+  expect(store.page(id)).toEqual([])
   expect(store.list()).toMatchObject([{ total: 0 }])
 })
 

@@ -18,7 +18,7 @@ async function homeIn(folder: string): Promise<string> {
 test('a folder is one project, which can be renamed and moved', async () => {
   const { act, addProject, folder, project, projectId: id } = await aWorkbench()
   const again = await addProject(project)
-  expect(again.projectId).toEqual(id)
+  expect(again.projectId).toBe(id)
   expect(again.sessions.length).toBe(1)
   await addProject(join(folder, 'mice'))
 

@@ -41,7 +41,7 @@ test('a task from the home page leaves its files, and goes on in the same thread
   services.model.next([steps.say('还在。')])
   await next.write('还在吗')
   const view = await next.until(isSaying('还在。'))
-  expect(view.sessionId).toEqual(sessionId)
+  expect(view.sessionId).toBe(sessionId)
   expect(saidByUser(view)).toEqual([text, '还在吗'])
   const { id: itemId = '', attachments = [] } = view.state?.items[0] ?? {}
   const attachment = { sessionId, itemId, attachmentId: attachments[0]?.id ?? '' }
