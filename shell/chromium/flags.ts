@@ -27,8 +27,6 @@ export function launchFlags({ profileFolder, resolverRule, sandbox }: Launch): s
     '--disable-features=SpareRendererForSitePerProcess',
     // With little memory, Chromium would put a dialog into the process of the page that is frozen until it is answered.
     '--renderer-process-limit=1000',
-    // The window alone would else hold some 50 MB of garbage.
-    '--js-flags=--heap-growing-percent=50',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
