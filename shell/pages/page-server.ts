@@ -2,10 +2,10 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
+import { isSecret } from '../../lib/is-secret.ts'
 import type { Unsubscribe } from '../../lib/pure/emitter.ts'
 import type { PageHandler, PageResponse, Pages } from '../interface/pages.ts'
 import type { Addresses } from './addresses.ts'
-import { isSecret } from './is-secret.ts'
 import { respond } from './respond.ts'
 
 type SocketTaker = (request: IncomingMessage, socket: Duplex, head: Buffer) => void

@@ -1,7 +1,6 @@
-import { timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { sha256Hex } from '../../../lib/sha256.ts'
+import { isSecret } from '../../../lib/is-secret.ts'
 
 interface LoopbackServerDependencies {
   path: string
@@ -40,9 +39,6 @@ export class LoopbackServer {
 
   private admits({ method, url, headers }: IncomingMessage): boolean {
     const { path, token } = this.dependencies
-    const hasToken = timingSafeEqual(digestOf(headers.authorization ?? ''), digestOf(`Bearer ${token}`))
-    return hasToken && !this.isRefusing && method === 'POST' && url === path
+    return isSecret(headers.authorization, `Bearer ${token}`) && !this.isRefusing && method === 'POST' && url === path
   }
 }
-
-const digestOf = (text: string) => Buffer.from(sha256Hex(text))

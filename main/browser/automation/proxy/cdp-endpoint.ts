@@ -1,8 +1,9 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type RawData, type WebSocket, WebSocketServer } from 'ws'
+import { isSecret } from '../../../../lib/is-secret.ts'
 import { isRecord, parseJson } from '../../../../lib/pure/records.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
 import { Timers } from '../../../../lib/waiting/timers.ts'
@@ -89,9 +90,7 @@ export class CdpEndpoint {
     if (this.isClosed || this.client || !this.host.valid()) return false
     // Every web page that opens a socket names its origin.
     if (url !== path || headers.origin !== undefined) return false
-    const given = Buffer.from(headers.authorization ?? '')
-    const wanted = Buffer.from(this.cdpHeaders.Authorization)
-    return given.length === wanted.length && timingSafeEqual(given, wanted)
+    return isSecret(headers.authorization, this.cdpHeaders.Authorization)
   }
 
   private serve(socket: WebSocket): void {
