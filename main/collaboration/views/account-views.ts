@@ -11,7 +11,7 @@ import { SerialQueue } from '../../../lib/pure/waiting/serial-queue.ts'
 import { sha256Hex } from '../../../lib/sha256.ts'
 import { Timers } from '../../../lib/waiting/timers.ts'
 import type { AccountScope } from '../account-scoped.ts'
-import { buryRecalled, stripViewSecrets } from './view-rules.ts'
+import { buryRecalled, toTextWithoutSecrets } from './view-rules.ts'
 import { mostViews, ViewsFile } from './views-file.ts'
 
 const writeDelayMs = 400
@@ -22,10 +22,9 @@ export interface AccountViewsDependencies {
   clock: Clock
 }
 
-/** Kept as text, so that a save costs only the view that changed. */
+/** Kept as it is written, so that a save costs only the view that changed. */
 interface KeptView extends ConversationRef {
-  json: string
-  bytes: number
+  json: Buffer
   tombstones: Map<string, string>
 }
 
@@ -51,7 +50,7 @@ export class AccountViews {
 
   async load(): Promise<ConversationViewSnapshot[]> {
     await this.scope.fence.after(this.opened)
-    return [...this.views.values()].map(({ json }) => JSON.parse(json))
+    return [...this.views.values()].map(toSnapshot)
   }
 
   async save(view: ConversationViewSnapshot): Promise<void> {
@@ -60,8 +59,8 @@ export class AccountViews {
     if (this.removed.has(key)) return
     const known = this.views.get(key)?.tombstones ?? new Map<string, string>()
     const tombstones = new Map([...known, ...view.window.tombstones])
-    const kept = toKept(buryRecalled(stripViewSecrets(view), tombstones))
-    if (kept.bytes > collaborationViewBytesLimit) return
+    const kept = toKept(buryRecalled(view, tombstones))
+    if (kept.json.length > collaborationViewBytesLimit) return
     this.views.delete(key)
     this.views.set(key, kept)
     this.trim()
@@ -109,21 +108,22 @@ export class AccountViews {
     this.dirty = true
   }
 
-  private recall(key: string, { json, tombstones }: KeptView, messageIds: string[]): void {
+  private recall(key: string, kept: KeptView, messageIds: string[]): void {
+    const { tombstones } = kept
     const now = new Date(this.dependencies.clock.now()).toISOString()
     const added = messageIds.filter(id => !tombstones.has(id)).map(id => [id, now] as const)
     if (added.length === 0) return
-    this.views.set(key, toKept(buryRecalled(JSON.parse(json), new Map([...tombstones, ...added]))))
+    this.views.set(key, toKept(buryRecalled(toSnapshot(kept), new Map([...tombstones, ...added]))))
     this.dirty = true
   }
 
   private trim(): void {
     // Each view is followed by a comma or the closing bracket.
-    let totalBytes = [...this.views.values()].reduce((sum, { bytes }) => sum + bytes + 1, 1)
-    for (const [key, { bytes }] of this.views) {
+    let totalBytes = [...this.views.values()].reduce((sum, { json }) => sum + json.length + 1, 1)
+    for (const [key, { json }] of this.views) {
       if (this.views.size <= mostViews && totalBytes <= collaborationViewBytesLimit) return
       this.views.delete(key)
-      totalBytes -= bytes + 1
+      totalBytes -= json.length + 1
     }
   }
 
@@ -160,12 +160,10 @@ export class AccountViews {
 }
 
 function toKept(view: ConversationViewSnapshot): KeptView {
-  const json = JSON.stringify(view)
-  return {
-    kind: view.kind,
-    id: view.id,
-    json,
-    bytes: Buffer.byteLength(json),
-    tombstones: new Map(view.window.tombstones),
-  }
+  const { kind, id, window } = view
+  return { kind, id, json: Buffer.from(toTextWithoutSecrets(view)), tombstones: new Map(window.tombstones) }
+}
+
+function toSnapshot({ json }: KeptView): ConversationViewSnapshot {
+  return JSON.parse(String(json))
 }

@@ -18,13 +18,12 @@ const secretKeys = new Set([
 ])
 
 /** What grants a right is asked of the service again, and what lives only in the page would be dead after a restart. */
-export function stripViewSecrets(view: ConversationViewSnapshot): ConversationViewSnapshot {
-  const text = JSON.stringify(view, (key, value) => {
+export function toTextWithoutSecrets(view: ConversationViewSnapshot): string {
+  return JSON.stringify(view, (key, value) => {
     if (key === 'can_unpin') return false
     const livesInPage = typeof value === 'string' && /(url|path)$/i.test(key) && /^(blob|data):/.test(value)
     return secretKeys.has(key) || livesInPage ? undefined : value
   })
-  return JSON.parse(text)
 }
 
 /** The view with these tombstones for its own, and with nothing left of their messages but who wrote them when. */

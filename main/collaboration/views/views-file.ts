@@ -12,6 +12,8 @@ import { loadCacheKey, openFrame, sealFrame } from '../cache-key.ts'
 
 export const mostViews = 20
 
+const comma = Buffer.from(',')
+
 /** One owner's views on disk, sealed with a key of that owner. */
 export class ViewsFile {
   private constructor(
@@ -36,8 +38,14 @@ export class ViewsFile {
     }
   }
 
-  write(viewTexts: string[]): Promise<void> {
-    return writeAtomic(this.path, sealFrame(this.key, this.owner, Buffer.from(`[${viewTexts.join(',')}]`)))
+  /** Takes the JSON of each. */
+  write(views: Buffer[]): Promise<void> {
+    const list = [
+      Buffer.from('['),
+      ...views.flatMap((view, index) => (index > 0 ? [comma, view] : [view])),
+      Buffer.from(']'),
+    ]
+    return writeAtomic(this.path, sealFrame(this.key, this.owner, Buffer.concat(list)))
   }
 
   forgetKey(): void {

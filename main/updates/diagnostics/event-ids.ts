@@ -1,5 +1,5 @@
+import { createHash } from 'node:crypto'
 import { dropOldest } from '../../../lib/pure/ring.ts'
-import { sha256Hex } from '../../../lib/sha256.ts'
 
 const capacity = 20_000
 
@@ -17,4 +17,7 @@ export class EventIds {
   }
 }
 
-const keyOf = (owner: string, eventId: string) => sha256Hex(`${owner}:${eventId}`)
+/** With a byte a character, since there can be tens of thousands. */
+function keyOf(owner: string, eventId: string): string {
+  return createHash('sha256').update(`${owner}:${eventId}`).digest('binary')
+}

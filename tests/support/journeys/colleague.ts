@@ -96,11 +96,8 @@ export class Colleague {
   }
 
   /** Returns whether anything had failed. */
-  async retryWhatFailed(): Promise<boolean> {
-    const clicks = []
-    for (const name of ['继续重试', '重试', '重试恢复登录'])
-      clicks.push(await this.clickIfThere(this.page.getByRole('button', { name, exact: true })))
-    return clicks.includes(true)
+  retryWhatFailed(): Promise<boolean> {
+    return this.clickIfThere(this.page.getByRole('button', { name: /^(继续重试|重试|重试恢复登录)$/ }))
   }
 
   async killAndStart(signal: NodeJS.Signals = 'SIGKILL'): Promise<void> {
