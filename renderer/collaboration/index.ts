@@ -1,3 +1,4 @@
+export { stripStickerMarkers } from './history/quotes.ts'
 export { CollaborationAvatar } from './parts/collaboration-avatar.tsx'
 export { formatExactCollaborationTime } from './parts/times.ts'
 export { CollaborationApi } from './service/collaboration-api.ts'

@@ -92,9 +92,11 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
         name={name}
         title={summary?.remark || name}
         subtitle={
-          <Button variant="ghost" size="sm" onClick={() => setShowsMembers(true)}>
-            <small>{translate('group.memberCount', { count: detail?.member_count ?? 0 })}</small>
-          </Button>
+          detail && (
+            <Button variant="ghost" size="sm" onClick={() => setShowsMembers(true)}>
+              <small>{translate('group.memberCount', { count: detail.member_count ?? 0 })}</small>
+            </Button>
+          )
         }
         avatarPath={summary?.avatar_path}
         onChanged={refreshMetadata}

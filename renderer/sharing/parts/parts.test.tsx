@@ -28,6 +28,10 @@ test('nothing in a shared text or picture leads anywhere, is fetched or runs', (
   expect(markup).not.toMatch(/<(a|img)\b|example\.org/)
 })
 
+test('a sticker in a shared message is shown by its name', () => {
+  expect(renderToStaticMarkup(<ShareText text="[VL 表情：谢啦]" />)).toContain('<p>谢啦</p>')
+})
+
 test("a file's name can't hide its extension by turning the writing direction", () => {
   const name = 'a\u202efdp.exe'
   expect(buildFileTree([{ path: name, kind: 'file' }])[0]?.name).toBe('a_fdp.exe')

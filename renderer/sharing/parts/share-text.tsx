@@ -1,3 +1,4 @@
+import { stripStickerMarkers } from '../../collaboration/index.ts'
 import { type Code, type Drawing, Markdown, useColouredCode } from '../../ui/index.ts'
 
 const asItIs = (text: string) => text
@@ -10,7 +11,7 @@ const drawing: Partial<Drawing> = {
 }
 
 export function ShareText({ text }: { text: string }) {
-  return <Markdown className="vrd-share-text" formulas text={text} drawing={drawing} />
+  return <Markdown className="vrd-share-text" formulas text={stripStickerMarkers(text)} drawing={drawing} />
 }
 
 function SharedCode(code: Code) {
