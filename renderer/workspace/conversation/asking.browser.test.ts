@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
-import { aConversation, anApproval, anItem, aUserMessage } from '../../../common/conversation/conversation.fixture.ts'
+import {
+  aConversation,
+  anApproval,
+  anItem,
+  aUserMessage,
+  interactionsWith,
+} from '../../../common/conversation/conversation.fixture.ts'
 import { emptyInteractions } from '../../../common/conversation/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
+import { aHitlRecord } from '../../../common/questions/questions.fixture.ts'
 import type { WorkbenchRequest } from '../../../common/workbench/index.ts'
 import { button, workspacePages } from '../page/workspace-page.fixture.ts'
 import { aLongConversation } from './long-conversation.fixture.ts'
@@ -78,6 +85,21 @@ test('a click on a button that a notice has just covered still reaches it', asyn
   const { x = 0, y = 0, width = 0, height = 0 } = (await submit.boundingBox()) ?? {}
   await page.mouse.click(x + width / 2, y + height / 2)
   await expect.poll(() => ofKind(manager.requests, 'asyncAnswer')).toMatchObject([{ operation: 'submit' }])
+})
+
+test('a click that ends a countdown also submits, however narrow the window', async () => {
+  const record = aHitlRecord({ status: 'waiting_timed', mode: 'timed', deadline: Date.now() + 60_000 })
+  const interactions = interactionsWith(record)
+  const items = [aUserMessage(), anItem({ id: record.key, type: 'hitl' })]
+  const state = aConversation({ status: 'running', turnId: 't1', items, interactions })
+  const { manager, page } = await aWorkspace({ state })
+  await page.setViewportSize({ width: 640, height: 650 })
+  await page.getByText(/秒后采用全部推荐选项/).waitFor()
+  await button(page, '提交答复').hover()
+  await page.mouse.down()
+  await page.getByText('等待你的答复').waitFor()
+  await page.mouse.up()
+  await expect.poll(() => ofKind(manager.requests, 'hitl').at(-1)).toMatchObject({ action: { operation: 'submit' } })
 })
 
 test('a secret is typed into an empty field, not behind the hidden text of the chosen option', async () => {
