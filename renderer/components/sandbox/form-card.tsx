@@ -2,13 +2,8 @@ import type { ChangeEvent, FormEvent } from 'react'
 import { longestSandboxValue, type SandboxFormField, takesSharedFile } from '../../../common/components/index.ts'
 import { useStore } from '../../base/index.ts'
 import { Button, Field, Icon, Input, NativeSelect, Notice, Textarea } from '../../ui/index.ts'
-import type { SandboxForm } from './sandbox-form.ts'
+import { choicesOf, type SandboxForm } from './sandbox-form.ts'
 import { isBusy, type SandboxStore } from './sandbox-store.ts'
-
-const yesOrNo = [
-  { label: '是', value: 'true' },
-  { label: '否', value: 'false' },
-]
 
 interface FormProps {
   store: SandboxStore
@@ -108,7 +103,8 @@ interface FieldInputProps {
   onChange: (event: ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>) => void
 }
 
-function FieldInput({ field: { key, type, required, options, minimum, maximum }, ...control }: FieldInputProps) {
+function FieldInput({ field, ...control }: FieldInputProps) {
+  const { key, type, required, minimum, maximum } = field
   const input = { ...control, required }
   switch (type) {
     case 'db_file':
@@ -118,7 +114,7 @@ function FieldInput({ field: { key, type, required, options, minimum, maximum },
       return (
         <NativeSelect {...input}>
           <option value="">请选择</option>
-          {(type === 'boolean' ? yesOrNo : options)?.map(({ label, value }) => (
+          {choicesOf(field)?.map(({ label, value }) => (
             <option key={value} value={value}>
               {label}
             </option>

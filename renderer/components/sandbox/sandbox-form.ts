@@ -2,10 +2,15 @@ import {
   defaultTextOf,
   type SandboxApp,
   type SandboxAsset,
+  type SandboxFormField,
   type SandboxSubmission,
 } from '../../../common/components/index.ts'
 
 const longestShownValue = 1000
+const yesOrNo = [
+  { label: '是', value: 'true' },
+  { label: '否', value: 'false' },
+]
 
 export interface SandboxForm {
   app: SandboxApp
@@ -16,6 +21,9 @@ export interface SandboxForm {
 }
 
 const inputFieldsOf = (app: SandboxApp) => app.fields.filter(({ type }) => type !== 'toggle_section')
+
+/** Of a field that is answered by choosing. */
+export const choicesOf = ({ type, options }: SandboxFormField) => (type === 'boolean' ? yesOrNo : options)
 
 const editedFieldsOf = ({ app, values }: SandboxForm) =>
   inputFieldsOf(app).filter(field => values[field.key] !== defaultTextOf(field))
@@ -44,10 +52,12 @@ export function withAsset(form: SandboxForm, key: string, asset: SandboxAsset | 
   return { ...form, assets: { ...others, [key]: asset }, values: { ...form.values, [key]: '' } }
 }
 
-/** What the user is asked to confirm. */
+/** What the user is asked to confirm, in the words of the form. */
 export function summaryOf({ app, values, assets }: SandboxForm): { key: string; label: string; text: string }[] {
-  return inputFieldsOf(app).flatMap(({ key, label }) => {
-    const text = assets[key]?.name ?? values[key] ?? ''
+  return inputFieldsOf(app).flatMap(field => {
+    const { key, label } = field
+    const choice = choicesOf(field)?.find(({ value }) => value === values[key])
+    const text = assets[key]?.name ?? choice?.label ?? values[key] ?? ''
     const shown = text.length > longestShownValue ? `${text.slice(0, longestShownValue)}…` : text
     return text ? [{ key, label: label || key, text: shown }] : []
   })

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SandboxApp, SandboxJob } from '../../../common/components/index.ts'
 import { DesktopError } from '../../../common/errors/index.ts'
 import { FakeDesktop } from '../../../tests/support/window/fake-desktop.ts'
-import { openForm, submissionOf } from './sandbox-form.ts'
+import { openForm, submissionOf, summaryOf } from './sandbox-form.ts'
 import { SandboxStore } from './sandbox-store.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -58,4 +58,14 @@ test('only what differs from the defaults is submitted, so that a field which do
   const form = openForm(app)
   const values = { ...form.values, changed: '6', cleared: '' }
   expect(submissionOf({ ...form, values }, 'p').values).toEqual({ changed: '6', cleared: '' })
+})
+
+test('what was chosen is confirmed by the names that the form shows', () => {
+  const options = [{ label: '局部比对', value: 'localpair' }]
+  const fields = [
+    { key: 'method', label: '算法', type: 'select', required: false, options, default_value: 'localpair' },
+    { key: 'local', label: '局部', type: 'boolean', required: false, default_value: false },
+  ]
+  const form = openForm({ id: 'a', version: '1', fields } as SandboxApp)
+  expect(summaryOf(form).map(({ text }) => text)).toEqual(['局部比对', '否'])
 })
