@@ -70,7 +70,10 @@ export class Loading {
       if (this.contested === next) this.contested = undefined
       if (!mayLeave) return false
     }
-    if (this.next === next) this.tellOfStart(url)
+    if (this.next === next) {
+      this.guest.change({ loading: true })
+      this.tellOfStart(url)
+    }
     return true
   }
 
@@ -107,7 +110,6 @@ export class Loading {
   private tellOfStart(url: string): void {
     if (this.next?.wasTold) return
     if (this.next) this.next.wasTold = true
-    this.guest.change({ loading: true })
     this.guest.tell('navigation-started', url)
   }
 

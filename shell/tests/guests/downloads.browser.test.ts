@@ -69,6 +69,21 @@ describe('downloads', () => {
     await eventually(() => expect(guest.state.loading).toBe(false))
   })
 
+  test('a pop-up that turns out to be one stops loading', async () => {
+    const saved = deferred()
+    const partition = await guests.partition({ allowPopup: () => true, placeDownload: () => void saved.resolve() })
+    const opener = await guests.openIn(partition, web.page())
+    const opened = nextEvent(opener.events, 'popup')
+
+    await opener.evaluate(`void open('${web.file('text/csv', 'a,b')}')`)
+
+    const [popup] = await opened
+    await saved.promise
+    // Only now does it tell of its empty document.
+    await popup.evaluate('0')
+    await eventually(() => expect(popup.state.loading).toBe(false))
+  })
+
   test.each<[string, string, string | undefined, (begun: Begun) => unknown]>([
     ['gets no path', 'cancelled', undefined, () => {}],
     ['is cancelled', 'cancelled', 'file', ({ download }) => download.cancel()],
