@@ -1,5 +1,6 @@
 import { constants } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
+import { KiB } from '../pure/sizes.ts'
 
 export class TooLargeError extends Error {
   override readonly name = 'TooLargeError'
@@ -30,8 +31,11 @@ export function openWithoutFollowing(path: string): Promise<FileHandle> {
 export async function readFileBounded(path: string, limitBytes: number): Promise<Buffer> {
   const file = await openWithoutFollowing(path)
   try {
-    if (!(await file.stat()).isFile()) throw new Error('Not a regular file')
-    return await readBounded(file.createReadStream({ autoClose: false }), limitBytes)
+    const status = await file.stat()
+    if (!status.isFile()) throw new Error('Not a regular file')
+    // Without its size, a stream takes 64 KB twice for the smallest file.
+    const highWaterMark = Math.min(status.size + 1, 64 * KiB)
+    return await readBounded(file.createReadStream({ autoClose: false, highWaterMark }), limitBytes)
   } finally {
     await file.close()
   }

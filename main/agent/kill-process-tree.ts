@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { readProcFile } from '../../lib/files/read-proc-file.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import { RuntimeTransportError } from './runtime-errors.ts'
 
@@ -39,7 +40,7 @@ async function isGroupAlive(leader: number): Promise<boolean> {
   if (process.platform !== 'linux') return true
   const pids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
   // A process that has gone meanwhile is no member.
-  const records = await Promise.all(pids.map(pid => readFile(`/proc/${pid}/stat`, 'latin1').catch(() => '')))
+  const records = await Promise.all(pids.map(pid => readProcFile(`/proc/${pid}/stat`).catch(() => '')))
   return records.some(record => {
     const [state, , group] = record.slice(record.lastIndexOf(')') + 2).split(' ')
     return Number(group) === leader && state !== 'Z'

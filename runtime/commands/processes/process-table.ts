@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { promisify } from 'node:util'
+import { readProcFile } from '../../../lib/files/read-proc-file.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 
 export interface ProcessEntry {
@@ -25,7 +26,7 @@ async function readProc(): Promise<ProcessEntry[]> {
 
 async function readProcEntry(pid: string): Promise<ProcessEntry | undefined> {
   // A process may end between the listing and this read, and then there is nothing to find.
-  const read = (name: string) => readFile(`/proc/${pid}/${name}`, 'latin1').catch(() => '')
+  const read = (name: string) => readProcFile(`/proc/${pid}/${name}`).catch(() => '')
   const stat = await read('stat')
   // The program's name comes first, in brackets, and may itself hold blanks and brackets.
   const [state, parent, , session] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
