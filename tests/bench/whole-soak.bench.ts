@@ -4,20 +4,19 @@ import { TestServices } from '../support/services.ts'
 import { BusyScientist } from '../whole/busy-scientist.ts'
 import { slowDown } from '../whole/slow-world.ts'
 import type { Figure } from './measuring/figure.ts'
-import { collectMainGarbage, inspectable } from './measuring/main-thread.ts'
 import { heldMemoryMb } from './measuring/process-costs.ts'
 
 const minuteMs = 60_000
-/** For the runtimes that end, and the memory that is given back, after the last step. */
-const settleMs = 5000
+/** After the last step the runtimes end, and half a minute later both V8s have given back what was only garbage. */
+const restMs = minuteMs
 const warmMs = 5 * minuteMs
 const wholeMs = 30 * minuteMs
 
 /** Half an hour of work, over and over. */
 export default async function* (): AsyncIterable<Figure> {
   const services = await TestServices.start()
-  const scientist = await BusyScientist.start(services, inspectable)
-  const { installation, run, page } = scientist.person
+  const scientist = await BusyScientist.start(services)
+  const { installation } = scientist.person
   const start = Date.now()
   async function workUntil(endMs: number) {
     do {
@@ -29,16 +28,11 @@ export default async function* (): AsyncIterable<Figure> {
       await scientist.checkOnce()
       await scientist.tidyUp()
     } while (Date.now() - start < endMs)
-    await sleep(settleMs)
+    await sleep(restMs)
     const processes = await installation.processes()
     const files = await Promise.all(processes.map(({ pid }) => readdir(`/proc/${pid}/fd`).catch(() => [])))
-    const memoryMb = await heldMemoryMb(installation)
-    await collectMainGarbage(installation, run)
-    await page.requestGC()
-    await sleep(settleMs)
     return {
-      memory: memoryMb,
-      'memory without garbage': await heldMemoryMb(installation),
+      memory: await heldMemoryMb(installation),
       'open files': files.flat().length,
       processes: processes.length,
     }

@@ -32,11 +32,11 @@ export class BusyScientist {
     private readonly chat: Conversation,
   ) {}
 
-  static async start(services: TestServices, env?: Record<string, string>): Promise<BusyScientist> {
+  static async start(services: TestServices): Promise<BusyScientist> {
     const friend = services.addAccount({ nickname: '苏禾' })
     const chat = new TestMessenger(services).direct(services.trial, friend)
     await publishOffice(services)
-    return new BusyScientist(services, await Sender.start(services, services.trial, '条带清楚。', env), friend, chat)
+    return new BusyScientist(services, await Sender.start(services, services.trial, '条带清楚。'), friend, chat)
   }
 
   get person() {
