@@ -112,9 +112,11 @@ function useCloudFiles(view: CloudSessionStore, fileName: string, visible: boole
   useEffect(() => {
     if (fileName) void files.open(fileName)
   }, [files, fileName, requests])
+  const isReady = useStore(view, state => state.conditions.isReady)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a computer that was off is asked again once it runs.
   useEffect(() => {
     if (visible && !files.listings.of('')) void files.loadFolder('')
-  }, [files, visible])
+  }, [files, visible, isReady])
   useEffect(() => guardEdits(files), [files])
   return files
 }

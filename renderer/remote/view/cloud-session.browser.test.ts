@@ -105,6 +105,22 @@ test('a session whose page is damaged leaves the way to the others open', async 
   expect(await page.getByRole('region', { name: '项目 低氧' }).isVisible()).toBe(true)
 })
 
+test('the files of a computer that was off are listed as soon as it runs', async () => {
+  const computer = { state: 'stopped', capabilities: { files: true } }
+  const entries = [{ kind: 'file', path: 'a.md', name: 'a.md' }]
+  const { page } = await aCloudSession(computer, {}, path => {
+    if (path.endsWith('/workspace')) return aWorkspace({ computer: aComputer(computer) })
+    if (!path.endsWith('/query')) return undefined
+    return computer.state === 'ready' ? aRead({ entries, nextOffset: null }) : { state: computer.state }
+  })
+  await button(page, '文件').click()
+  const failure = page.getByRole('alert').getByText('云端电脑暂不可用')
+  await failure.waitFor()
+  computer.state = 'ready'
+  await page.getByRole('complementary', { name: '文件目录' }).getByText('a.md').waitFor()
+  expect(await failure.count()).toBe(0)
+})
+
 test('an edit that isn’t saved is left only after a question, which is asked once', async () => {
   const entries = [{ kind: 'file', path: 'a.md', name: 'a.md' }]
   const listingAndFile = aRead({ entries, nextOffset: null, name: 'a.md', kind: 'text', text: '一', editable: true })
