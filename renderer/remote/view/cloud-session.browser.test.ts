@@ -114,8 +114,8 @@ test('the files of a computer that was off are listed as soon as it runs', async
     return computer.state === 'ready' ? aRead({ entries, nextOffset: null }) : { state: computer.state }
   })
   await button(page, '文件').click()
-  const failure = page.getByRole('alert').getByText('云端电脑暂不可用')
-  await failure.waitFor()
+  const failure = page.getByRole('region', { name: '文件内容' }).getByRole('alert')
+  await failure.getByText('云端电脑暂不可用').waitFor()
   computer.state = 'ready'
   await page.getByRole('complementary', { name: '文件目录' }).getByText('a.md').waitFor()
   expect(await failure.count()).toBe(0)
