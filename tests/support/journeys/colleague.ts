@@ -96,8 +96,12 @@ export class Colleague {
   }
 
   /** Returns whether anything had failed. */
-  retryWhatFailed(): Promise<boolean> {
-    return this.clickIfThere(this.page.getByRole('button', { name: /^(继续重试|重试|重试恢复登录)$/ }))
+  async retryWhatFailed(): Promise<boolean> {
+    // One by one: where the first can't be clicked, the next still must be.
+    const clicks = []
+    for (const name of ['继续重试', '重试', '重试恢复登录'])
+      clicks.push(await this.clickIfThere(this.page.getByRole('button', { name, exact: true })))
+    return clicks.includes(true)
   }
 
   async killAndStart(signal: NodeJS.Signals = 'SIGKILL'): Promise<void> {
