@@ -1,5 +1,6 @@
 import { constants } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
+import { clamp } from '../pure/clamp.ts'
 import { KiB } from '../pure/sizes.ts'
 
 export class TooLargeError extends Error {
@@ -33,8 +34,8 @@ export async function readFileBounded(path: string, limitBytes: number): Promise
   try {
     const status = await file.stat()
     if (!status.isFile()) throw new Error('Not a regular file')
-    // Without its size, a stream takes 64 KB twice for the smallest file.
-    const highWaterMark = Math.min(status.size + 1, 64 * KiB)
+    // A stream would take 64 KB twice for the smallest file. Some files that tell no size aren't empty.
+    const highWaterMark = clamp(status.size + 1, 4 * KiB, 64 * KiB)
     return await readBounded(file.createReadStream({ autoClose: false, highWaterMark }), limitBytes)
   } finally {
     await file.close()

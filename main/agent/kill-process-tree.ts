@@ -1,8 +1,7 @@
 import { execFile } from 'node:child_process'
-import { readdir } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { readProcFile } from '../../lib/files/read-proc-file.ts'
+import { linuxProcessIds, readProcessStatus } from '../../lib/linux-processes.ts'
 import { fieldsOf } from '../../lib/pure/records.ts'
 import { RuntimeTransportError } from './runtime-errors.ts'
 
@@ -38,13 +37,8 @@ async function ends(isAlive: () => boolean | Promise<boolean>): Promise<boolean>
 async function isGroupAlive(leader: number): Promise<boolean> {
   if (!signal(-leader, 0)) return false
   if (process.platform !== 'linux') return true
-  const pids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
-  // A process that has gone meanwhile is no member.
-  const records = await Promise.all(pids.map(pid => readProcFile(`/proc/${pid}/stat`).catch(() => '')))
-  return records.some(record => {
-    const [state, , group] = record.slice(record.lastIndexOf(')') + 2).split(' ')
-    return Number(group) === leader && state !== 'Z'
-  })
+  const processes = await Promise.all((await linuxProcessIds()).map(readProcessStatus))
+  return processes.some(([state, , group]) => Number(group) === leader && state !== 'Z')
 }
 
 /** Returns whether the target exists. */

@@ -1,7 +1,6 @@
 import { execFile } from 'node:child_process'
-import { readdir } from 'node:fs/promises'
 import { promisify } from 'node:util'
-import { readProcFile } from '../../../lib/files/read-proc-file.ts'
+import { linuxProcessIds, readProcessFile, readProcessStatus } from '../../../lib/linux-processes.ts'
 import { MiB } from '../../../lib/pure/sizes.ts'
 
 export interface ProcessEntry {
@@ -19,19 +18,16 @@ export function readProcessTable(): Promise<ProcessEntry[]> {
 }
 
 async function readProc(): Promise<ProcessEntry[]> {
-  const pids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
-  const entries = await Promise.all(pids.map(readProcEntry))
+  const entries = await Promise.all((await linuxProcessIds()).map(readProcEntry))
   return entries.filter(entry => entry !== undefined)
 }
 
 async function readProcEntry(pid: string): Promise<ProcessEntry | undefined> {
-  // A process may end between the listing and this read, and then there is nothing to find.
-  const read = (name: string) => readProcFile(`/proc/${pid}/${name}`).catch(() => '')
-  const stat = await read('stat')
-  // The program's name comes first, in brackets, and may itself hold blanks and brackets.
-  const [state, parent, , session] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+  const [state, parent, , session] = await readProcessStatus(pid)
+  // Without a state it has ended since the listing.
   if (!state || state === 'Z' || session === '0') return undefined
-  return { pid: Number(pid), parent: Number(parent), session: Number(session), environment: await read('environ') }
+  const environment = await readProcessFile(pid, 'environ')
+  return { pid: Number(pid), parent: Number(parent), session: Number(session), environment }
 }
 
 async function askPs(): Promise<ProcessEntry[]> {
