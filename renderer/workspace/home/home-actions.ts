@@ -41,21 +41,16 @@ export class HomeActions {
       if (!submission || this.draft.signal.aborted) return
       this.draft.set({ submission })
       const result = await desktop.workbench({ kind: 'homeSubmit', ...submission })
-      // Nothing was stored, and with another model it is another submission.
-      if (!result.ok && result.code === 'MODEL_UNAVAILABLE') this.draft.set({ submission: null })
+      // Refused before anything was stored, it can be changed, as for another project, and is another submission then.
+      if (!result.ok && !(await this.findRecord(submission.key))) this.draft.set({ submission: null })
       await this.applyHomeSubmission(valueOrThrow(result).homeSubmission)
     })
   }
 
   async reconcile(): Promise<void> {
-    const { desktop, revision } = this.dependencies
     const key = this.draft.read().submission?.key
     if (!key) return
-    await this.exclusive('暂时无法核对，请稍后重试。', async () => {
-      await this.applyHomeSubmission(
-        valueOrThrow(await desktop.workbench({ kind: 'homeReceipt', key, revision })).homeSubmission,
-      )
-    })
+    await this.exclusive('暂时无法核对，请稍后重试。', async () => this.applyHomeSubmission(await this.findRecord(key)))
   }
 
   open(id: string): Promise<void> {
@@ -109,6 +104,11 @@ export class HomeActions {
       permissionConfirmed,
       ...modelChoiceOf(state),
     }
+  }
+
+  private async findRecord(key: string): Promise<HomeSubmissionRecord | undefined> {
+    const { desktop, revision } = this.dependencies
+    return valueOrThrow(await desktop.workbench({ kind: 'homeReceipt', key, revision })).homeSubmission
   }
 
   private async applyHomeSubmission(receipt: HomeSubmissionRecord | undefined): Promise<void> {

@@ -20,6 +20,8 @@ async function aHome() {
     records: new Map<string, HomeSubmissionRecord>(),
     status: 'accepted' as HomeSubmissionRecord['status'],
     refusal: undefined as DesktopError | undefined,
+    /** The refusal comes once the submission is recorded. */
+    recordsRefused: false,
   }
   const serve = () =>
     fake.answerKinds('vrd:workbench', {
@@ -27,9 +29,9 @@ async function aHome() {
       homeOpen: () => aWorkbenchView(),
       homeReceipt: ({ key }) => ({ ...aHomeView(), homeSubmission: desk.records.get(key) }),
       homeSubmit: ({ key }) => {
-        if (desk.refusal) throw desk.refusal
         const homeSubmission = { key, sessionId: `for-${key}`, projectId: project.id, status: desk.status }
-        desk.records.set(key, homeSubmission)
+        if (!desk.refusal || desk.recordsRefused) desk.records.set(key, homeSubmission)
+        if (desk.refusal) throw desk.refusal
         return { ...aHomeView(), homeSubmission }
       },
     })
@@ -114,13 +116,25 @@ test('a task that the desktop has stored but not sent is never submitted again',
   expect(navigation.navigate).not.toHaveBeenCalled()
 })
 
-test('a model that is unavailable unlocks the draft, and the next send is a new submission', async () => {
+test.each([
+  ['MODEL_UNAVAILABLE', '当前模型暂不可用，请重新选择模型。'],
+  ['INVALID_PATH', '项目目录不可用。'],
+])('a refusal with %s unlocks the draft, and the next send is a new submission', async (code, message) => {
   const { desk, home, sentKeys } = await aHome()
-  desk.refusal = new DesktopError('MODEL_UNAVAILABLE', '当前模型暂不可用，请重新选择模型。')
+  desk.refusal = new DesktopError(code, message)
   await home.actions.send()
-  expect(home.state).toMatchObject({ text: '比对这两条序列', submission: null, error: desk.refusal.message })
+  expect(home.state).toMatchObject({ text: '比对这两条序列', submission: null, error: message })
   await home.actions.send()
   expect(new Set(sentKeys()).size).toBe(2)
+})
+
+test('a submission that failed once it was recorded is held', async () => {
+  const { desk, home, sentKeys } = await aHome()
+  desk.refusal = new DesktopError('DISK_FULL', '磁盘空间不足。')
+  desk.recordsRefused = true
+  await home.actions.send()
+  await home.actions.send()
+  expect(new Set(sentKeys()).size).toBe(1)
 })
 
 test('a read that failed is no longer told once the next one succeeds', async () => {
