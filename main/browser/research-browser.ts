@@ -109,14 +109,15 @@ export class ResearchBrowser {
     if (!this.agentToolsEnabled) throw new Error('BROWSER_TOOLS_DISABLED')
   }
 
-  /** The task's website tabs. Each gets its page, unless it was stopped. */
+  /** The task's website tabs. Each gets its page while there is room, the active one first, unless it was stopped. */
   async mcpPages(accountKey: string, taskId: string): Promise<McpPage[]> {
     const { browser, task } = await this.openForAgent(accountKey, taskId)
+    const tabs = task.tabs.filter(tab => !tab.closing && tab.state.error !== stoppedError)
     try {
-      return task.tabs.flatMap(tab => {
-        const guest = tab.closing || tab.state.error === stoppedError ? undefined : browser.tabs.materialize(tab)
-        return guest ? tab.toMcpPage(guest) : []
-      })
+      for (const tab of [...tabs.filter(tab => tab === task.activeTab), ...tabs]) {
+        if (!browser.tabs.isFull) browser.tabs.materialize(tab)
+      }
+      return tabs.flatMap(tab => (tab.guest ? tab.toMcpPage(tab.guest) : []))
     } finally {
       browser.emit(task)
     }

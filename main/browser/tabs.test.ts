@@ -283,6 +283,14 @@ test("the agent gets every website tab but those that were stopped, and never an
   await expect(listed()).rejects.toThrow('BROWSER_TOOLS_DISABLED')
 })
 
+test('the agent gets the active tab of a task with more tabs than there may be pages, and as many others as fit', async () => {
+  const tabs = Array.from({ length: 30 }, (_, index) => website(`tab-${index}`, `https://a.org/${index}`))
+  const { browser } = await aBrowser({ thread: { tabs, activeId: 'tab-29', closed: [] } })
+  const listed = await browser.mcpPages('anna', 'thread')
+  expect(listed).toHaveLength(24)
+  expect(listed.at(-1)?.id).toBe('tab-29')
+})
+
 test('a page whose area was told before the window had grown is shown once it has', async () => {
   const { act, open, window, shownPages } = await aBrowser()
   await open()

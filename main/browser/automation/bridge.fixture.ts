@@ -15,11 +15,16 @@ type Message = Record<string, unknown>
 class Client {
   readonly heard: Message[] = []
   readonly closed: Promise<number>
+  /** What it was told when it was closed. */
+  reason = ''
   private lastId = 0
 
   constructor(readonly socket: WebSocket) {
     socket.on('message', data => this.heard.push(JSON.parse(String(data))))
     this.closed = new Promise(resolve => socket.on('close', resolve))
+    socket.on('close', (_, reason) => {
+      this.reason = String(reason)
+    })
   }
 
   ask(method: string, params: object = {}, sessionId?: unknown): Promise<Message> {

@@ -67,6 +67,15 @@ test('a download is the agent’s during a call and after it, until the user tak
   expect((await state()).downloads).toMatchObject([{ name: 'own' }])
 })
 
+test('an agent that finds no room for its first page is told so', async () => {
+  const { open, dial, session } = await aBridge()
+  for (let count = 1; count < 24; count++) await open()
+  session.taskId = 'another'
+  const client = await dial()
+  expect(await client.closed).toBe(1011)
+  expect(client.reason).toContain('已达到网页保活上限')
+})
+
 test('a download that outlasts the connection still finds its folder', async () => {
   const { connection, attach, page } = await aBridge()
   await attach()

@@ -6,6 +6,8 @@ import { type RawData, type WebSocket, WebSocketServer } from 'ws'
 import { isSecret } from '../../../../lib/is-secret.ts'
 import { isRecord, parseJson } from '../../../../lib/pure/records.ts'
 import { MiB } from '../../../../lib/pure/sizes.ts'
+import { messageOf } from '../../../../lib/pure/text/message-of.ts'
+import { cutToUtf8Size } from '../../../../lib/pure/text/utf8-size.ts'
 import { Timers } from '../../../../lib/waiting/timers.ts'
 import type { McpPage } from '../../dependencies.ts'
 import type { DownloadProgress, DownloadStart, TaskBrowserHost } from './task-browser-host.ts'
@@ -14,6 +16,8 @@ import { TaskBrowserProxy } from './task-browser-proxy.ts'
 const path = '/cdp'
 const watchdogMs = 250
 const closeCodes = { malformed: 1008, failed: 1011 }
+/** Of a socket's last frame. */
+const longestReasonBytes = 123
 
 /** A loopback port at which one client at a time, knowing the bearer value, gets a `TaskBrowserProxy`. */
 export class CdpEndpoint {
@@ -101,7 +105,9 @@ export class CdpEndpoint {
       send: message => host.valid() && socket.readyState === socket.OPEN && socket.send(JSON.stringify(message)),
     })
     this.client = { socket, proxy }
-    const fail = () => socket.close(closeCodes.failed)
+    // The client tells the agent the reason, such as that there is no room for another page.
+    const fail = (error: unknown) =>
+      socket.close(closeCodes.failed, cutToUtf8Size(messageOf(error), longestReasonBytes))
     const listed = host
       .pages()
       .then(pages => Promise.all(pages.map(page => this.proxy === proxy && proxy.addPage(page))))
