@@ -79,6 +79,28 @@ test('a record that was saved without an answer is listed once its editor closes
   expect(store.state).toMatchObject({ dialog: null, total: 2 })
 })
 
+test('what is saved only after its dialog was closed is listed, and leaves the next dialog open', async () => {
+  const { store, routes, queries } = await aLibrary()
+  const answer = deferred<BusinessReply>()
+  routes['POST /v1/literature/tags'] = () => answer.promise
+  store.showDialog({ kind: 'label', labelKind: 'tags' })
+  const saving = store.createLabel('tags', '待读')
+  const first = { kind: 'editor' } as const
+  store.showDialog(first)
+  answer.resolve(aReply(review))
+  await saving
+  expect(store.state.dialog).toBe(first)
+
+  const second = { kind: 'editor' } as const
+  store.showDialog(second)
+  await pass(200)
+  const before = queries().length
+  store.recordSaved(aRecord(), first)
+  await pass(200)
+  expect(store.state).toMatchObject({ dialog: second, selectedId: null })
+  expect(queries()).toHaveLength(before + 1)
+})
+
 test('deleting any label leads back to all records', async () => {
   const { store, queries } = await aLibrary()
   store.chooseFilter({ kind: 'collections', id: 'c1' })

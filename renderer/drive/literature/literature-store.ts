@@ -94,8 +94,9 @@ export class LiteratureStore extends Store<LiteratureState> {
     this.change({ dialog: null })
   }
 
-  recordSaved({ id }: LiteratureRecord): void {
-    this.change({ dialog: null, selectedId: id })
+  /** `from` may have been closed while it saved, and a dialog that was opened since stays. */
+  recordSaved({ id }: LiteratureRecord, from: OpenDialog): void {
+    this.change(this.state.dialog === from ? { dialog: null, selectedId: id } : {})
   }
 
   openReader(record: LiteratureRecord, file: LiteratureFile): void {
@@ -109,8 +110,11 @@ export class LiteratureStore extends Store<LiteratureState> {
     this.change({ reading: null })
   }
 
-  createLabel(kind: LabelKind, name: string): Promise<boolean> {
-    return this.act(() => this.api.createLabel(kind, name), { dialog: null })
+  async createLabel(kind: LabelKind, name: string): Promise<boolean> {
+    const { dialog } = this.state
+    const isCreated = await this.act(() => this.api.createLabel(kind, name))
+    if (isCreated && this.state.dialog === dialog) this.showDialog(null)
+    return isCreated
   }
 
   deleteLabel(kind: LabelKind, { id }: LiteratureLabel): Promise<boolean> {

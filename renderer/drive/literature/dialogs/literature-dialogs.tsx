@@ -12,8 +12,8 @@ export function LiteratureDialogs({ store }: { store: LiteratureStore }) {
   const dialog = useStore(store, state => state.dialog)
   const onClose = () => store.showDialog(null)
   const onLeave = () => store.leaveEditor()
-  const onSaved = (record: LiteratureRecord) => store.recordSaved(record)
   if (!dialog) return null
+  const onSaved = (record: LiteratureRecord) => store.recordSaved(record, dialog)
   switch (dialog.kind) {
     case 'editor':
       return <BibliographyEditor api={store.api} record={dialog.record} onClose={onLeave} onSaved={onSaved} />
