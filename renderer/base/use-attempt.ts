@@ -1,6 +1,9 @@
 import { failureText } from '../../lib/pure/text/message-of.ts'
 import { LatestRun, Store, useOwnedStore, useStore } from './store/index.ts'
 
+/** Its signal aborts when nobody waits for the outcome any more, as when the view has gone. */
+type Work = (signal: AbortSignal) => Promise<unknown>
+
 interface AttemptState {
   pending: boolean
   /** Why the last attempt failed. */
@@ -18,12 +21,12 @@ export class Attempts extends Store<AttemptState> {
   }
 
   /** One piece of work at a time, so a double click counts once. */
-  readonly attempt = async (work: () => Promise<unknown>): Promise<void> => {
+  readonly attempt = async (work: Work): Promise<void> => {
     if (!this.state.pending) await this.choose(work)
   }
 
   /** For a choice among several things, which the next one may replace before it is done. */
-  readonly choose = async (work: () => Promise<unknown>): Promise<void> => {
+  readonly choose = async (work: Work): Promise<void> => {
     this.set({ pending: true, error: '' })
     try {
       await this.runs.run(work, () => this.set({ pending: false }))

@@ -4,7 +4,6 @@ import {
   type CollaborationMessage,
   friendAvatarPath,
   groupMemberAvatarPath,
-  isRecalled,
   type ResearchGroupDetail,
 } from '../../../common/collaboration/index.ts'
 import { useStore } from '../../base/index.ts'
@@ -58,11 +57,12 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
     },
   )
 
-  // A recall takes the discussion with it.
-  const isDiscussable = useStore(chat, ({ messages }) =>
-    messages.some(message => message.message_id === discussed?.message_id && !isRecalled(message)),
+  // A recall takes the discussion with it. A message that isn't loaded any more can still be discussed.
+  const isWithdrawn = useStore(
+    chat,
+    ({ failure }) => isAccessLost(failure) || chat.wasRecalled(discussed?.message_id ?? ''),
   )
-  if (discussed && !(active && isDiscussable)) onDiscuss(undefined)
+  if (discussed && (!active || isWithdrawn)) onDiscuss(undefined)
 
   function takeRefusal(error: unknown): void {
     chat.dropIfRefused(error)

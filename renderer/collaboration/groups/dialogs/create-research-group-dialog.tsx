@@ -25,8 +25,10 @@ export function CreateResearchGroupDialog({ onCreated, onClose }: CreateResearch
   function submit(event: SubmitEvent): void {
     event.preventDefault()
     if (!name) return
-    void attempt(async () => {
+    void attempt(async signal => {
       const group = await keys.send([name, chosen], key => CollaborationApi.createResearchGroup(name, chosen, { key }))
+      // The user has closed this dialog, and may be writing in the next one.
+      if (signal.aborted) return
       onCreated(group.group_id)
       onClose()
     })
