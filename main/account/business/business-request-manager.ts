@@ -7,6 +7,7 @@ import { isIntegerBetween, matches } from '../../../lib/pure/records.ts'
 import { Ring } from '../../../lib/pure/ring.ts'
 import { createTraceContext } from '../../core/index.ts'
 import type { Refusal } from '../http/service-answer.ts'
+import { uploadTimeoutMs } from '../http/upload-timeout.ts'
 import { sessionTexts } from '../session/session-texts.ts'
 import { normalizeEndpoint } from './endpoint-label.ts'
 
@@ -21,6 +22,8 @@ export interface RequestHandle {
   requestId: string
   headers: Record<string, string>
   signal: AbortSignal
+  /** To be called at each sign of life, since only silence is a time-out. */
+  waitOn(): void
   finish(outcome: RequestOutcome): void
 }
 
@@ -32,7 +35,7 @@ interface Entry {
 
 const mostInFlight = 128
 const defaultTimeoutMs = 60_000
-const uploadTimeoutMs = 120_000
+const leastUploadTimeoutMs = 120_000
 const cancellationCodes: ErrorCode[] = ['CANCELLED', 'SESSION_CHANGED', 'NAVIGATION_CANCELLED']
 
 const sessionChanged: Refusal = ['SESSION_CHANGED', sessionTexts.changed]
@@ -62,7 +65,7 @@ export class BusinessRequestManager {
     const { signal } = entry.controller
     const trace = createTraceContext(requestId)
     const startedAt = performance.now()
-    const timeoutMs = request.timeoutMs ?? (request.form || request.binary ? uploadTimeoutMs : defaultTimeoutMs)
+    const timeoutMs = request.timeoutMs ?? defaultTimeoutOf(request)
     const timer = setTimeout(() => abort(entry, ['NETWORK_TIMEOUT', '连接超时，请重试。']), timeoutMs).unref()
     this.entries.set(key, entry)
 
@@ -78,7 +81,7 @@ export class BusinessRequestManager {
       this.events.add(event)
       trace.record({ ...observationOf(event, cancelReason), duration_ms: elapsedMs })
     }
-    return { requestId, headers: trace.headers, signal, finish }
+    return { requestId, headers: trace.headers, signal, waitOn: () => void timer.refresh(), finish }
   }
 
   cancel(requestId: unknown, owner: number, revision: unknown): void {
@@ -121,6 +124,13 @@ export class BusinessRequestManager {
 
 function entryKey(owner: number, requestId: unknown): string {
   return `${owner}:${requestId}`
+}
+
+function defaultTimeoutOf({ form, binary }: BusinessRequest): number {
+  if (!form && !binary) return defaultTimeoutMs
+  let sizeBytes = binary?.length ?? 0
+  for (const { bytes } of form ?? []) sizeBytes += bytes?.length ?? 0
+  return uploadTimeoutMs(sizeBytes, leastUploadTimeoutMs)
 }
 
 function abort({ controller }: Entry, reason: Refusal): void {

@@ -197,6 +197,29 @@ describe('requests in flight', () => {
     expect(await failure).toBe('NETWORK_TIMEOUT 连接超时，请重试。')
   })
 
+  test('a large file arrives for as long as it keeps coming, and is sent for as long as a slow line needs', async () => {
+    const pass = ownTheClock()
+    const { businessRequests, service } = await aSignedInAccount()
+    const file = new TransformStream<Uint8Array, Uint8Array>()
+    const writer = file.writable.getWriter()
+    service.on('GET', () => new Response(file.readable))
+    const reply = businessRequests.businessRequest(usage)
+    for (const _chunk of [1, 2, 3]) {
+      await pass(59_999)
+      await writer.write(new Uint8Array(1))
+    }
+    await writer.close()
+    expect((await reply).bytes).toHaveLength(3)
+
+    service.on('POST', silence)
+    const form = [{ name: 'file', filename: 'a', bytes: new Uint8Array(20 * MiB) }]
+    const failure = failureOf(businessRequests.businessRequest({ ...newFolder, form }))
+    await pass(163_839)
+    expect(businessRequests.manager.diagnostics()).toHaveLength(1)
+    await pass(1)
+    expect(await failure).toContain('NETWORK_TIMEOUT')
+  })
+
   test('an id belongs to its owner, who alone can cancel it, and only under its revision', async () => {
     const { send, manager } = await aSilentService()
     const requestId = 'request-1'

@@ -74,7 +74,8 @@ export class BusinessRequests {
     const heard: Omit<RequestOutcome, 'code'> = {}
     try {
       const call = serviceCallOf(request, path)
-      const traced = { ...call, headers: { ...call.headers, ...handle.headers }, signals: [handle.signal] }
+      const headers = { ...call.headers, ...handle.headers }
+      const traced = { ...call, headers, signals: [handle.signal], check: handle.waitOn }
       const reply = await this.account.send(fence, path, traced, answer => {
         heard.status = answer.status
         heard.serviceRequestId = serviceRequestIdOf(answer)

@@ -30,12 +30,19 @@ export class ServiceConnection {
     private readonly frequentRequest = request,
   ) {}
 
-  /** The time-out and the signals hold until `read` is done, and what it leaves of the body is dropped. */
+  /**
+   * The time-out and the signals hold until `read` is done, and what it leaves of the body is dropped. Only silence
+   * runs out of time: a large file on a slow line may take as long as it keeps coming.
+   */
   exchange<T>(path: string, call: ServiceCall, read: AnswerReader<T>, token?: string): Promise<T> {
-    return withDeadline(call, async signal => {
+    return withDeadline(call, async (signal, restart) => {
       const check = () => {
         signal.throwIfAborted()
         call.check?.()
+      }
+      const checkArrival = () => {
+        check()
+        restart()
       }
       const request = call.isFrequent ? this.frequentRequest : this.request
       let response: ServiceResponse | undefined
@@ -43,7 +50,7 @@ export class ServiceConnection {
         check()
         response = await request(this.origin + path, { ...requestInit(call, token), redirect: 'error', signal })
         check()
-        const result = await read(new ServiceAnswer(response, check))
+        const result = await read(new ServiceAnswer(response, checkArrival))
         check()
         return result
       } catch (error) {

@@ -4,6 +4,7 @@ import { isIntegerBetween } from '../../../lib/pure/records.ts'
 import { GiB, MiB } from '../../../lib/pure/sizes.ts'
 import { pattern } from '../allow-list/path-patterns.ts'
 import type { ChunkConsumer, Refusal, ServiceAnswer } from '../http/service-answer.ts'
+import { uploadTimeoutMs } from '../http/upload-timeout.ts'
 import type { AccountClient } from '../session/account-client.ts'
 import { authErrorMessages } from '../session/auth-errors.ts'
 import { sessionTexts } from '../session/session-texts.ts'
@@ -48,7 +49,8 @@ export class LibraryRequests {
     const { account } = this
     if (!transferPaths.test(path)) throw invalidInput('无效资源传输。')
     if (account.signedInRevision === undefined) throw standardError('LOGIN_REQUIRED')
-    const call = { body: file && fileForm(file, name ?? 'blob'), timeoutMs: transferTimeoutMs, signals: [signal] }
+    const timeoutMs = uploadTimeoutMs(file?.size ?? 0, transferTimeoutMs)
+    const call = { body: file && fileForm(file, name ?? 'blob'), timeoutMs, signals: [signal] }
     return account.send(account.fence(), `/api${path}`, call, answer =>
       answer.status === 401 ? account.endInvalidSession() : readTransfer(answer, consume),
     )

@@ -6,6 +6,7 @@ import { hasRoute, pattern, type Routes } from '../allow-list/path-patterns.ts'
 import { collaborationAccept } from '../business/business-wire.ts'
 import { type ChunkConsumer, parseJsonBytes, type Refusal, type ServiceAnswer } from '../http/service-answer.ts'
 import type { AnswerReader, ServiceCall } from '../http/service-connection.ts'
+import { uploadTimeoutMs } from '../http/upload-timeout.ts'
 import type { AccountClient } from '../session/account-client.ts'
 import { sessionTexts } from '../session/session-texts.ts'
 import { fileForm } from './library-requests.ts'
@@ -60,7 +61,7 @@ export class SandboxRequests {
     if (bytes.length > inputLimitBytes || !isTextBetween(name, 1, 500)) {
       throw new DesktopError('SANDBOX_LIMIT', '上传上限为 100 MiB。')
     }
-    const call = { body: fileForm(new Blob([bytes]), name), timeoutMs: inputTimeoutMs }
+    const call = { body: fileForm(new Blob([bytes]), name), timeoutMs: uploadTimeoutMs(bytes.length, inputTimeoutMs) }
     return this.send('/assets/upload?scope=library', call, readUploadAnswer)
   }
 

@@ -18,7 +18,7 @@ export interface Digested {
 }
 
 interface Limits {
-  /** For the whole exchange. */
+  /** For the whole exchange. A download begins it anew with every chunk. */
   timeoutMs: number
   signal: AbortSignal
 }
@@ -68,11 +68,15 @@ export class ObjectStorage {
    * refuses, and throws `TooLargeError` at the first chunk beyond the limit.
    */
   download(url: StorageUrl, path: string, limits: DownloadLimits): Promise<Digested | undefined> {
-    return this.exchange(url, { method: 'GET' }, limits, async ({ statusCode, body }) => {
+    return this.exchange(url, { method: 'GET' }, limits, async ({ statusCode, body }, restart) => {
       // A failure that comes while the file is being opened must wait for the reader, not end the process.
       body.on('error', () => {})
+      const check = () => {
+        restart()
+        limits.check?.()
+      }
       try {
-        return isSuccessStatus(statusCode) ? await writeNewFile(path, body, limits) : undefined
+        return isSuccessStatus(statusCode) ? await writeNewFile(path, body, { ...limits, check }) : undefined
       } finally {
         body.destroy()
       }
@@ -87,14 +91,14 @@ export class ObjectStorage {
     url: StorageUrl,
     request: Exchange,
     { timeoutMs, signal }: Limits,
-    read: (response: Dispatcher.ResponseData) => Promise<T>,
+    read: (response: Dispatcher.ResponseData, restart: () => void) => Promise<T>,
   ): Promise<T> {
     this.agent ??= createAgent(this.serviceOrigin)
     const agent = await this.agent
-    return withDeadline({ timeoutMs, signals: [signal] }, async limit => {
+    return withDeadline({ timeoutMs, signals: [signal] }, async (limit, restart) => {
       const place = { origin: url.origin, path: url.pathname + url.search }
       try {
-        return await read(await agent.request({ ...request, ...place, signal: limit }))
+        return await read(await agent.request({ ...request, ...place, signal: limit }), restart)
       } catch (cause) {
         limit.throwIfAborted()
         if (!matches(fieldsOf(cause).code, connectionFailure)) throw cause
