@@ -9,7 +9,8 @@ export const blankAddress = 'about:blank'
 /** Returns an absolute `http:` or `https:` address, or throws the sentence that the user reads. */
 export function normalizeAddress(input: unknown): string {
   if (typeof input !== 'string' || input.length > longestAddress) throw new Error('请输入有效的网址。')
-  const text = input.trim()
+  // Browsers leave a backslash behind the path as it is, such as those of a molecule that a link names by its SMILES.
+  const text = input.trim().replace(/(?<=[?#].*)\\/g, '%5C')
   if (!text || /[\s\x85\0-\x1f\x7f\\]/.test(text)) throw new Error('请输入网址，不支持直接搜索。')
   const hasScheme = webScheme.test(text)
   if (!hasScheme && anyScheme.test(text) && !hostAndPort.test(text)) throw new Error('仅支持 HTTP 或 HTTPS 网址。')

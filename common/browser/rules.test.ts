@@ -20,6 +20,7 @@ test.each([
   ['localhost.example.org', 'https://localhost.example.org/'],
   ['HTTP://intranet', 'http://intranet/'],
   ['https://[2001:db8::1]', 'https://[2001:db8::1]/'],
+  ['https://a.org/draw?smiles=F\\C=C\\F', 'https://a.org/draw?smiles=F%5CC=C%5CF'],
 ])('%j is the address %s', (text, address) => {
   expect(normalizeAddress(text)).toBe(address)
 })
@@ -82,8 +83,9 @@ test.each([
 })
 
 test('a tab shows only the web and the blank page', () => {
-  const urls = ['about:blank', 'HTTPS://a.org', 'a.org', 'file:///a', 'data:text/html,a', 'http://me@a.org', 7]
-  expect(urls.filter(isBrowsableUrl)).toEqual(['about:blank', 'HTTPS://a.org'])
+  const shown = ['about:blank', 'HTTPS://a.org', 'https://a.org/#F\\C=C\\F']
+  const urls = [...shown, 'a.org', 'file:///a', 'data:text/html,a', 'http://me@a.org', 'http://a.org\\b', 7]
+  expect(urls.filter(isBrowsableUrl)).toEqual(shown)
   expect(['https://A.org:443/a?b', 'no address'].map(originLabel)).toEqual(['https://a.org', '未知来源'])
 })
 
