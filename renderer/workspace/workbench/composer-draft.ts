@@ -88,9 +88,11 @@ export class ComposerDraft {
   /** What to show now that a request, which left at `mark`, has made `storedText` the desktop's draft. */
   textAfter(storedText: string, mark: DraftMark): string {
     if (!this.isEditedSince(mark)) return storedText
-    // Whoever types on right after Enter does so behind the message, which must not be sent a second time.
-    const isTypedOn = storedText === '' && this.text.startsWith(this.savedText)
-    return isTypedOn ? this.text.slice(this.savedText.length) : this.text
+    if (storedText === this.savedText) return this.text
+    // Whoever types on right after Enter does so behind the message, which must not be sent a second time. A draft that
+    // had made way for the edit of that message is back by now, and stays in front.
+    const typed = this.text.startsWith(this.savedText) ? this.text.slice(this.savedText.length) : this.text
+    return [storedText, typed].filter(Boolean).join('\n')
   }
 
   /** The desktop has changed its draft, and `text` is what the composer shows from now on. */

@@ -18,6 +18,8 @@ export class FakeSessionManager {
   /** By session id. */
   drafts: Record<string, string> = { s1: '', s2: '', s3: '' }
   selected: string | null = 's1'
+  /** What was in the composer before a queued message came there to be edited. */
+  backup = ''
   readonly sent: string[] = []
   readonly requests: WorkbenchRequest[] = []
   /** What every view holds beside drafts and selection. */
@@ -80,6 +82,8 @@ export class FakeSessionManager {
       this.sent.push(this.drafts[request.sessionId] ?? '')
       this.drafts[request.sessionId] = ''
       this.startThread()
+    } else if (request.kind === 'composer' && request.operation.type === 'saveEdit') {
+      this.drafts[request.sessionId] = this.backup
     } else if (request.kind === 'sessionOpen') {
       this.selected = request.id
     } else if (request.kind === 'sessionNew') {

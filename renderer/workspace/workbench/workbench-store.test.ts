@@ -40,9 +40,9 @@ async function aWorkbench() {
     saved: () => fake.askedKind('vrd:workbench', 'draft').map(({ text }) => text),
     recoveries: () => fake.asked('vrd:recover-connection').length,
     open: (id: string) => store.execute({ kind: 'sessionOpen', id }, { adoptDraft: true }),
-    send: () =>
+    send: (type: 'sendNow' | 'saveEdit' = 'sendNow') =>
       store.execute(
-        { kind: 'composer', sessionId: sessionId(), revision: 0, operation: { type: 'sendNow' } },
+        { kind: 'composer', sessionId: sessionId(), revision: 0, operation: { type } },
         { adoptDraft: true },
       ),
     async type(text: string, restMs = 0) {
@@ -192,6 +192,29 @@ const scenarios: Record<string, Scenario> = {
     expect(store.state.text).toBe('第二')
     expect(manager.drafts.s1).toBe('第二')
     expect(manager.sent).toEqual(['第一句'])
+  },
+
+  async 'keys typed behind a saved edit join the draft that had made way for it'(workbench) {
+    const { manager, store, type, send, arrive } = workbench
+    manager.backup = '写了一半'
+    const saving = manager.delay('composer')
+    await type('改好的消息')
+    void send('saveEdit')
+    await pass()
+    await type('改好的消息再画图')
+    await arrive(saving, 350)
+    expect(store.state.text).toBe('写了一半\n再画图')
+    expect(manager.drafts.s1).toBe('写了一半\n再画图')
+  },
+
+  async 'an edit that was saved before its request failed brings that draft back too'({ manager, store, type, send }) {
+    manager.backup = '写了一半'
+    manager.fail('composer', refusal('NETWORK_UNAVAILABLE'), { halfDone: true })
+    await type('改好的消息')
+    await send('saveEdit')
+    await type(`${store.state.text}，接着写`, 350)
+    expect(store.state).toMatchObject({ text: '写了一半，接着写', error: 'NETWORK_UNAVAILABLE' })
+    expect(manager.drafts.s1).toBe('写了一半，接着写')
   },
 
   async 'text typed during the first send follows the session to its thread'(workbench) {

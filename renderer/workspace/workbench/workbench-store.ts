@@ -318,9 +318,10 @@ export class WorkbenchStore extends Store<WorkbenchState> {
     const result = await this.send({ kind: 'snapshot' })
     if (!result.ok || !operation.isValid() || !isNewest()) return
     const view = result.value
+    const { text } = view.draft
     // The message is in the queue by now, and would be sent twice if it stayed in the composer as well.
-    const wasTaken = operation.rewritesDraft && shown && isSameConversation(shown, view) && view.draft.text === ''
-    if (wasTaken && draft && operation.mark) draft.replace('', draft.textAfter('', operation.mark))
+    const wasTaken = operation.rewritesDraft && shown && isSameConversation(shown, view) && text !== draft?.savedText
+    if (wasTaken && draft && operation.mark) draft.replace(text, draft.textAfter(text, operation.mark))
     this.accept(view, mark)
   }
 
