@@ -44,9 +44,23 @@ export function mergeNavigation(
 export function mergeHistoryItems(
   current: readonly DisplayItem[],
   loaded: readonly DisplayItem[],
-  turnIds: readonly string[],
+  turnIds: readonly string[] = [],
 ): DisplayItem[] {
-  return inTurnOrder([...byId([...loaded, ...current]).values()], turnIds, item => turnIdOf(item.id))
+  return inTurnOrder([...byId(interleave(current, loaded)).values()], turnIds, item => turnIdOf(item.id))
+}
+
+/** Each list has the order of the history, so what both have tells where the rest belongs. */
+function interleave(current: readonly DisplayItem[], loaded: readonly DisplayItem[]): DisplayItem[] {
+  const positions = new Map(current.map(({ id }, position) => [id, position]))
+  let taken = 0
+  const merged = loaded.flatMap(item => {
+    const position = positions.get(item.id)
+    if (position === undefined) return item
+    const upToIt = current.slice(taken, position + 1)
+    taken = position + 1
+    return upToIt
+  })
+  return [...merged, ...current.slice(taken)]
 }
 
 /** Of two with one id, the later takes the place of the earlier. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { noRolloutText, type RuntimeThread } from '../../../../common/runtime/index.ts'
 import { anExchange, aRuntimeTurn } from '../../../../tests/support/scripted-runtime/index.ts'
-import { aCommandApproval, aConnection } from '../scripted-connection.fixture.ts'
+import { aCommandApproval, aConnection, aResumption } from '../scripted-connection.fixture.ts'
 
 async function aStoredThread(turnCount: number, given: Partial<RuntimeThread> = {}) {
   const setting = await aConnection()
@@ -23,6 +23,15 @@ test('a long thread opens at its end, and jumps and older pages fall into their 
   while (connection.historyCursor) await connection.moreHistory()
   expect(questions()).toEqual(range(0, 40))
   expect(Object.keys(connection.state.turnTimings ?? {})).toHaveLength(40)
+})
+
+test('a turn that is longer than a page keeps its order when its end is read again after an interruption', async () => {
+  const items = range(0, 20).flatMap(question => anExchange(question).items)
+  const { connection, open, questions } = await aStoredThread(0, { turns: [aRuntimeTurn({ items })] })
+  await open()
+  await connection.moreHistory()
+  await connection.reconcileTask(aResumption(null))
+  expect(questions()).toEqual(range(0, 20))
 })
 
 test('a thread of the older kind is read whole, also to look for a message', async () => {

@@ -117,11 +117,7 @@ export class ThreadHistory {
   /** What is shown already is the newer word, since notifications have kept it so. */
   private merge(loaded: DisplayItem[]): void {
     const { state } = this.dependencies.context
-    if (state.navigation) {
-      state.items = mergeHistoryItems(state.items, loaded, state.navigation.turnIds)
-    } else {
-      state.items = [...new Map([...loaded, ...state.items].map(item => [item.id, item])).values()]
-    }
+    state.items = mergeHistoryItems(state.items, loaded, state.navigation?.turnIds)
   }
 
   private async loadTimings(
