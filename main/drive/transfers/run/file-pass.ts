@@ -59,7 +59,7 @@ export class FilePass {
     const parentId = parentOrWait(this.context, queued)
     if (parentId === undefined) return undefined
     if (this.ranOutOfSpace && !queued.attempted) {
-      task.save(queued.seq, { phase: 'quota', message: '可用空间发生变化，请释放空间后继续。' })
+      task.saveProgress(queued.seq, { phase: 'quota', message: '可用空间发生变化，请释放空间后继续。' })
       return undefined
     }
     const path = entrySourcePath(record.roots, queued)

@@ -31,6 +31,6 @@ export function parentOrWait({ task, record }: RunContext, entry: CloudTransferE
   if (entry.parent === null) return record.parentId
   const { phase, nodeId } = task.entry(entry.parent)
   if (phase === 'completed' && nodeId) return nodeId
-  task.save(entry.seq, { phase: 'parent-waiting', message: '等待父文件夹完成。' })
+  task.saveProgress(entry.seq, { phase: 'parent-waiting', message: '等待父文件夹完成。' })
   return undefined
 }

@@ -4,6 +4,7 @@ import { MiB } from '../../../../lib/pure/sizes.ts'
 import { faults } from '../../../../tests/support/services.ts'
 import { failureOf } from '../../../account/account.fixture.ts'
 import { TaskDatabase } from '../tasks/task-database.ts'
+import { TransferTask } from '../tasks/transfer-task.ts'
 import { md5, someTransfers } from '../transfers.fixture.ts'
 
 const put = /^PUT \/objects/
@@ -153,6 +154,18 @@ describe('a name that is taken', () => {
     await task.press('skip', { all: true })
     await task.press('resume')
     expect(await task.summary()).toMatchObject({ phase: 'completed', skipped: 5, bytes: 0 })
+  })
+
+  test('waits for the disk, but not once more for each file beneath it', async () => {
+    const files = Object.fromEntries(Array.from({ length: 30 }, (_, index) => [`d/${index}.txt`, 'x']))
+    const transfers = await someTransfers(files)
+    transfers.addFolder('d')
+    const synced = vi.spyOn(TransferTask.prototype, 'save')
+    const task = await transfers.upload(['d'])
+    await task.press('retry')
+    await task.press('skip', 'd')
+    expect(await task.summary()).toMatchObject({ skipped: 31 })
+    expect(synced.mock.calls.length).toBeLessThan(10)
   })
 
   test('by a folder that is only readable is not merged into', async () => {

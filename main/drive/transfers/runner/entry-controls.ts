@@ -28,6 +28,7 @@ export type EntryAction = Exclude<CloudTransferControl, 'pause' | 'resume' | 'ca
 
 const longestName = 255
 const longestKeptStem = 210
+const skipped: EntryPatch = { phase: 'skipped', sent: 0, message: undefined }
 
 /** What the user decides about the entries of a task that stands still. The next run carries it out. */
 export class EntryControls {
@@ -85,24 +86,29 @@ export class EntryControls {
   private retry({ seq, phase, kind, unlisted }: CloudTransferEntry): void {
     // No run looks again at what the scan couldn't take in, so the task would end as complete without it.
     if (kind === 'special' || unlisted || phase === 'source-changed' || phase === 'conflict') return
-    this.task.save(seq, { ...withoutFailure, phase: 'queued' })
+    // The task is queued next, and that waits for the disk once for all of them.
+    this.task.saveProgress(seq, { ...withoutFailure, phase: 'queued' })
   }
 
-  /** Entries follow their folders, so one pass forward reaches all that lies beneath. */
+  /** The folder comes last: its write brings the others to the disk, and until then it can be skipped again. */
   private async skipTree(top: CloudTransferEntry): Promise<void> {
-    await this.skip(top)
-    if (top.kind !== 'folder') return
-    const skipped = new Set<number | null>([top.seq])
+    if (top.kind === 'folder') await this.skipBeneath(top)
+    if (await this.giveUp(top)) this.task.save(top.seq, skipped)
+  }
+
+  /** Entries follow their folders, so one pass forward reaches all. */
+  private async skipBeneath(top: CloudTransferEntry): Promise<void> {
+    const folders = new Set<number | null>([top.seq])
     for await (const entry of this.task.entries({ afterSeq: top.seq })) {
-      if (!skipped.has(entry.parent) || entry.phase === 'completed') continue
-      await this.skip(entry)
-      if (entry.kind === 'folder') skipped.add(entry.seq)
+      if (!folders.has(entry.parent) || entry.phase === 'completed') continue
+      if (await this.giveUp(entry)) this.task.saveProgress(entry.seq, skipped)
+      if (entry.kind === 'folder') folders.add(entry.seq)
     }
   }
 
-  private async skip(entry: CloudTransferEntry): Promise<void> {
-    const { phase } = await this.release(entry)
-    if (phase !== 'completed') this.task.save(entry.seq, { phase: 'skipped', sent: 0, message: undefined })
+  /** Returns false for an upload that turns out to be finished. */
+  private async giveUp(entry: CloudTransferEntry): Promise<boolean> {
+    return (await this.release(entry)).phase !== 'completed'
   }
 
   private async keepBoth(entry: CloudTransferEntry): Promise<void> {
