@@ -5,7 +5,7 @@ import { accessibilityProblems } from '../../../tests/support/window/accessibili
 import { aReply } from '../../base/page.fixture.ts'
 import { button, workspacePages } from '../../workspace/page/workspace-page.fixture.ts'
 import type { CloudComputer } from '../client/index.ts'
-import { aComputer, aCloudSession as aSessionOf, aWorkspace } from '../cloud.fixture.ts'
+import { aComputer, aCloudProject as aProjectOf, aCloudSession as aSessionOf, aWorkspace } from '../cloud.fixture.ts'
 import { aRead, messages } from '../session/session.fixture.ts'
 
 const aWorkspacePage = workspacePages()
@@ -143,6 +143,33 @@ test('an edit that isn’t saved is left only after a question, which is asked o
   await button(page, '在「rna-seq」中新建会话').click()
   await page.locator('#vrd-task-conversation').waitFor()
   expect(questions).toHaveLength(2)
+})
+
+test('the way back to a message that may have been sent also asks about an edit in another project', async () => {
+  const entries = [{ kind: 'file', path: 'a.md', name: 'a.md' }]
+  const listingAndFile = aRead({ entries, nextOffset: null, name: 'a.md', kind: 'text', text: '一', editable: true })
+  const computer = aComputer({ capabilities: { files: true, chat_controls: true } })
+  const projects = [aProjectOf(), aProjectOf({ id: 'p2', name: '复氧' })]
+  const sessions = [aSessionOf(), aSessionOf({ id: 's2', project_id: 'p2', title: '读图' })]
+  const { page, log } = await aCloudSession({}, {}, path => {
+    if (path.endsWith('/workspace')) return aWorkspace({ computer, projects, sessions })
+    if (path.endsWith('/sessions/s2')) return aRead({ session_id: 's2', status: 'idle', items: [] })
+    if (path.includes('/operations')) return { operation_id: 'o1', status: 'uncertain' }
+    return path.endsWith('/query') ? listingAndFile : undefined
+  })
+  await page.getByRole('textbox', { name: '会话输入' }).fill('画图')
+  await button(page, '发送').click()
+  await log.getByText('发送结果待确认，请先核对原会话').waitFor()
+  await page.getByRole('region', { name: '项目 复氧' }).getByRole('button', { name: /^展开/ }).click()
+  await page.getByText('读图').click()
+  for (const name of ['文件', 'a.md', '编辑']) await button(page, name).click()
+  const editor = page.getByRole('textbox', { name: '文件编辑器' })
+  await editor.fill('一二')
+  const question = page.waitForEvent('dialog')
+  const click = button(page, '查看待确认的会话').click()
+  await (await question).dismiss()
+  await click
+  expect(await editor.inputValue()).toBe('一二')
 })
 
 test.each(['cloud', 'local'])('from a %s session, a message for a new one can be typed at once', async from => {

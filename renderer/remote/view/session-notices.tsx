@@ -1,6 +1,6 @@
-import { useStore } from '../../base/index.ts'
+import { useStore, windowNavigation } from '../../base/index.ts'
 import { Button, Notice, NoticeFooter, RetryNotice } from '../../ui/index.ts'
-import { canBeStarted, cloudComputerStateLabels, cloudTargetKey } from '../client/index.ts'
+import { type CloudSessionTarget, canBeStarted, cloudComputerStateLabels, cloudTargetKey } from '../client/index.ts'
 import type { OfSession } from '../conversation/cloud-item.tsx'
 import { CloudStartTermsDialog } from '../new-project/start-terms-dialog.tsx'
 import { isTaskSubmissionPath } from '../operations/pending-operation.ts'
@@ -33,6 +33,12 @@ function ErrorLine({ view, open }: OfSession) {
       </RetryNotice>
     )
   }
+
+  /** It may lie in another project, and its files then take the place of those that are open. */
+  async function leaveFor(target: CloudSessionTarget) {
+    if (await windowNavigation.confirmLeaveGuards()) view.turnTo(target)
+  }
+
   const doubted = phase === 'uncertain' && operation && pendingOperationTarget(operation)
   return (
     <Notice flush role="alert">
@@ -40,7 +46,7 @@ function ErrorLine({ view, open }: OfSession) {
       {doubted && (
         <NoticeFooter>
           {doubted.sessionId && cloudTargetKey(doubted) !== open.key ? (
-            <Button size="sm" onClick={() => view.turnTo(doubted)}>
+            <Button size="sm" onClick={() => leaveFor(doubted)}>
               查看待确认的会话
             </Button>
           ) : (
