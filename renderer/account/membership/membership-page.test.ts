@@ -7,6 +7,7 @@ import { aPageWithService, noAnswer, refusal, started } from '../scripted-servic
 import { CheckoutStore } from './checkout/checkout-store.ts'
 import { MembershipStore } from './membership-store.ts'
 import { RefreshCardStore } from './quota/refresh-card-store.ts'
+import type { MembershipOrder } from './records.ts'
 
 interface Order {
   id: string
@@ -140,6 +141,18 @@ describe('the checkout', () => {
     expect(sent('GET /o1').length).toBe(2)
     expect(sent('GET /plans').length).toEqual(loads + 1)
     expect(checkout.state.open?.status).toBe('paid')
+  })
+
+  test('goes on polling for the unpaid order after an old one was looked at', async () => {
+    const { checkout, setStatus } = await aMembershipPage()
+    await checkout.purchase('A')
+    checkout.closeCheckout()
+    const paid = { ...checkout.state.open, id: 'old', status: 'paid' } as MembershipOrder
+    checkout.show(paid)
+    checkout.closeCheckout()
+    setStatus('paid')
+    await pass(3000)
+    expect(checkout.state).toMatchObject({ visible: false, pending: undefined, open: { id: 'o1', status: 'paid' } })
   })
 
   test('drops a poll that the closing of the order has overtaken, and polls no more once the page is left', async () => {

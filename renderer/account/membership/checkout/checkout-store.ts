@@ -56,11 +56,13 @@ export class CheckoutStore extends Store<CheckoutState> {
   }
 
   readonly closeCheckout = (): void => {
-    const { open } = this.state
+    const { open, pending } = this.state
     this.set({ visible: false })
     if (!open || !isFinalOrder(open)) return
     this.operationIds.clear()
     this.set({ open: undefined, qrImage: '' })
+    // It may still be paid on the phone, and its polling ended when the other order was opened.
+    if (pending) this.setOpen(pending)
   }
 
   private async createOrder(planId: string): Promise<MembershipOrder> {
