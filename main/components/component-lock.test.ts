@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { readdir, utimes, writeFile } from 'node:fs/promises'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { smallDisk } from '../../tests/support/machine/small-disk.ts'
@@ -8,7 +9,8 @@ import { takeLock } from './component-lock.ts'
 
 test.each([
   ['a process that has ended', JSON.stringify({ pid: spawnSync('true').pid }), 0, true],
-  ['a living process, however long ago', JSON.stringify({ pid: process.ppid }), 3600, false],
+  ['a living process, however long ago', JSON.stringify({ pid: process.ppid }), uptime() / 2, false],
+  ['a living process, before the computer started', JSON.stringify({ pid: process.ppid }), uptime() + 3600, true],
   ['nobody, a moment ago', '', 0, false],
   ['nobody, long ago', '', 3600, true],
   ['nobody, before the clock was set back', '', -3600, true],

@@ -1,4 +1,5 @@
 import { link, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
+import { uptime } from 'node:os'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { readFileBounded } from '../../lib/files/read-bounded.ts'
@@ -43,14 +44,21 @@ export async function removeStaleLock(path: string): Promise<boolean> {
     const { ino, mtimeMs } = await lstat(path)
     const text = await readLock(path)
     const { pid } = fieldsOf(parseJson(text))
-    const isStale = isIntegerBetween(pid, 1) ? !isRunning(pid) : Math.abs(Date.now() - mtimeMs) > unreadableStaleAfterMs
-    if (!isStale || (await lstat(path)).ino !== ino || (await readLock(path)) !== text) return false
+    const isHeld = isIntegerBetween(pid, 1)
+      ? isRunning(pid) && !isFromBeforeBoot(mtimeMs)
+      : Math.abs(Date.now() - mtimeMs) <= unreadableStaleAfterMs
+    if (isHeld || (await lstat(path)).ino !== ino || (await readLock(path)) !== text) return false
     await rm(path)
     return true
   } catch {
     // A lock that can't be examined counts as held, and one that has gone is found free at the next try.
     return false
   }
+}
+
+/** After a power cut the process that the lock names is another one. */
+function isFromBeforeBoot(writtenAt: number): boolean {
+  return writtenAt < Date.now() - uptime() * 1000
 }
 
 /** The lock appears together with its content, so that no crash leaves one that names nobody. Returns that content. */
