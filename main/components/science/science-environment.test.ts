@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { bundleProgram } from '../../../tests/support/machine/programs.ts'
@@ -177,6 +177,19 @@ test('an environment that was deleted by hand keeps no session from starting, an
   await deleteIt()
   await science.install()
   expect((await science.acquire()).instructions).toContain('Python: ')
+})
+
+test('the application starts while the disk is missing that the folder links to', async () => {
+  const folder = await temporaryFolder()
+  const link = join(folder, 'environments')
+  await symlink(join(folder, 'disk', 'environments'), link)
+  const { science } = await aComputer(link)
+  expect(science.state.phase).toBe('absent')
+  await science.install()
+  expect(science.state).toMatchObject({ phase: 'error', message: general })
+  await mkdir(join(folder, 'disk', 'environments'), { recursive: true })
+  await science.install()
+  expect(science.state.phase).toBe('ready')
 })
 
 test('an imported archive must be the one that its manifest names, and a wrong one spares a begun download', async () => {

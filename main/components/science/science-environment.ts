@@ -51,7 +51,8 @@ export class ScienceEnvironment {
 
   async initialize(): Promise<void> {
     const { root } = this.dependencies
-    await mkdir(root, { recursive: true })
+    // It may be a link to a disk that isn't there. The application starts all the same, and an installation fails.
+    await mkdir(root, { recursive: true }).catch(() => {})
     await removeStaleLock(this.lockPath)
     this.current = await findCurrentDeployment(root, envelope => this.verify(envelope))
     if (this.current) this.board.publish({ ...factsOf(this.current), phase: 'ready', message: '基础计算环境已就绪。' })
