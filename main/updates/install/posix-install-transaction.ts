@@ -30,8 +30,8 @@ const idPattern = /^[0-9a-f-]{36}$/
 const windowVariables =
   /^(PATH|HOME|TMPDIR|DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|LANG|LANGUAGE|LC_\w+|XMODIFIERS|GTK_IM_MODULE|VIRELO_CHROMIUM)$/
 
-/** The agent's commands get these from the application, and behind a proxy reach nothing without them. */
-const proxyVariables = /^(HTTPS?|ALL|NO)_PROXY$/
+/** The application, its web tabs and the agent's commands reach nothing behind a proxy without them. */
+const proxyVariables = /^(https?|all|no)_proxy$/i
 
 /** A helper at work writes its plan more often than this. Later its number may be another process's. */
 const longestStepMs = 120_000
