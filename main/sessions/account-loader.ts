@@ -128,7 +128,7 @@ export class AccountLoader {
   }
 }
 
-/** A cancelled recovery whose stop nobody has confirmed would bar the session's next automatic one. */
+/** The user can have the turn of a cancelled recovery resumed only where its stop is confirmed. */
 async function stopRecovering(connection: AgentConnection, { coordinator }: AttachedRecovery): Promise<void> {
   await connection.stop()
   if (!connection.stopUnconfirmed) await coordinator.confirmStopped()

@@ -158,6 +158,15 @@ test.each<[RecoveryRecord['modelRequests'], boolean, string | undefined]>([
   expect(effects).toEqual(reason ? [] : ['resumeAfterStop turn-1'])
 })
 
+test('a later turn is resumed though the stop of the one that was given up is in doubt', async () => {
+  const task = { threadId: 't', turnId: 'turn-0', manual: false, resumeExecution: true, cancelPending: true }
+  const counts = { generation: 2, attempt: 5, startedAt: 0, deadline: 0 }
+  const { coordinator, effects, breakLink } = aTask({}, {}, { id: 'r', phase: 'failed', ...task, ...counts })
+  await breakLink()
+  expect(coordinator.snapshot?.phase).toBe('recovered')
+  expect(effects).toEqual(['resume turn-1'])
+})
+
 const streams: Overrides = { recoveringModelStreams: 1, recoverModelStreams: async () => {} }
 
 test.each<[string, string | null, Overrides?]>([

@@ -112,7 +112,7 @@ test('stopping or quitting after a recovery leaves it recovered, and the next br
 
 test.each([
   ['turn-2', true, 'recovered'],
-  ['turn-2', false, 'cancelled'],
+  ['turn-2', false, 'recovered'],
   ['turn-1', true, 'cancelled'],
   [null, true, 'cancelled'],
 ])('after a stop in turn-1, a break in %s (stop confirmed: %s) ends as %s', async (turnId, isConfirmed, phase) => {

@@ -19,13 +19,13 @@ export function hasGivenUp(record: RecoveryRecord | undefined): boolean {
 }
 
 /**
- * Only the user takes up a turn that was given up. Once its stop is confirmed, that says nothing about later turns,
- * whose broken streams would otherwise stay parked for good.
+ * Only the user takes up a turn that was given up. That says nothing about later turns, which begin only once it has
+ * ended, and whose broken streams would otherwise stay parked for good.
  */
 export function mayBegin(previous: RecoveryRecord | undefined, { manual, turnId }: RecoveryRequest): boolean {
   if (isRecovering(previous)) return false
   if (manual || !hasGivenUp(previous)) return true
-  return previous?.stopConfirmed === true && turnId !== null && turnId !== previous.turnId
+  return turnId !== null && turnId !== previous?.turnId
 }
 
 export function nextRecord(
@@ -46,7 +46,8 @@ export function nextRecord(
     startedAt,
     deadline,
     modelRequests: previous?.modelRequests,
-    cancelPending: previous?.cancelPending,
+    // What a later turn has asked of the model is still wanted.
+    cancelPending: request.manual && previous?.cancelPending,
     ...request,
   }
 }
