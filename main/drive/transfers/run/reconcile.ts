@@ -1,4 +1,4 @@
-import { DesktopError, hasCode } from '../../../../common/errors/index.ts'
+import { DesktopError, hasCode, isTransientConnection } from '../../../../common/errors/index.ts'
 import { newId } from '../../../../lib/pure/clock.ts'
 import { isIntegerBetween, matches } from '../../../../lib/pure/records.ts'
 import { forEachConcurrently } from '../../../../lib/pure/waiting/for-each-concurrently.ts'
@@ -49,7 +49,11 @@ export async function reconcile(
 export async function verifyCompleted(run: RunContext): Promise<void> {
   for await (const page of run.task.pages({ phases: ['completed'] })) {
     await forEachConcurrently(page, verifiedAtOnce, entry =>
-      verify(run, entry).catch(error => failEntry(run, entry, error)),
+      verify(run, entry).catch(error => {
+        // Nothing is known of the entry then. The run ends as paused, and the next one looks again.
+        if (isTransientConnection(error)) throw error
+        return failEntry(run, entry, error)
+      }),
     )
   }
 }

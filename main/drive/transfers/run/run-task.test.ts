@@ -80,6 +80,16 @@ describe('a tree', () => {
   })
 })
 
+test('a connection that fails while a resumed task looks at what it has sent pauses it, and fails nothing', async () => {
+  const { upload, services } = await someTransfers({ 'a.txt': 'a', 'b.txt': 'b' })
+  const task = await upload(['a.txt', 'b.txt'])
+  services.faults.next(/^GET .*operations/, faults.dropRequest())
+  await task.press('resume')
+  expect(await task.summary()).toMatchObject({ phase: 'paused', done: 2, failed: 0 })
+  await task.press('resume')
+  expect(await task.summary()).toMatchObject({ phase: 'completed', done: 2 })
+})
+
 describe('an interrupted upload', () => {
   test.each([
     ['the creation is lost', 'POST /api/v1/drive/multipart', faults.dropRequest],
