@@ -2,8 +2,7 @@ import { type FormEvent, useState } from 'react'
 import { type BrowserRecent, parseAddressOrSearch } from '../../common/browser/index.ts'
 import { messageOf } from '../../lib/pure/text/message-of.ts'
 import { useOwnedStore, useStore } from '../base/index.ts'
-import { Icon, IconButton, InlineError, Input, keepComposingEnter } from '../ui/index.ts'
-import { focusUnlessWriting } from './focus-unless-writing.ts'
+import { focusUnlessWriting, Icon, IconButton, InlineError, Input, keepComposingEnter } from '../ui/index.ts'
 import { RecentSitesStore } from './recent-sites-store.ts'
 
 export function BrowserStartPage({ onOpen }: { onOpen: (url: string) => void }) {

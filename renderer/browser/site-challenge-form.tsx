@@ -1,7 +1,15 @@
 import type { FormEvent } from 'react'
 import type { SiteAnswer, SiteChallenge } from '../../common/browser/index.ts'
-import { Button, DialogFooter, DialogHeader, Field, Input, keepComposingEnter, NativeSelect } from '../ui/index.ts'
-import { focusUnlessWriting } from './focus-unless-writing.ts'
+import {
+  Button,
+  DialogFooter,
+  DialogHeader,
+  Field,
+  focusUnlessWriting,
+  Input,
+  keepComposingEnter,
+  NativeSelect,
+} from '../ui/index.ts'
 
 interface SiteChallengeFormProps {
   challenge: SiteChallenge

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import type { PreviewFile } from '../../../common/files/index.ts'
-import { Button, IconButton } from '../../ui/index.ts'
+import { Button, focusUnlessWriting, IconButton } from '../../ui/index.ts'
 import { fitScale, type Size, viewportPadding, wheelZoomStep, zoomedBy, zoomStep } from './image-zoom.ts'
 import './image-zoom-viewer.css'
 
@@ -33,7 +33,7 @@ export function ImageZoomViewer({ file, toolbarTarget }: ImageZoomViewerProps) {
   }
 
   function onLoad({ currentTarget: image }: SyntheticEvent<HTMLImageElement>) {
-    if (!natural) root.current?.focus({ preventScroll: true })
+    if (!natural) focusUnlessWriting(root.current)
     setNatural({ width: image.naturalWidth, height: image.naturalHeight })
   }
 

@@ -1,5 +1,5 @@
 import { type SyntheticEvent, useId, useState } from 'react'
-import { Button, Input, Label } from '../../ui/index.ts'
+import { Button, focusUnlessWriting, Input, Label } from '../../ui/index.ts'
 import './pdf-viewer.css'
 
 export function PdfPasswordForm({ onSubmit }: { onSubmit: (password: string) => void }) {
@@ -18,7 +18,7 @@ export function PdfPasswordForm({ onSubmit }: { onSubmit: (password: string) => 
       <Input
         id={fieldId}
         type="password"
-        autoFocus
+        ref={focusUnlessWriting}
         value={password}
         onChange={event => setPassword(event.target.value)}
       />

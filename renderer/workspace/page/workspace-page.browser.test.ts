@@ -149,6 +149,18 @@ describe('the agent’s request for a view', () => {
     await expect.poll(replies).toMatchObject([failed('USER_NAVIGATION'), { view_visible: true, ...reply }])
   })
 
+  test('for a picture leaves the keys to the message that is being written', async () => {
+    const { page, read, ask, replies } = await anAskingAgent()
+    const input = page.getByRole('textbox', { name: '会话输入' })
+    await input.click()
+    ask({ path: 'volcano.svg' })
+    const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'
+    read.resolve({ kind: 'image', dataURL: `data:image/svg+xml,${encodeURIComponent(picture)}` })
+    await expect.poll(replies).toMatchObject([{ file_status: 'previewed' }])
+    await page.keyboard.type('next')
+    expect(await input.inputValue()).toBe('next')
+  })
+
   test('for a file that never shows ends when it expires', async () => {
     const { ask, replies } = await anAskingAgent()
     ask({ path: 'a.csv', expiresAt: Date.now() + 1500 })
