@@ -3,6 +3,7 @@ import { failureText } from '../../../lib/pure/text/message-of.ts'
 import { type CancelTimer, isRequestCancelled, keepUnchanged, LatestRun, Store } from '../../base/index.ts'
 import type { DriveApi, NodeQuery } from '../nodes/drive-api.ts'
 import { type DrivePath, foldersFirst } from '../nodes/drive-path.ts'
+import { readNodes } from '../nodes/read-nodes.ts'
 import type { OperationRunner } from '../page/operation-runner.ts'
 import type { DriveView } from '../view/drive-view.ts'
 
@@ -177,13 +178,7 @@ export class ListingStore extends Store<ListingState> {
     const isEnough = (items: DriveNode[]) =>
       items.length >= shown.length && (!selectedFile || items.some(({ id }) => id === selectedFile))
 
-    const [first, usage] = await Promise.all([api.list(query, signal), api.usage(signal)])
-    let list = first
-    while (list.next_cursor && !isEnough(list.items)) {
-      const next = await api.list({ ...query, before: list.next_cursor }, signal)
-      if (next.next_cursor === list.next_cursor) throw new Error('文件分页没有前进，请重试。')
-      list = { ...next, items: [...list.items, ...next.items] }
-    }
+    const [list, usage] = await Promise.all([readNodes(api, query, isEnough, signal), api.usage(signal)])
     return { list, usage }
   }
 

@@ -1,8 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DriveNodeList } from '../../../common/drive/index.ts'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { DesktopRequestClient, raiseWindowEvent } from '../../base/index.ts'
 import { pass } from '../../base/page.fixture.ts'
+import { TreeLevelStore } from '../tree/tree-level-store.ts'
 import { aDrivePage, aNode, aPreview } from './drive-page.fixture.ts'
 import { menuEntries } from './node-actions.ts'
 
@@ -20,6 +21,18 @@ test('a refresh reads as many rows as were shown, and unticks those that have go
   await pass()
   expect(rows()).toBe('bcde')
   expect(page.listing.state.ticked).toEqual(['c'])
+})
+
+test('a refresh of the folder tree keeps as many rows as were loaded', async () => {
+  const nodes = files('abcdefg')
+  const { api } = await aDrivePage({ nodes })
+  const level = new TreeLevelStore(api, { parent_id: undefined, status: 'active', scope: 'owned' })
+  onTestFinished(level.start())
+  await pass()
+  await level.loadMore()
+  nodes.shift()
+  await level.reload()
+  expect(level.state.nodes.map(({ id }) => id).join('')).toBe('bcde')
 })
 
 test('a refresh doesn’t read every page in search of a selected file that has left the folder', async () => {

@@ -1,6 +1,7 @@
-import type { DriveNode } from '../../../common/drive/index.ts'
+import type { DriveNode, DriveNodeList } from '../../../common/drive/index.ts'
 import { isRequestCancelled, keepUnchanged, LatestRun, Store } from '../../base/index.ts'
 import type { DriveApi, NodeQuery } from '../nodes/drive-api.ts'
+import { readNodes } from '../nodes/read-nodes.ts'
 
 interface TreeLevelState {
   nodes: readonly DriveNode[]
@@ -24,27 +25,30 @@ export class TreeLevelStore extends Store<TreeLevelState> {
     void this.reload()
   }
 
-  /** What is shown stays until the first page has come. */
+  /** The rows stay until as many have come anew: an upload causes a refresh every other second. */
   reload(): Promise<void> {
-    return this.load([])
+    const { length } = this.state.nodes
+    return this.load(signal => readNodes(this.api, this.query, nodes => nodes.length >= length, signal))
   }
 
   async loadMore(): Promise<void> {
     const { nodes, cursor, loading } = this.state
-    if (!loading && cursor) await this.load(nodes, cursor)
+    if (loading || !cursor) return
+    await this.load(async signal => {
+      const page = await this.api.list({ ...this.query, before: cursor }, signal)
+      return { ...page, items: [...nodes, ...page.items] }
+    })
   }
 
-  private async load(earlier: readonly DriveNode[], before?: string): Promise<void> {
+  private async load(read: (signal: AbortSignal) => Promise<DriveNodeList>): Promise<void> {
     this.set({ loading: true, failed: false })
     try {
-      await this.loads.run(
-        signal => this.api.list({ ...this.query, before }, signal),
-        page =>
-          this.set({
-            nodes: keepUnchanged(this.state.nodes, [...earlier, ...page.items]),
-            cursor: page.next_cursor ?? undefined,
-            loading: false,
-          }),
+      await this.loads.run(read, ({ items, next_cursor }) =>
+        this.set({
+          nodes: keepUnchanged(this.state.nodes, items),
+          cursor: next_cursor ?? undefined,
+          loading: false,
+        }),
       )
     } catch (error) {
       this.set({ loading: false, failed: !isRequestCancelled(error) })
