@@ -134,10 +134,13 @@ async function reconcile(run: RecordRun): Promise<void> {
   await run.save()
 }
 
-async function cancel({ record, call, save }: RecordRun): Promise<void> {
+async function cancel(run: RecordRun): Promise<void> {
+  const { record, call } = run
   record.status = 'cancelled'
   cancelOpenTargets(record)
-  await save()
+  await run.save()
+  // Whoever got the share before its answer was lost still has it.
+  await reconcile(run)
   const isHalfMade = !isAgentPayload(record.payload) && record.snapshotId && !record.filesReady
   if (isHalfMade) await call.post(`snapshots/${record.snapshotId}/revoke`, shareKey(record.id))
 }

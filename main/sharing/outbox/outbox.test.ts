@@ -136,6 +136,16 @@ test('asking after a lost answer finds what was delivered, and sends nothing', a
   expect(services.requests(/^POST/)).toHaveLength(postsBefore)
 })
 
+test('a cancelled share says who had got it already, though the answer was lost', async () => {
+  const sharer = await aSharer()
+  const { services, ask, share } = sharer
+  services.faults.next(/publish$/, faults.loseAnswer())
+  services.faults.next(/publish$/, faults.dropRequest())
+  const job = await share(await conversation(sharer))
+  const cancelled = { status: 'cancelled', targets: [{ status: 'confirmed' }, { status: 'cancelled' }] }
+  expect((await ask({ kind: 'cancel', id: job?.id ?? '' })).job).toMatchObject(cancelled)
+})
+
 test('asking after a share of which nothing was sent finds it as it is', async () => {
   const sharer = await aSharer()
   sharer.services.faults.next(/bootstrap/, faults.answerWith(503))
