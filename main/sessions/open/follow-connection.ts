@@ -6,7 +6,7 @@ import {
 } from '../../../common/conversation/index.ts'
 import { isAnswerInDoubt, markAnswered } from '../../../common/questions/index.ts'
 import { type AgentConnection, reduceExecutionReceipt } from '../../agent/index.ts'
-import { schedule } from '../queue/index.ts'
+import { drainableHead, schedule } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { setReceipt } from '../state/desktop-state.ts'
 import { abandonSteers, settleMessage } from './messages-in-doubt.ts'
@@ -48,7 +48,11 @@ export class ConnectionFollower {
     this.on('user-message-accepted', (clientId, text) => this.messageAccepted(clientId, text))
     this.on('agent-change', () => {
       events.emit('change')
-      if (data.cloudQueues?.[this.sessionId]) schedule(context, this.sessionId).catch(context.report)
+      const { sessionId } = this
+      // A sub-agent that outlasts the turn holds the queue back, and no turn's end comes after it to move that on.
+      if (data.cloudQueues?.[sessionId] || drainableHead(context, sessionId)) {
+        schedule(context, sessionId).catch(context.report)
+      }
     })
     this.on('interactions', immediate => (immediate ? context.saveInBackground() : context.saveSoon()))
     this.on('change', () => this.settleAnswers())

@@ -1,7 +1,7 @@
 export { reconcileAnswer } from './async-answer.ts'
 export { composerAction } from './composer-action.ts'
 export { dispatch } from './dispatch.ts'
-export { drain, schedule } from './drain.ts'
+export { drain, drainableHead, schedule } from './drain.ts'
 export { composerKinds } from './kinds.ts'
 export type { SendingState } from './queue-host.ts'
 export { enqueueDraft, findItem, takeOut } from './queue-items.ts'
