@@ -1,7 +1,8 @@
-import { copyFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
+import { moveToChosenFile } from '../../lib/files/move-to-chosen-file.ts'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import type { Browser } from '../chromium/chromium.ts'
 import type { Dialogs } from '../interface/dialogs.ts'
@@ -36,7 +37,7 @@ export function savePageDownloads({ session }: Browser, { folder, dialogs, holde
       const defaultPath = join(homedir(), 'Downloads', name)
       const [path] = await Promise.all([dialogs.showSaveDialog({ title: words.saveFile, defaultPath }), ended.promise])
       // A download that broke off has left no file under its id.
-      if (path) await copyFile(taken, path)
+      if (path) await moveToChosenFile(taken, path)
     } catch {
       await dialogs.showMessageBox({ type: 'warning', message: words.downloadFailed(name) })
     } finally {

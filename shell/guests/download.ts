@@ -1,6 +1,7 @@
-import { copyFile, rename, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
+import { moveToChosenFile } from '../../lib/files/move-to-chosen-file.ts'
 import { Emitter } from '../../lib/pure/emitter.ts'
 import { deferred } from '../../lib/pure/waiting/deferred.ts'
 import { unlessAborted } from '../../lib/waiting/unless-aborted.ts'
@@ -60,8 +61,7 @@ export class Download implements GuestDownload {
       return 'cancelled'
     }
     if (!(await unlessAborted(this.transfer.promise, signal))) return 'interrupted'
-    // The path may lie on another disk.
-    await rename(this.takenPath, path).catch(() => copyFile(this.takenPath, path))
+    await moveToChosenFile(this.takenPath, path)
     return 'completed'
   }
 
