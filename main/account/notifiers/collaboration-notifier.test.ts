@@ -145,6 +145,17 @@ test('a failure is tried again after 15 seconds, but not for a conversation that
   expect(service.sentTo(`${features}/group`).length).toBe(1)
 })
 
+test('notices come while the number for the badge can’t be read, and the badge follows', async () => {
+  const { receive, pass, service, shown, output } = await aMessenger()
+  const undo = service.on(`${messenger}unread-summary`, () => json(500))
+  await receive([aMessage(1)])
+  await pass(350)
+  expect(shown()).toEqual([1])
+  undo()
+  await pass(15_000)
+  expect(output.unread.mock.calls).toEqual([[3]])
+})
+
 test('a message that can never be looked up keeps back no other, and is given up after ten minutes', async () => {
   const { receive, pass, service, shown, stored } = await aMessenger()
   service.on(`${features}/direct`, () => json(500))

@@ -126,7 +126,9 @@ export class NotifierSession {
   }
 
   private async drain(): Promise<void> {
-    if (this.isSummaryDue) await this.refreshBadge()
+    const badge = this.isSummaryDue ? this.refreshBadge() : undefined
+    // Its failure is thrown at the end: a number that can't be read must not silence the notices.
+    await badge?.catch(() => {})
     for (const entry of this.backlog.waiting) {
       this.requests.check()
       // It may have been read, or followed by a newer one, while an earlier message was being looked up.
@@ -146,6 +148,7 @@ export class NotifierSession {
         this.backlog.delivering = undefined
       }
     }
+    await badge
   }
 
   private async refreshBadge(): Promise<void> {
