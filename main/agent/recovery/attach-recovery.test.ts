@@ -87,14 +87,19 @@ test.each<[string, Overrides, string[], string[], string]>([
   expect(coordinator.snapshot?.phase).toBe(phase)
 })
 
-test('a message that a restart left in doubt is checked, but nothing is resumed or sent', async () => {
-  const { queue, effects, restore } = aTask(receipts({ state: 'rejected' }), { ...inDoubt(), paused: '重启' })
-  await restore()
-  await firstAttempt()
-  expect(queue.items[0]?.status).toBe('failed')
-  expect(queue.paused).toBe('重启')
-  expect(effects).toEqual(['check turn-1'])
-})
+test.each([undefined, 'recovered'] as const)(
+  'a message that a restart left in doubt is checked, but nothing is resumed or sent (last recovery: %s)',
+  async phase => {
+    const task = { threadId: 't', turnId: 'turn-0', manual: false, resumeExecution: true }
+    const stored = phase && { id: 'r', phase, ...task, generation: 1, attempt: 1, startedAt: 0, deadline: 0 }
+    const { queue, effects, restore } = aTask(receipts({ state: 'rejected' }), { ...inDoubt(), paused: '重启' }, stored)
+    await restore()
+    await firstAttempt()
+    expect(queue.items[0]?.status).toBe('failed')
+    expect(queue.paused).toBe('重启')
+    expect(effects).toEqual(['check turn-1'])
+  },
+)
 
 test.each([
   ['accepted', 'answered', undefined, ['resume turn-2']],

@@ -1,4 +1,4 @@
-import type { RecoveryRecord } from '../../../common/conversation/index.ts'
+import { isRecovering, type RecoveryRecord } from '../../../common/conversation/index.ts'
 import { rpcErrorCodes } from '../../../common/runtime/index.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { RuntimeRpcError } from '../runtime-errors.ts'
@@ -64,7 +64,7 @@ export function attachRecovery(dependencies: RecoveryDependencies): AttachedReco
   }
 
   async function restore(): Promise<void> {
-    if (stored) await coordinator.restore()
+    if (isRecovering(stored)) await coordinator.restore()
     else if (composer().items.some(({ status }) => status === 'uncertain')) await begin(false)
   }
 
