@@ -97,7 +97,7 @@ test('a paper is made, linked to its PDF, annotated from selected text, and open
 
   await press('下一页')
   await journey.page.locator('[aria-disabled="true"]:focus', { hasText: '下一页' }).waitFor()
-  await press('← 返回文献库')
+  expect(await answer(journey, '← 返回文献库', '确定')).toContain('批注尚未保存，确认关闭？')
   await journey
     .control('button', /^Catalase protects/)
     .and(journey.page.locator(':focus'))

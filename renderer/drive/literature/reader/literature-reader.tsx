@@ -38,7 +38,8 @@ function OpenPaper({ registerGuard, onClose, ...dependencies }: LiteratureReader
   })
 
   function close() {
-    if (selectNoteIsEdited(reader.state) && !window.confirm('笔记尚未保存，确认关闭？')) return
+    const unsaved = selectNoteIsEdited(reader.state) ? '笔记' : '批注'
+    if (selectHasUnsavedText(reader.state) && !window.confirm(`${unsaved}尚未保存，确认关闭？`)) return
     reader.flushPlace()
     onClose(reader.state.pageIndex)
   }
