@@ -4,6 +4,7 @@ import { classNames, isEnter } from '../../ui/index.ts'
 import { focusFromBackground } from './focus-from-background.ts'
 import { pasteRefusal } from './paste-refusal.ts'
 import { textBesideFiles } from './pasted-text.ts'
+import { useComposedText } from './use-composed-text.ts'
 import './composer.css'
 
 interface ComposerInputProps {
@@ -89,10 +90,9 @@ export function ComposerInput(props: ComposerInputProps) {
         ref={input}
         aria-label="会话输入"
         placeholder={props.placeholder}
-        value={text}
         disabled={disabled}
         maxLength={props.maxLength}
-        onChange={event => onText(event.target.value)}
+        {...useComposedText(text, onText)}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
       />

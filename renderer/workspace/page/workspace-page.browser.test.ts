@@ -65,6 +65,26 @@ test.each(['对话', '应用'])('from %s, a message written right after the clic
   expect(manager.drafts.s1).toBe('')
 })
 
+test('a word that an input method composes while the message before it is sent stays whole', async () => {
+  const { manager, page } = await aWorkspace()
+  const sending = manager.delay('composer')
+  const input = page.getByRole('textbox', { name: '会话输入' })
+  await input.fill('比较两组')
+  await input.press('Enter')
+  await page.getByText('正在发送…').waitFor()
+
+  const devTools = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    devTools.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await compose('zai')
+  sending()
+  await page.getByText('正在发送…').waitFor({ state: 'detached' })
+  await compose('zaihuatu')
+  await devTools.send('Input.insertText', { text: '再画图' })
+  await expect.poll(() => input.inputValue()).toBe('再画图')
+  await expect.poll(() => manager.drafts.s1).toBe('再画图')
+})
+
 test('a lost connection and a session that did not load each offer their own retry', async () => {
   const { fake, manager, page } = await aWorkspace({ state: null, sessionLoadError: '会话读取失败' })
   manager.fail('snapshot', new DesktopError('RUNTIME_UNAVAILABLE', '运行时不可用'))
