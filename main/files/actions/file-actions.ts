@@ -7,7 +7,7 @@ import { type GuardedPath, rootUnavailableError, withEntry, withFolder } from '.
 import { copyEntry } from './copy-entry.ts'
 import { diskStampOf } from './disk-stamp.ts'
 import { FolderListings, type FolderListingsDependencies } from './folder-listings.ts'
-import { checkTarget, moveEntry, targetExistsError } from './move-entry.ts'
+import { checkTarget, moveEntry, respellEntry, targetExistsError } from './move-entry.ts'
 import { PreviewReader, type PreviewReaderDependencies } from './preview-reader.ts'
 import { saveText } from './save-text.ts'
 
@@ -109,6 +109,7 @@ export class FileActions {
     }
     if (!('target' in request) || request.target === undefined) throw invalidActionError()
     const target = await this.guardNew(request.projectId, request.target)
+    if (request.kind !== 'copy' && (await respellEntry(source, target))) return
     await checkTarget(source, target)
     await (request.kind === 'copy' ? copyEntry(source.path, target.path) : moveEntry(source, target))
   }

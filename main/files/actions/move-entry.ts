@@ -16,6 +16,22 @@ export async function checkTarget(source: GuardedPath, target: GuardedPath): Pro
   if (isInside(source.path, target.path)) throw new DesktopError('INVALID_PATH', '不能移动或复制到自身目录。')
 }
 
+/**
+ * A disk that ignores case finds the old name under the new one, so that `a.txt` could never become `A.txt`. Returns
+ * false for any other move.
+ */
+export async function respellEntry(source: GuardedPath, target: GuardedPath): Promise<boolean> {
+  if (source.path === target.path || source.path.toLowerCase() !== target.path.toLowerCase()) return false
+  return withEntry(source, from =>
+    withEntry(target, async to => {
+      const [old, found] = await Promise.all([from, to].map(path => unlessMissing(lstat(path, { bigint: true }))))
+      if (!old || old.dev !== found?.dev || old.ino !== found.ino) return false
+      await rename(from, to)
+      return true
+    }),
+  )
+}
+
 export async function moveEntry(source: GuardedPath, target: GuardedPath): Promise<void> {
   try {
     await withEntry(source, from => withEntry(target, to => move(from, to)))
