@@ -1,4 +1,5 @@
 import type { KeyboardEvent as ViewKeyboardEvent } from 'react'
+import { hasShortcutKey } from './shortcuts.ts'
 
 /** The key that confirms a candidate of an input method may arrive after the composition has ended, with this code. */
 const inputMethodKeyCode = 229
@@ -10,6 +11,11 @@ export function isComposing(event: KeyboardEvent): boolean {
 
 export function isEnter(event: ViewKeyboardEvent): boolean {
   return event.key === 'Enter' && !isComposing(event.nativeEvent)
+}
+
+export function isUndoKey(event: KeyboardEvent): boolean {
+  const isPlain = !(event.defaultPrevented || isComposing(event) || event.repeat || event.altKey || event.shiftKey)
+  return isPlain && event.key.toLowerCase() === 'z' && hasShortcutKey(event)
 }
 
 /** In a single line the browser would submit, also for the Enter that confirms an input method's candidate. */

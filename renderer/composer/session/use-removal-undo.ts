@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
-import { hasShortcutKey, isComposing } from '../../ui/index.ts'
+import { isUndoKey } from '../../ui/index.ts'
 import type { ComposerView } from './composer-rules.ts'
 
 interface UndoContext {
@@ -36,11 +36,6 @@ export function useRemovalUndo({ view, text, locked, input, onUndo }: UndoContex
       removal.current = undefined
     },
   }
-}
-
-function isUndoKey(event: KeyboardEvent): boolean {
-  const isPlain = !(event.defaultPrevented || isComposing(event) || event.repeat || event.altKey || event.shiftKey)
-  return isPlain && event.key.toLowerCase() === 'z' && hasShortcutKey(event)
 }
 
 function ownsKeys(field: HTMLTextAreaElement | null): boolean {

@@ -3,7 +3,7 @@ import { maxMessageLength } from '../../../common/conversation/index.ts'
 import { useFileDrag, useObjectUrl, useStore } from '../../base/index.ts'
 import { AddFilesButton, EffortMenu, focusFromBackground, ModelMenu, pasteRefusal } from '../../composer/index.ts'
 import { useMessages } from '../../i18n/index.ts'
-import { CloseButton, Icon, IconButton, isEnter } from '../../ui/index.ts'
+import { CloseButton, Icon, IconButton, isEnter, isUndoKey } from '../../ui/index.ts'
 import { hasMessage, isLocked, modelChoiceOf } from './home-state.ts'
 import type { HomeStore } from './home-store.ts'
 
@@ -25,6 +25,7 @@ export function HomeComposer({ home, signedIn, revision }: { home: HomeStore; si
   })
 
   function onKeyDown(event: KeyboardEvent) {
+    if (isUndoKey(event.nativeEvent) && home.undoFill()) event.preventDefault()
     if (!isEnter(event) || event.shiftKey || event.ctrlKey || event.metaKey) return
     event.preventDefault()
     if (!event.repeat) void home.actions.send()

@@ -47,3 +47,17 @@ test('the recent tasks are still listed when the user comes back from another pa
   await page.getByRole('button', { name: '进入首页' }).click()
   await task.waitFor({ timeout: 3000 })
 })
+
+test('an undo gives back the task that examples have replaced', async () => {
+  const page = await openWindow(manyProjects(0, 0).fake)
+  const input = page.getByRole('textbox', { name: '描述你的科研任务' })
+  await input.fill('比对这两条序列')
+  const examples = page.locator('.vrd-examples button')
+  for (const index of [0, 1]) {
+    await examples.nth(index).click()
+    await expect.poll(() => input.inputValue()).not.toBe('比对这两条序列')
+  }
+  await expect.poll(() => input.evaluate(element => element === document.activeElement)).toBe(true)
+  await page.keyboard.press('ControlOrMeta+z')
+  expect(await input.inputValue()).toBe('比对这两条序列')
+})

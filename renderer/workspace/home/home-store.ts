@@ -37,6 +37,8 @@ export class HomeStore extends Store<HomeState> {
   private readonly reads = new LatestRun(this.signal)
   /** Had no room for a reference. That is said once, or else the notice would come back whenever it is closed. */
   private fullText?: string
+  /** The browser can't undo what a click has put in the place of the written text. */
+  private filled?: { text: string; over: string }
   /** Why the last read failed. */
   private readFailure?: string
 
@@ -82,7 +84,19 @@ export class HomeStore extends Store<HomeState> {
 
   /** With an example or a template. */
   fill(text: string): void {
-    if (!isLocked(this.state)) this.set({ text, focusRequests: this.state.focusRequests + 1 })
+    if (isLocked(this.state)) return
+    const written = this.state.text
+    this.filled = { text, over: this.filled?.text === written ? this.filled.over : written }
+    this.set({ text, focusRequests: this.state.focusRequests + 1 })
+  }
+
+  /** Gives back what the user had written before the last examples, unless the text has changed since. */
+  undoFill(): boolean {
+    const { filled } = this
+    if (!filled || filled.text !== this.state.text || isLocked(this.state)) return false
+    this.filled = undefined
+    this.setText(filled.over)
+    return true
   }
 
   setError(error: string): void {
