@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { anAccount, anna, boris, failureOf, origin, tokenOf } from '../account.fixture.ts'
-import { json } from '../scripted-service.fixture.ts'
+import { json, networkFailure } from '../scripted-service.fixture.ts'
 import { AccountSwitch } from './account-switch.ts'
 import type { SwitchStep } from './switch-steps.ts'
 
@@ -100,6 +100,15 @@ test('a restore opens the gate and tells the window, and clears a cache only whe
   await accountSwitch.recoverAccount('retry')
   expect(cleared).toEqual([annasKey])
   expect(await failureOf(accountSwitch.recoverAccount('skip'))).toBe('INVALID_INPUT 无效的恢复操作。')
+})
+
+test('cancels that were left for the service are brought to it when the connection is back', async () => {
+  const { accountSwitch, service, ran } = aSwitch('reconcile-sandbox-jobs')
+  service.once('GET /api/auth/me', () => networkFailure())
+  await accountSwitch.restoreAccount()
+  expect(ran).toEqual([])
+  await accountSwitch.recoverConnection()
+  expect(ran).toEqual(['reconcile-sandbox-jobs 用户1'])
 })
 
 test('a paused restore that ends late doesn’t open the gate for the one after it', async () => {

@@ -64,9 +64,11 @@ export class AccountSwitch {
   }
 
   async recoverConnection(): Promise<void> {
-    await this.dependencies.account.recoverConnection()
+    const { account, push } = this.dependencies
+    await account.recoverConnection()
     this.steps.start(['wake-diagnostics'])
-    this.dependencies.push('vrd:account-restored')
+    if (account.signedInRevision !== undefined) this.steps.start(['reconcile-sandbox-jobs'])
+    push('vrd:account-restored')
   }
 
   switchAccount(operation: () => Promise<SettledAccountState>): Promise<SettledAccountState> {
