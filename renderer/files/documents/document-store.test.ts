@@ -94,6 +94,17 @@ test('tabs follow a renamed directory, and the active one is opened again after 
   expect(strip(reloaded.documents)).toBe('done/a')
 })
 
+test('a file that was closed last stays closed after a reload', async () => {
+  const { start } = aProject({ a: '' })
+  const { documents, editing, end } = await start()
+  await documents.openFile('a')
+  editing.closeTab('a')
+  end()
+  const reloaded = await start()
+  await reloaded.documents.reopenLastFile()
+  expect(strip(reloaded.documents)).toBe('')
+})
+
 test('a renamed file is read again, and takes the place of a deleted one’s tab unless that holds edits', async () => {
   const { fake, folder, start } = aProject({ a: 'a', b: 'b', c: 'c' })
   const { files, documents, editing } = await start()

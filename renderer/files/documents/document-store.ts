@@ -115,6 +115,7 @@ export class DocumentStore extends Store<DocumentState> {
   removeTab(path: string): void {
     const tabs = this.state.tabs.filter(tab => tab.path !== path)
     this.setTabs(tabs, path === this.state.activePath ? (tabs[0]?.path ?? '') : undefined)
+    if (tabs.length === 0) this.remember({ active: '' })
   }
 
   changeTab(path: string, patch: Partial<OpenFileTab>): void {
