@@ -47,6 +47,8 @@ export function accountFolder(root: string, accountKey: string): string {
   return join(root, sha256Hex(accountKey).slice(0, 32))
 }
 
+export const isAccountFolder = (name: string) => /^[0-9a-f]{32}$/.test(name)
+
 export function entryFor(folder: string, request: DriveFileRequest): CacheEntry {
   const { nodeId, versionId = '', aclRevision = '', contentDigest: digest = '', name } = request
   const cacheKey = sha256Hex(JSON.stringify({ account: basename(folder), nodeId, versionId, aclRevision, digest }))

@@ -38,8 +38,8 @@ async function fetchFile(cache: CloudFileCache, request: DriveFileRequest) {
 
 /** The first may only join one that began earlier. */
 async function sweep(cache: CloudFileCache) {
-  await cache.sweepCurrent()
-  await cache.sweepCurrent()
+  await cache.sweep()
+  await cache.sweep()
 }
 
 test('a file is downloaded once, and again when its rights or its local size differ', async () => {
@@ -100,10 +100,23 @@ test('an unfinished upload keeps its source across a restart, for a week', async
   await (await cache.leaseUploadSource(done.path, 'task:2'))?.finish(true)
 
   clock.aheadMs = 8 * dayMs
-  expect(await openCache().sweepCurrent()).toEqual({ removed: 2, bytes: 4 })
+  expect(await openCache().sweep()).toEqual({ removed: 2, bytes: 4 })
   expect(existsSync(unfinished.path)).toBe(true)
   clock.aheadMs = 10 * dayMs
-  await openCache().sweepCurrent()
+  await openCache().sweep()
+  expect(await fileNames()).toEqual([])
+})
+
+test('what an account has left that nobody signed out goes after a week', async () => {
+  const { cache, clock, services, signInDesk, aRequest, fileNames } = await aCache()
+  await fetchFile(cache, aRequest('a'))
+  const { phone, password } = services.addAccount()
+  await signInDesk.login({ phone, password })
+  clock.aheadMs = 6 * dayMs
+  await cache.sweep()
+  expect(await fileNames()).toHaveLength(2)
+  clock.aheadMs = 8 * dayMs
+  await cache.sweep()
   expect(await fileNames()).toEqual([])
 })
 

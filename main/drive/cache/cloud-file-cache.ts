@@ -1,5 +1,5 @@
-import { realpath, rm, stat } from 'node:fs/promises'
-import { basename, dirname } from 'node:path'
+import { readdir, realpath, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { writeAtomic } from '../../../lib/files/write-atomic.ts'
 import type { Clock } from '../../../lib/pure/clock.ts'
 import { isIntegerBetween } from '../../../lib/pure/records.ts'
@@ -14,6 +14,7 @@ import {
   type DriveFileRequest,
   entryFor,
   findRecord,
+  isAccountFolder,
   keyIn,
   leaseLifetimeMs,
   leasePath,
@@ -83,7 +84,7 @@ export class CloudFileCache {
       const file = cached ?? (await this.downloads.run(entry.cacheKey, download))
       signal.throwIfAborted()
       // The next served file starts another sweep.
-      this.sweepCurrent().catch(() => {})
+      this.sweep().catch(() => {})
       return { file, release }
     } catch (error) {
       release()
@@ -127,8 +128,9 @@ export class CloudFileCache {
     }
   }
 
-  sweepCurrent(): Promise<SweepResult> {
-    const { clock, maxBytes = 2 * GiB, maxAgeMs = weekMs } = this.dependencies
+  /** Every account's folder: nothing clears that of an account whose session ran out before another signed in. */
+  sweep(): Promise<SweepResult> {
+    const { root, clock, maxBytes = 2 * GiB, maxAgeMs = weekMs } = this.dependencies
     return this.sweeps.run(async () => {
       const now = clock.now()
       for (const [lease, expiresAt] of this.uploadLeases) {
@@ -136,7 +138,16 @@ export class CloudFileCache {
       }
       const isLeased = (cacheKey: string) =>
         [...this.uploadLeases.keys()].some(lease => keyIn(basename(lease)) === cacheKey)
-      return new CacheSweep({ folder: this.currentFolder, uses: this.uses, isLeased, now, maxBytes, maxAgeMs }).run()
+      const limits = { uses: this.uses, isLeased, now, maxBytes, maxAgeMs }
+      const result = { removed: 0, bytes: 0 }
+      for (const name of (await unlessMissing(readdir(root))) ?? []) {
+        if (!isAccountFolder(name)) continue
+        const folder = join(root, name)
+        const { removed, bytes } = await new CacheSweep({ ...limits, folder }).run()
+        result.removed += removed
+        result.bytes += bytes
+      }
+      return result
     })
   }
 
