@@ -81,12 +81,12 @@ test('a long text is cut so that the result fits, and its whole copy stays until
   expect(text.startsWith(result.text_preview)).toBe(true)
   expect(60_000 - JSON.stringify(result).length).toBeOneOf([0, 1])
 
-  await cache.sweepCurrent()
+  await cache.sweep()
   clock.aheadMs = 8 * 86_400_000
-  await cache.sweepCurrent()
+  await cache.sweep()
   expect(await readFile(result.cache_path, 'utf8')).toBe(text)
   client.releaseRun('turn')
-  await cache.sweepCurrent()
+  await cache.sweep()
   expect(existsSync(result.cache_path)).toBe(false)
 })
 
