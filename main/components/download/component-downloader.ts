@@ -14,7 +14,7 @@ import type { ComponentWording } from './wording.ts'
 export interface DownloaderDependencies {
   wording: ComponentWording
   board: StatusBoard
-  /** For all attempts and the waits between them. */
+  /** How long nothing may arrive, over all attempts and the waits between them. */
   downloadTimeoutMs: number
   retryDelayMs?: number
 }
@@ -37,9 +37,9 @@ export class ComponentDownloader {
   async fetchFile(expected: ExpectedFile & { url: string }, path: string, signal: AbortSignal): Promise<void> {
     const partial = `${path}.partial`
     await mkdir(dirname(path), { recursive: true, mode: 0o700 })
-    await this.withRetries(expected.url, signal, async body => {
+    await this.withRetries(expected.url, signal, async (body, restartDeadline) => {
       try {
-        await this.receive(body, partial, expected)
+        await this.receive(body, partial, expected, restartDeadline)
         await rename(partial, path)
       } finally {
         await rm(partial, { force: true })
@@ -48,11 +48,17 @@ export class ComponentDownloader {
     this.dependencies.board.publish({ downloaded: expected.bytes })
   }
 
-  private async receive(body: AsyncIterable<Uint8Array>, path: string, expected: ExpectedFile): Promise<void> {
+  private async receive(
+    body: AsyncIterable<Uint8Array>,
+    path: string,
+    expected: ExpectedFile,
+    onArrival: () => void,
+  ): Promise<void> {
     const { board, wording } = this.dependencies
     const hash = createHash('sha256')
     let publishedAt = performance.now()
     const onChunk = (chunk: Uint8Array, downloaded: number) => {
+      onArrival()
       hash.update(chunk)
       if (performance.now() - publishedAt <= progressIntervalMs) return
       publishedAt = performance.now()
@@ -65,13 +71,17 @@ export class ComponentDownloader {
       throw new DesktopError(`${wording.prefix}_CHECKSUM`, wording.wrongDigest)
   }
 
-  private withRetries<T>(url: string, stop: AbortSignal, read: (body: AsyncIterable<Uint8Array>) => Promise<T>) {
+  private withRetries<T>(
+    url: string,
+    stop: AbortSignal,
+    read: (body: AsyncIterable<Uint8Array>, restartDeadline: () => void) => Promise<T>,
+  ) {
     const { wording, downloadTimeoutMs } = this.dependencies
-    return withDeadline({ timeoutMs: downloadTimeoutMs, signals: [stop] }, async signal => {
+    return withDeadline({ timeoutMs: downloadTimeoutMs, signals: [stop] }, async (signal, restartDeadline) => {
       const attempt = () =>
         download(url, { signal }, ({ status, body }) => {
           if (status !== 200 || !body) throw refusedDownload(status, wording)
-          return read(body)
+          return read(body, restartDeadline)
         })
       try {
         return await this.repeat(attempt, signal)
