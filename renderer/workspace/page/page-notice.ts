@@ -7,13 +7,15 @@ export interface PageNoticeText {
 
 /** The one failure that stands above the page. What the visible conversation tells by itself isn't told twice. */
 export function pageNoticeOf(
-  { error, view }: WorkbenchState,
+  { error, view, busy }: WorkbenchState,
   connectionError: string | undefined,
   conversationVisible: boolean,
 ): PageNoticeText | undefined {
   const told = conversationVisible ? [view?.state?.error, ...(view?.composer.items ?? []).map(item => item.error)] : []
-  const text = [error, connectionError, view?.sessionLoadError].find(one => one && !told.includes(one))
+  // Gone while the session is opened once more: a notice that was dismissed only comes back as a new one.
+  const loadError = busy ? undefined : view?.sessionLoadError
+  const text = [error, connectionError, loadError].find(one => one && !told.includes(one))
   if (!text) return undefined
   if (text === connectionError) return { text, source: 'connection' }
-  return { text, source: text === view?.sessionLoadError ? 'load' : 'request' }
+  return { text, source: text === loadError ? 'load' : 'request' }
 }

@@ -103,3 +103,15 @@ test('a task behind the counter of the collapsed rail can be pinned and opened',
     .poll(() => fake.asked('vrd:browser-task-control'))
     .toContainEqual(expect.objectContaining({ kind: 'openTask', identity: 'me', taskId: 'f', view: 'chat' }))
 })
+
+test('a session that does not load says so at every click, although that was dismissed before', async () => {
+  const { manager, page } = await aSidebar(1, 1)
+  manager.drafts['p0-0'] = ''
+  Object.assign(manager.fields, { state: null, sessionLoadError: '会话读取失败' })
+  const alert = page.getByRole('alert').filter({ hasText: '会话读取失败' })
+  for (const _ of ['first', 'again']) {
+    await button(page, '分析 p0-0 · 就绪').click()
+    await alert.getByRole('button', { name: '关闭提示' }).click()
+    await alert.waitFor({ state: 'detached' })
+  }
+})
