@@ -12,6 +12,7 @@ import type { NativeWindow, OperatingSystem } from '../systems/operating-system.
 import { startFileDrag } from './file-drag.ts'
 import { placeOnScreen } from './placement.ts'
 import { RecoveryPace } from './recovery-pace.ts'
+import { collectGarbage, RestCleaner } from './rest-cleaner.ts'
 import { type PageQuestion, WindowPage } from './window-page.ts'
 import { WindowState } from './window-state.ts'
 
@@ -119,7 +120,9 @@ export class ChromiumWindow implements MainWindow {
     if (this.destroyed) return browser.targets.close(session)
 
     const page = new WindowPage({ browser, session, system, ask, preload: road.wrapPreload(this.options.preload) })
+    const restCleaner = new RestCleaner(() => collectGarbage(session))
     page.events.on('seen', look => this.state.observe(look))
+    page.events.on('seen', look => restCleaner.observe(look))
     page.events.on('navigated', url => this.navigated(url))
     page.events.on('dom-ready', () => this.page === page && this.domReady())
     page.events.on('load-failed', () => this.loaded.reject(new Error('The window’s page could not be loaded')))

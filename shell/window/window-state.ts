@@ -102,7 +102,7 @@ export class WindowState {
   }
 
   /** Takes what the page has seen, and asks the frame for the rest. */
-  observe({ focused, width, height }: PageLook): void {
+  observe({ focused, width, height }: Omit<PageLook, 'untouchedMs'>): void {
     const resized = width !== this.contentSize.width || height !== this.contentSize.height
     this.pageHasFocus = focused
     this.contentSize = { width, height }

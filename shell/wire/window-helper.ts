@@ -6,6 +6,8 @@ export interface PageLook {
   focused: boolean
   width: number
   height: number
+  /** Since the last key or movement of the mouse. */
+  untouchedMs: number
 }
 
 export interface WindowHelper {

@@ -13,6 +13,7 @@ import { createMenus } from './menus.ts'
 import { createNotifications } from './notifications.ts'
 
 const blockInput = createInputBlock()
+let touchedAt = performance.now()
 stopBrowserShortcuts()
 stopBrowserGestures()
 
@@ -23,10 +24,22 @@ if (window === top) {
   for (const name of ['focus', 'blur', 'resize', 'visibilitychange']) {
     addEventListener(name, () => report({ kind: 'changed' }))
   }
+  for (const name of ['pointermove', 'pointerdown', 'wheel', 'keydown']) {
+    addEventListener(name, noteTouch, { capture: true, passive: true })
+  }
+}
+
+function noteTouch({ timeStamp }: Event): void {
+  touchedAt = timeStamp
 }
 
 export default {
-  look: () => ({ focused: document.hasFocus() || guestHasFocus(), width: innerWidth, height: innerHeight }),
+  look: () => ({
+    focused: document.hasFocus() || guestHasFocus(),
+    width: innerWidth,
+    height: innerHeight,
+    untouchedMs: performance.now() - touchedAt,
+  }),
   readText: () => navigator.clipboard.readText(),
   writeText: text => navigator.clipboard.writeText(text),
   setBadge: count => navigator.setAppBadge(count),
