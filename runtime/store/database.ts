@@ -37,6 +37,8 @@ export class Database {
     const sqlite = new DatabaseSync(privateFile(join(home, historyFile)), { timeout: busyTimeoutMs })
     try {
       const database = new Database(sqlite)
+      // SQLite's own `lower` knows only ASCII letters.
+      sqlite.function('lower_case', { deterministic: true }, (text: string | null) => text?.toLowerCase() ?? null)
       database.run('ATTACH :path AS state', { path: privateFile(join(home, stateFile)) })
       sqlite.exec('PRAGMA secure_delete = ON')
       for (const name of ['main', 'state']) await database.switchToWriteAheadLog(name)

@@ -66,9 +66,9 @@ const listThreads = (isOfProject: boolean) => `${selectThreads}
   WHERE parent_thread_id IS :ancestorThreadId AND archived = :archived AND (updated_at_ms, id) < (:beforeMs, :beforeId)
     AND ${isOfProject ? 'project_id = :projectId' : ':projectId IS NULL'}
     AND (:cwd IS NULL OR cwd = :cwd)
-    AND (:search IS NULL OR instr(lower(name), lower(:search)) OR EXISTS (
+    AND (:search IS NULL OR instr(lower_case(name), lower_case(:search)) OR EXISTS (
       SELECT 1 FROM thread_items
-      WHERE thread_id = threads.id AND user_text IS NOT NULL AND instr(lower(user_text), lower(:search))))
+      WHERE thread_id = threads.id AND user_text IS NOT NULL AND instr(lower_case(user_text), lower_case(:search))))
   ORDER BY updated_at_ms DESC, id DESC LIMIT :rows`
 
 export class Threads {

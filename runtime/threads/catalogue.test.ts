@@ -110,13 +110,14 @@ test('another process lists threads by their last activity, filters, renames and
   await gel.run('Read the gel')
   await rna.run('现在做 100% 的差异分析')
   const other = await startRuntime(catalogue)
-  await other.request('thread/name/set', { threadId: gel.id, name: 'Western Blot' })
+  await other.request('thread/name/set', { threadId: gel.id, name: 'Western Blot ΔF508' })
   const list = async (params: RequestParams<'thread/list'>) =>
     (await other.request('thread/list', { projectId, ...params })).data.map(({ id }) => id)
 
   expect(await list({ modelProviders: [], sourceKinds: [] })).toEqual([rna.id, gel.id])
   expect(await list({ cwd: `${folder}/` })).toEqual([gel.id])
   expect(await list({ searchTerm: 'western' })).toEqual([gel.id])
+  expect(await list({ searchTerm: 'δf508' })).toEqual([gel.id])
   expect(await list({ searchTerm: '差异' })).toEqual([rna.id])
   expect(await list({ searchTerm: '%' })).toEqual([rna.id])
   const { nextCursor } = await other.request('thread/list', { projectId, limit: 1 })
