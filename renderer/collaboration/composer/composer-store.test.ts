@@ -32,7 +32,7 @@ async function aWindow() {
     file.name.startsWith('broken') ? Promise.reject(new Error()) : { close() {} },
   )
   const errors: string[] = []
-  const sends: (Deferred<void> & { unit: SendUnit; save: () => Promise<void> })[] = []
+  const sends: (Deferred<void> & { unit: SendUnit; save: () => Promise<void>; signal: AbortSignal })[] = []
 
   function open(more: Partial<ComposerHost> = {}) {
     const store = new ComposerStore(() => ({
@@ -41,8 +41,8 @@ async function aWindow() {
       allowOrdinaryFiles: true,
       translate: (name, ..._) => name,
       onError: message => errors.push(message),
-      onSendUnit(unit, _, save) {
-        const send = { ...deferred(), unit, save }
+      onSendUnit(unit, _, save, signal) {
+        const send = { ...deferred(), unit, save, signal }
         sends.push(send)
         return send.promise
       },
@@ -111,6 +111,17 @@ test('a message written after a discard is stored at once, and goes when the old
   sends[0]?.reject(new Error('too late to matter'))
   await pass()
   expect([sends[1]?.unit, store.state.batch?.error]).toMatchObject([{ body: 'second' }, ''])
+})
+
+test('a discard calls off the send, also one that another composer has begun, and leaving the conversation doesn’t', async () => {
+  const { sends, opened } = await aWindow()
+  const first = await opened()
+  await first.say('first')
+  first.close()
+  expect(sends[0]?.signal.aborted).toBe(false)
+  const { store } = await opened()
+  store.batches.discard()
+  expect(sends[0]?.signal.aborted).toBe(true)
 })
 
 test('a message written while the host still refreshes after the last one goes, too', async () => {

@@ -8,6 +8,7 @@ interface SendOptions {
   key: string
   /** Stores the unit with its upload receipts. */
   save: () => Promise<void>
+  signal: AbortSignal
   allowForward?: boolean
 }
 
@@ -15,11 +16,11 @@ interface SendOptions {
 export function sendUnit(
   conversation: ConversationRef,
   unit: SendUnit,
-  { key, save, allowForward }: SendOptions,
+  { key, save, signal, allowForward }: SendOptions,
 ): Promise<CollaborationMessage> {
-  if (unit.kind === 'composition') return sendComposedMessage(conversation, unit, key, save)
+  if (unit.kind === 'composition') return sendComposedMessage(conversation, unit, key, save, signal)
   const { kind, id } = conversation
-  const options = { key, revision: unit.accountRevision, replyTo: unit.replyTo }
+  const options = { key, revision: unit.accountRevision, replyTo: unit.replyTo, signal }
   if (unit.kind === 'text') {
     const { body, mentionedPrincipalIds } = unit
     return kind === 'direct'

@@ -65,11 +65,11 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
     }
   }
 
-  const sendComposerUnit: UnitSender = async (unit, key, save) => {
+  const sendComposerUnit: UnitSender = async (unit, key, save, signal) => {
     feedback.showError('')
     const threadId = await ensureDirectThread(unit.accountRevision)
     const allowForward = hasSharingFlag(model.sharing_capabilities, 'direct_forward')
-    const message = await sendUnit({ kind: 'direct', id: threadId }, unit, { key, save, allowForward })
+    const message = await sendUnit({ kind: 'direct', id: threadId }, unit, { key, save, signal, allowForward })
     if (latest().conversation.id === threadId) latest().acceptSent(message)
   }
 

@@ -72,12 +72,12 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
     feedback.showFailure(error, translate('group.messagesFailed'))
   }
 
-  const sendGroupUnit: UnitSender = async (unit, key, save) => {
+  const sendGroupUnit: UnitSender = async (unit, key, save, signal) => {
     try {
-      chat.acceptSent(await sendUnit({ kind: 'group', id }, unit, { key, save }))
+      chat.acceptSent(await sendUnit({ kind: 'group', id }, unit, { key, save, signal }))
       feedback.showError('')
     } catch (error) {
-      feedback.showFailure(error, translate('group.sendFailed'))
+      if (!signal.aborted) feedback.showFailure(error, translate('group.sendFailed'))
       throw error
     }
   }

@@ -33,16 +33,17 @@ export async function sendComposedMessage(
   message: ComposedMessage,
   key: string,
   afterUpload?: () => Promise<unknown>,
+  signal?: AbortSignal,
 ): Promise<CollaborationMessage> {
   const { accountRevision: revision } = message
   const base = conversationFeaturesPath(conversation)
   const hasSticker = message.parts.some(part => part.kind === 'sticker')
-  const offered = await CollaborationApi.bootstrap({ revision })
+  const offered = await CollaborationApi.bootstrap({ revision, signal })
   if (hasSticker && !offered.official_stickers) throw new Error('VL 表情服务暂未开通，草稿已保留。')
   if (!offered.composed_messages) throw new Error('图文发送暂未开通，内容已保留，请稍后重试。')
 
   async function upload({ clientId, index, file }: ComposedFilePart): Promise<string> {
-    const options = { revision, key: `${key}:upload:${index}` }
+    const options = { revision, key: `${key}:upload:${index}`, signal }
     const receipt = await writeService(v.unknown(), 'post', `${base}/composition-files`, formOf({ file }), options)
     const { binding_id: binding } = fieldsOf(receipt)
     if (!matches(binding, /^collab_file_[0-9a-f]{32}$/)) throw new Error('附件上传回执无效，请重试。')
@@ -63,5 +64,5 @@ export async function sendComposedMessage(
     reply_to_message_id: message.replyTo ?? null,
     mentioned_principal_ids: message.mentionedPrincipalIds ?? [],
   }
-  return writeService(messageSchema, 'post', `${base}/composed-messages`, body, { revision, key })
+  return writeService(messageSchema, 'post', `${base}/composed-messages`, body, { revision, key, signal })
 }

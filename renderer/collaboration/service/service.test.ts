@@ -91,6 +91,29 @@ test('a composed message that is sent again uploads nothing twice and keeps its 
   ])
 })
 
+test('a composed message that is discarded while its files are uploaded reaches nobody', async () => {
+  const { fake } = await aMessengerPage(({ path }) =>
+    aReply(
+      path.endsWith('/bootstrap')
+        ? { principal: { id: 'anna' }, friends: [], composed_messages: true }
+        : { ...aMessage(1), binding_id: `collab_file_${'a'.repeat(32)}` },
+    ),
+  )
+  const parts = [1, 2].map(index => {
+    return { kind: 'image', clientId: `c${index}`, index, file: new File(['x'], 'gel.png') } as const
+  })
+  const discarding = new AbortController()
+  const send = sendComposedMessage(
+    { kind: 'group', id: 'g' },
+    { accountRevision: 1, parts },
+    'unit',
+    async () => discarding.abort(),
+    discarding.signal,
+  )
+  await expect(send).rejects.toThrow()
+  expect(fake.asked('vrd:business-request').flatMap(asked => asked.key ?? [])).toEqual(['unit:upload:1'])
+})
+
 test.each([
   ['2026-03-11T16:05:00Z', '00:05'],
   ['2026-03-11T15:59:00Z', '3月11日 23:59'],

@@ -5,8 +5,13 @@ import { releasePreviews } from '../attachments/draft-attachment.ts'
 import { type ComposerBatch, interruptedMessage, partsOfBatch } from './composer-batch.ts'
 import type { SendUnit } from './send-unit.ts'
 
+interface SendUnderWay {
+  accepted: Promise<unknown>
+  callOff: () => void
+}
+
 /** By the unit's id. One that outlasts its composer stays, for the next composer of the draft to take over. */
-const sendsUnderWay = new Map<string, Promise<unknown>>()
+const sendsUnderWay = new Map<string, SendUnderWay>()
 
 interface BatchRunnerDependencies {
   onChange: (batch: ComposerBatch | null) => void
@@ -54,7 +59,9 @@ export class BatchRunner {
     if (this.batch?.error) this.start(this.batch)
   }
 
+  /** What the service has accepted by then stays sent. */
   discard(): void {
+    for (const { unitId } of this.batch?.units ?? []) sendsUnderWay.get(unitId)?.callOff()
     this.endRun()
     this.hold(null)
     void this.saveQuietly()
@@ -110,13 +117,19 @@ export class BatchRunner {
 
   private async send(batch: ComposerBatch, unit: SendUnit): Promise<void> {
     const { unitId } = unit
-    const sending = sendsUnderWay.get(unitId) ?? batch.send(unit, unitId, this.dependencies.save)
+    const sending = sendsUnderWay.get(unitId) ?? this.beginSend(batch, unit)
     sendsUnderWay.set(unitId, sending)
     try {
-      await sending
+      await sending.accepted
     } finally {
       if (!this.closed) sendsUnderWay.delete(unitId)
     }
+  }
+
+  private beginSend({ send }: ComposerBatch, unit: SendUnit): SendUnderWay {
+    const calling = new AbortController()
+    const accepted = send(unit, unit.unitId, this.dependencies.save, calling.signal)
+    return { accepted, callOff: () => calling.abort() }
   }
 
   private async complete(): Promise<void> {

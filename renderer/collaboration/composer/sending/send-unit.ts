@@ -35,8 +35,16 @@ export type CompiledUnit = TextPart | AttachmentPart | Composition
 /** One message to be. */
 export type SendUnit = CompiledUnit & { accountRevision: number; replyTo?: string }
 
-/** Resolves when the service has accepted the message. `save` stores the unit as it is, with its upload receipts. */
-export type UnitSender = (unit: SendUnit, key: string, save: () => Promise<void>) => Promise<unknown>
+/**
+ * Resolves when the service has accepted the message. `save` stores the unit as it is, with its upload receipts. The
+ * signal aborts when the user discards it.
+ */
+export type UnitSender = (
+  unit: SendUnit,
+  key: string,
+  save: () => Promise<void>,
+  signal: AbortSignal,
+) => Promise<unknown>
 
 export function partsOf(unit: CompiledUnit): MessagePart[] {
   return unit.kind === 'composition' ? unit.parts : [unit]
