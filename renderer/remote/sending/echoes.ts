@@ -4,6 +4,8 @@ import type { CloudMessage } from '../drafts/draft-rules.ts'
 import { type CloudPendingOperation, isTaskSubmissionPath } from '../operations/pending-operation.ts'
 import { pendingOperationTarget } from './operation-forms.ts'
 
+const arrivesWithinMs = 60_000
+
 /** A message as it is shown between being sent and turning up in its session. */
 export interface Echo extends CloudMessage {
   operationId: string
@@ -30,6 +32,11 @@ export function echoOf(operation: CloudPendingOperation, message: CloudMessage):
 export function hasArrived(echo: Echo, items: readonly RemoteItem[], queue?: RemoteComposer): boolean {
   const id = echo.clientMessageId || remoteMessageId(echo.operationId)
   return items.some(({ clientId }) => clientId === id) || Boolean(queue?.items.some(it => it.document.id === id))
+}
+
+/** It would be on a page that was read just now, unless more than a page has come since. */
+export function isLongAccepted({ phase, sentAt }: Echo): boolean {
+  return phase === 'accepted' && Date.now() - sentAt > arrivesWithinMs
 }
 
 export function echoStatusText({ phase, taskStatus = '' }: Echo): string | undefined {

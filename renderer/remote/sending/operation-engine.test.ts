@@ -5,7 +5,7 @@ import { pass } from '../../base/page.fixture.ts'
 import { aComputer, computerId } from '../cloud.fixture.ts'
 import { clearCloudPendingOperation, writeCloudPendingOperation } from '../operations/pending-operation.ts'
 import type { CloudSessionStore } from '../session/cloud-session-store.ts'
-import { aCloudView, aRead, draftOf, target } from '../session/session.fixture.ts'
+import { aCloudView, aRead, draftOf, messages, target } from '../session/session.fixture.ts'
 import { echoStatusText } from './echoes.ts'
 import { settleStoredOperation } from './settle-stored-operation.ts'
 
@@ -147,6 +147,17 @@ test('an operation whose post was lost waits for the user, who repeats the very 
   expect(others).toEqual([first])
 })
 
+test('an operation is posted though the answer to the last one’s post is still out', async () => {
+  const { view, answers, sent } = await sending({
+    answers: { 'POST /operations': () => new Promise(() => {}), [receiptRead]: aReceipt('applied') },
+  })
+  await pass(1200)
+  answers[receiptRead] = aReceipt('pending')
+  void view.operate({ kind: 'session.stop' })
+  await pass()
+  expect(sent('POST /operations')).toMatchObject([{ kind: 'session.send' }, { kind: 'session.stop' }])
+})
+
 test('a new project that its dialog has given up keeps no session from working', async () => {
   const { view, sent } = await aCloudView({ answers: { [receiptRead]: unknownOperation } })
   await writeCloudPendingOperation(1, { path: '/tasks', body: { operation_id: id, name: '低氧' } })
@@ -205,6 +216,29 @@ test('an uncertain outcome blocks the view, also in the next window, until the u
   answers['GET /sessions/s1'] = aRead({ composer: { items: [{ document: { id: `mobile-${id}` } }] } })
   await pass(2000)
   expect(echoLines(view), 'once it shows in the queue').toEqual([])
+})
+
+test.each([
+  ['sent long ago: it lies further up', 600_000, {}, true],
+  ['sent just now: it may still come', 0, {}, false],
+  ['sent long ago, but newer than what the service holds', 600_000, { pending: true }, false],
+])('a message that the newest page lacks, %s', async (_case, age, answer, canSend) => {
+  const body = { operation_id: id, project_id: 'p1', session_id: 's1', text: '画一张图' }
+  const preview = { attachments: [], sentAt: Date.now() - age }
+  const { view } = await aCloudView({
+    computer: autostart,
+    answers: {
+      [submissionRead]: aSubmission('accepted_by_runtime'),
+      'GET /sessions/s1': { ...aRead({ items: messages(41, 80), next_cursor: 'c1' }), ...answer },
+    },
+    stored: {
+      [pendingKey]: { path: `/computers/${computerId}/task-submissions`, body, preview },
+    },
+  })
+  await pass(2000)
+  view.type('下一条')
+  expect(echoLines(view)).toEqual(canSend ? [] : ['消息已发送，正在同步会话…'])
+  expect(view.state.conditions.canSend).toBe(canSend)
 })
 
 test('a window that died before its draft was saved doesn’t offer the sent message again', async () => {

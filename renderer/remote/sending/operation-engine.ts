@@ -20,7 +20,7 @@ import {
   readCloudPendingOperation,
   writeCloudPendingOperation,
 } from '../operations/pending-operation.ts'
-import { type Echo, echoOf, hasArrived } from './echoes.ts'
+import { type Echo, echoOf, hasArrived, isLongAccepted } from './echoes.ts'
 import { messageCarriedBy, pendingOperationTarget } from './operation-forms.ts'
 import { mayBePosted, type Progress, readProgress, rejectionText } from './read-progress.ts'
 
@@ -47,7 +47,7 @@ const settled = { phase: 'idle', operation: undefined, error: '' } as const
 /** Carries one operation at a time to a cloud computer: stored, posted, and followed until its receipt. */
 export class OperationEngine extends Store<EngineState> {
   private readonly checks = new LatestRun(this.signal)
-  private isPosting = false
+  private posting?: CloudPendingOperation
 
   constructor(private readonly dependencies: EngineDependencies) {
     super({ phase: 'loading', echoes: [], error: '' })
@@ -127,8 +127,17 @@ export class OperationEngine extends Store<EngineState> {
   }
 
   dropEchoesIn(items: readonly RemoteItem[], queue?: RemoteComposer): void {
+    this.dropEchoes(echo => hasArrived(echo, items, queue))
+  }
+
+  /** Once the newest page of that session, which has older ones, has been looked through for them. */
+  dropEchoesAbove(targetKey: string): void {
+    this.dropEchoes(echo => echo.targetKey === targetKey && isLongAccepted(echo))
+  }
+
+  private dropEchoes(isDone: (echo: Echo) => boolean): void {
     const { echoes } = this.state
-    const waiting = echoes.filter(echo => !hasArrived(echo, items, queue))
+    const waiting = echoes.filter(echo => !isDone(echo))
     if (waiting.length < echoes.length) this.set({ echoes: waiting })
   }
 
@@ -160,8 +169,8 @@ export class OperationEngine extends Store<EngineState> {
   }
 
   private async post(operation: CloudPendingOperation): Promise<void> {
-    if (this.isPosting) return
-    this.isPosting = true
+    if (this.posting === operation) return
+    this.posting = operation
     try {
       await postCloudOperation(this.dependencies.revision, operation)
     } catch (failure) {
@@ -171,7 +180,7 @@ export class OperationEngine extends Store<EngineState> {
       // If tidying up fails, the operation stays with its error and can be tried again.
       if (endsOperation(operation, failure)) await this.fail(operation, error, refusalCode(failure)).catch(() => {})
     } finally {
-      this.isPosting = false
+      if (this.posting === operation) this.posting = undefined
     }
   }
 
@@ -218,7 +227,7 @@ export class OperationEngine extends Store<EngineState> {
 
   /** The dialog for a new project clears its own operation when that is refused. A post from here may be doing the same. */
   private async wasClearedElsewhere(operation: CloudPendingOperation): Promise<boolean> {
-    if (this.isPosting) return false
+    if (this.posting === operation) return false
     const stored = await readCloudPendingOperation(this.dependencies.revision).catch(() => operation)
     return stored?.body.operation_id !== operation.body.operation_id
   }

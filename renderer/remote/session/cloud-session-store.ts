@@ -226,7 +226,7 @@ export class CloudSessionStore extends Store<CloudSessionState> {
       target,
       readTicket: () => (sessionId ? this.dependencies.readTicket({ ...target, sessionId }) : undefined),
       onWorkspace: workspace => this.onWorkspace(workspace),
-      onSnapshot: snapshot => this.onSnapshot(snapshot),
+      onSnapshot: (snapshot, isCurrent) => this.onSnapshot(snapshot, isCurrent),
       onOlder: () => this.notices.emit('older'),
       onChange: () => this.update(),
     })
@@ -247,7 +247,8 @@ export class CloudSessionStore extends Store<CloudSessionState> {
     this.moveTo(shown)
   }
 
-  private onSnapshot({ session_id: sessionId, effort, permission, composer }: CloudSessionSnapshot): void {
+  private onSnapshot(snapshot: CloudSessionSnapshot, isCurrent: boolean): void {
+    const { session_id: sessionId, effort, permission, composer } = snapshot
     const { key, history, target } = this.state.open
     // A new session gets another id with its first message, which may have been sent from a view that was left.
     if (sessionId && sessionId !== target.sessionId && this.operations.state.phase === 'idle') {
@@ -256,7 +257,9 @@ export class CloudSessionStore extends Store<CloudSessionState> {
       this.moveTo(renamed)
       return
     }
-    this.operations.dropEchoesIn(history.state.items, composer)
+    const { items, cursor } = history.state
+    this.operations.dropEchoesIn(items, composer)
+    if (isCurrent && cursor !== null) this.operations.dropEchoesAbove(key)
     const isCloudPermission =
       permission === 'workspace' || permission === 'workspace_auto' || permission === 'read_only'
     const hasNoChoice = this.drafts.state.ready && !this.drafts.of(key).settings

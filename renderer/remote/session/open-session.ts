@@ -27,7 +27,7 @@ interface OpenSessionDependencies {
   target: CloudSessionTarget
   readTicket: () => CloudReadTicket | undefined
   onWorkspace: (workspace: CloudWorkspace) => void
-  onSnapshot: (snapshot: CloudSessionSnapshot) => void
+  onSnapshot: (snapshot: CloudSessionSnapshot, isCurrent: boolean) => void
   onOlder: () => void
   onChange: () => void
 }
@@ -54,7 +54,7 @@ export class OpenSession extends Store<OpenSessionState> {
       ...dependencies,
       history: this.history,
       onWorkspace: workspace => this.takeWorkspace(workspace),
-      onSnapshot: snapshot => this.takeSnapshot(snapshot),
+      onSnapshot: (snapshot, isCurrent) => this.takeSnapshot(snapshot, isCurrent),
     })
   }
 
@@ -90,7 +90,7 @@ export class OpenSession extends Store<OpenSessionState> {
     this.dependencies.onWorkspace(workspace)
   }
 
-  private takeSnapshot(snapshot: CloudSessionSnapshot): void {
+  private takeSnapshot(snapshot: CloudSessionSnapshot, isCurrent: boolean): void {
     // The tree's status goes before the snapshot's, and by itself would follow only seconds later.
     const status = `${snapshot.status} ${snapshot.treeStatus}`
     if (this.lastStatus && this.lastStatus !== status) this.agents.restart()
@@ -101,6 +101,6 @@ export class OpenSession extends Store<OpenSessionState> {
     if (edited?.id !== this.state.editing?.id) {
       this.set({ editing: edited && { id: edited.id, text: documentToDraft(edited.document).text } })
     }
-    this.dependencies.onSnapshot(snapshot)
+    this.dependencies.onSnapshot(snapshot, isCurrent)
   }
 }

@@ -21,7 +21,8 @@ interface RefreshDependencies {
   history: SessionHistory
   readTicket: () => CloudReadTicket | undefined
   onWorkspace: (workspace: CloudWorkspace) => void
-  onSnapshot: (snapshot: CloudSessionSnapshot) => void
+  /** The service may answer with an older page while the computer is slow. */
+  onSnapshot: (snapshot: CloudSessionSnapshot, isCurrent: boolean) => void
 }
 
 /** Reads the computer's workspace and one session's newest page, again and again. A failure keeps what is shown. */
@@ -65,6 +66,6 @@ export class SessionRefresh extends Store<RefreshState> {
     history.takeNewest(newest)
     const seen = seenIn({ workspace, read, sessionId, ticket })
     this.set(keepUnchanged(this.state, { snapshot: read.snapshot, seen, error: '' }))
-    onSnapshot(read.snapshot)
+    onSnapshot(read.snapshot, !read.pending)
   }
 }
