@@ -13,6 +13,7 @@ import {
   type EntryPatch,
   entrySourcePath,
   type TaskRoot,
+  withoutFailure,
 } from '../tasks/task-records.ts'
 import { checkUploadSource, sourceStamp } from '../upload/upload-source.ts'
 import { codeOf, failEntry } from './entry-failure.ts'
@@ -22,6 +23,9 @@ type Found = Pick<CloudTransferEntry, 'root' | 'relative' | 'parent' | 'name' | 
 
 /** Small, since the window waits while a batch is built and committed. */
 const batchSize = 50
+
+/** A folder's content gets no entries. */
+const skipped: EntryPatch = { ...withoutFailure, phase: 'skipped', scanned: true }
 
 const invalidName = () => new DesktopError('CLOUD_NAME_INVALID', '文件名不符合云盘名称要求。')
 
@@ -75,9 +79,12 @@ export class Scan {
     const identity = begun
       ? { operationId: begun.operationId, nodeId: begun.nodeId, attempted: true }
       : { operationId: newId() }
-    const examined = await examine(entrySourcePath(this.context.record.roots, item), item.name).catch(refusalOf)
+    const { roots, takenOut } = this.context.record
+    const path = entrySourcePath(roots, item)
+    const examined = await examine(path, item.name).catch(refusalOf)
     const unexamined = { kind: 'special', size: 0, stamp: '', scanned: false, phase: 'queued', sent: 0 } as const
-    return { ...item, seq, ...identity, ...unexamined, ...examined }
+    const decided = takenOut?.includes(path) ? skipped : undefined
+    return { ...item, seq, ...identity, ...unexamined, ...examined, ...decided }
   }
 }
 

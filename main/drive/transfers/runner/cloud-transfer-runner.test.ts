@@ -4,6 +4,7 @@ import { MiB } from '../../../../lib/pure/sizes.ts'
 import { faults } from '../../../../tests/support/services.ts'
 import { failureOf } from '../../../account/account.fixture.ts'
 import { TaskDatabase } from '../tasks/task-database.ts'
+import { TransferTaskStore } from '../tasks/task-store.ts'
 import { TransferTask } from '../tasks/transfer-task.ts'
 import { md5, someTransfers } from '../transfers.fixture.ts'
 
@@ -29,6 +30,20 @@ describe('a pause', () => {
     expect(await task.summary()).toMatchObject({ phase: 'completed', done: 5 })
     expect(inDrive()['d/sub/big.bin']).toBe(md5(tree['d/sub/big.bin']))
     expect(reservedBytes()).toBe(0)
+  })
+
+  test('during the scan, however often, brings nothing back that was taken out then', async () => {
+    const { runner, start, inDrive } = await someTransfers({ 'private/a.txt': 'a', 'shared/b.txt': 'b' })
+    const pause = () => void runner.pauseAll()
+    vi.spyOn(TransferTaskStore.prototype, 'nextDirectory').mockImplementationOnce(pause).mockImplementationOnce(pause)
+    const task = await start(['private', 'shared'])
+    await runner.idle()
+    await task.press('skip', 'private')
+    await task.press('resume')
+    expect(await task.summary()).toMatchObject({ phase: 'paused', total: 2, skipped: 1 })
+    await task.press('resume')
+    expect(await task.summary()).toMatchObject({ phase: 'completed', done: 2, skipped: 1 })
+    expect(inDrive()).toEqual({ shared: 'folder', 'shared/b.txt': md5('b') })
   })
 
   test('takes a waiting task out of the queue, in which one runs at a time', async () => {

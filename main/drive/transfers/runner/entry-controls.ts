@@ -16,6 +16,7 @@ import {
   canMerge,
   canVersion,
   type EntryPatch,
+  entrySourcePath,
   withoutFailure,
   withoutUpload,
 } from '../tasks/task-records.ts'
@@ -92,6 +93,8 @@ export class EntryControls {
 
   /** The folder comes last: its write brings the others to the disk, and until then it can be skipped again. */
   private async skipTree(top: CloudTransferEntry): Promise<void> {
+    const { scanned, roots, takenOut = [] } = this.task.read()
+    if (!scanned) this.task.patch({ takenOut: [...takenOut, entrySourcePath(roots, top)] })
     if (top.kind === 'folder') await this.skipBeneath(top)
     if (await this.giveUp(top)) this.task.save(top.seq, skipped)
   }

@@ -31,6 +31,8 @@ export interface CloudTransferTask extends NewTask, Omit<CloudTransferSummary, k
   owner: string
   /** Its list of entries is complete. */
   scanned: boolean
+  /** The local paths that the user took out before it was: the scan that follows starts over. */
+  takenOut?: string[]
   resumeCount?: number
 }
 
