@@ -49,7 +49,8 @@ export class ListingStore extends Store<ListingState> {
   private readonly loads = new LatestRun(this.signal)
   private cancelSearch?: CancelTimer
   private lastFailure = ''
-  /** A read has begun, or was put off, that hasn't come to its end. */
+  private isReading = false
+  /** A read was put off or broken off, and is still to come. */
   private isOutdated = false
 
   constructor(private readonly dependencies: ListingDependencies) {
@@ -120,40 +121,49 @@ export class ListingStore extends Store<ListingState> {
    */
   async reload({ unasked = false } = {}): Promise<void> {
     const { operations } = this.dependencies
-    this.isOutdated = true
-    // It would break off the page that the user has asked for, and follows it.
-    if (unasked && operations.state.busyKind === 'load-more') return
+    // It follows what is being read: several come in a second, and a slow read that each broke off would never end.
+    this.isOutdated = unasked && (this.isReading || operations.state.busyKind === 'load-more')
+    if (this.isOutdated) return
     if (!unasked) this.set({ loading: true })
     if (!unasked || operations.state.error === this.lastFailure) operations.showError('')
+    this.isReading = true
     try {
       await this.loads.run(
         signal => this.read(signal),
         ({ list, usage }) => {
-          this.isOutdated = false
+          this.isReading = false
           this.show(list, { usage })
         },
       )
     } catch (error) {
-      this.isOutdated = false
+      this.isReading = false
       if (!isRequestCancelled(error)) {
         this.lastFailure = failureText(error, '云盘暂不可用')
         operations.showError(this.lastFailure)
       }
       this.set({ loading: false })
     }
+    await this.catchUp()
   }
 
   async loadMore(): Promise<void> {
     const { api, operations } = this.dependencies
     const { items, cursor, loading } = this.state
     if (loading || !cursor) return
-    const appendPage = () =>
-      this.loads.run(
+    const appendPage = () => {
+      this.isOutdated ||= this.isReading
+      this.isReading = false
+      return this.loads.run(
         signal => api.list({ ...queryOf(this.state), before: cursor }, signal),
         page => this.show({ ...page, items: [...items, ...page.items] }),
       )
+    }
     await operations.runDriveOperation(appendPage, 'load-more')
-    if (this.isOutdated && !this.state.loading) await this.reload({ unasked: true })
+    await this.catchUp()
+  }
+
+  private async catchUp(): Promise<void> {
+    if (this.isOutdated && !this.isReading) await this.reload({ unasked: true })
   }
 
   private followSearchText(): void {

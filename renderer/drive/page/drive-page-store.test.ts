@@ -152,6 +152,24 @@ test('a burst of changes refreshes once, and transfers only while the page is sh
   expect(await refreshesAfter(transfer)).toBe(0)
 })
 
+test('a folder that is read slowly comes, though every refresh finds it still being read', async () => {
+  const { page, api, list } = await aDrivePage()
+  let name = 'old'
+  list.mockImplementation(() => new Promise(resolve => setTimeout(resolve, 300, { items: [aNode('x', { name })] })))
+  page.navigate(into('F'))
+  const level = new TreeLevelStore(api, { parent_id: 'F', status: 'active', scope: 'owned' })
+  onTestFinished(level.start())
+  page.notices.on('refresh', () => void level.reload())
+  for (let change = 0; change < 4; change++) {
+    raiseWindowEvent('vrd:business-changes', { revision: 1, domain: 'drive', generation: 1, online: true })
+    await pass(200)
+  }
+  expect([page.listing.state.items, level.state.nodes]).toMatchObject([[{ name }], [{ name }]])
+  name = 'new'
+  await pass(600)
+  expect([page.listing.state.items, level.state.nodes]).toMatchObject([[{ name }], [{ name }]])
+})
+
 test('while a transfer’s progress is read, the listing stays open for the next upload', async () => {
   const { page, fake, list } = await aDrivePage()
   list.mockReturnValueOnce(new Promise(() => {}))

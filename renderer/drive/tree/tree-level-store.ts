@@ -13,6 +13,8 @@ interface TreeLevelState {
 /** The nodes of one expanded folder, page by page. */
 export class TreeLevelStore extends Store<TreeLevelState> {
   private readonly loads = new LatestRun(this.signal)
+  private isReading = false
+  private isOutdated = false
 
   constructor(
     private readonly api: Pick<DriveApi, 'list'>,
@@ -25,10 +27,12 @@ export class TreeLevelStore extends Store<TreeLevelState> {
     void this.reload()
   }
 
-  /** The rows stay until as many have come anew: an upload causes a refresh every other second. */
-  reload(): Promise<void> {
+  /** The rows stay until as many have come anew. An upload causes several refreshes a second, so none breaks off a read. */
+  async reload(): Promise<void> {
+    this.isOutdated = this.isReading
+    if (this.isReading) return
     const { length } = this.state.nodes
-    return this.load(signal => readNodes(this.api, this.query, nodes => nodes.length >= length, signal))
+    await this.load(signal => readNodes(this.api, this.query, nodes => nodes.length >= length, signal))
   }
 
   async loadMore(): Promise<void> {
@@ -41,6 +45,7 @@ export class TreeLevelStore extends Store<TreeLevelState> {
   }
 
   private async load(read: (signal: AbortSignal) => Promise<DriveNodeList>): Promise<void> {
+    this.isReading = true
     this.set({ loading: true, failed: false })
     try {
       await this.loads.run(read, ({ items, next_cursor }) =>
@@ -53,5 +58,7 @@ export class TreeLevelStore extends Store<TreeLevelState> {
     } catch (error) {
       this.set({ loading: false, failed: !isRequestCancelled(error) })
     }
+    this.isReading = false
+    if (this.isOutdated) await this.reload()
   }
 }
