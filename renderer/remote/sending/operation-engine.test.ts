@@ -296,6 +296,18 @@ test.each([
   expect(view.state.editing?.text).toEqual(editing)
 })
 
+test('the rewritten text of a queued message is still there after a look at another page', async () => {
+  const queueWith = (text: string) => {
+    const item = { id: 'q2', document: { id: 'm2', parts: [{ type: 'text', text }] } }
+    return { session_id: 's1', composer: { items: [item], editingId: 'q2', revision: 3 } }
+  }
+  const { view, answers, reopen } = await aCloudView({ snapshot: queueWith('画图') as never })
+  view.type('画一张图')
+  expect((await reopen()).state.editing?.text).toBe('画一张图')
+  answers['GET /sessions/s1'] = aRead(queueWith('改画表'))
+  expect((await reopen()).state.editing?.text, 'rewritten elsewhere since').toBe('改画表')
+})
+
 test('a new session goes on under its thread’s id, with what was typed meanwhile and its tab', async () => {
   const { view, answers, moves, sent } = await sending({
     computer: { capabilities: { queue: true } },

@@ -1,6 +1,6 @@
 import type { AnswerSelection } from '../../../common/sharing/index.ts'
-import { documentToDraft } from '../../../common/workbench/index.ts'
-import { type CloudReadTicket, endAll, Store } from '../../base/index.ts'
+import { documentToDraft, type QueueItem } from '../../../common/workbench/index.ts'
+import { type CloudReadTicket, endAll, perRevision, Store } from '../../base/index.ts'
 import { type CloudSessionTarget, type CloudWorkspace, cloudTargetKey } from '../client/index.ts'
 import { AgentTreeStore } from './agent-tree-store.ts'
 import { SessionHistory } from './session-history.ts'
@@ -8,6 +8,8 @@ import { type CloudSessionSnapshot, SessionRefresh } from './session-refresh.ts'
 
 export interface QueuedEdit {
   id: string
+  /** As the message waits in the queue. */
+  original: string
   text: string
 }
 
@@ -21,6 +23,8 @@ interface OpenSessionState {
 }
 
 const linkErrorMs = 6000
+/** The newest of each target. They outlast the view, as drafts do. */
+const queuedEditsOf = perRevision(() => new Map<string, QueuedEdit>())
 
 interface OpenSessionDependencies {
   revision: number
@@ -39,6 +43,7 @@ export class OpenSession extends Store<OpenSessionState> {
   readonly history: SessionHistory
   readonly refresh: SessionRefresh
   readonly agents: AgentTreeStore
+  private readonly edits: Map<string, QueuedEdit>
   private lastStatus?: string
   /** While the computer is slow, the service answers with a page from before the edit's end. */
   private editedRevision: unknown
@@ -48,6 +53,7 @@ export class OpenSession extends Store<OpenSessionState> {
     super({})
     this.target = dependencies.target
     this.key = cloudTargetKey(this.target)
+    this.edits = queuedEditsOf(dependencies.revision)
     this.history = new SessionHistory(dependencies)
     this.agents = new AgentTreeStore(dependencies.revision, this.target)
     this.refresh = new SessionRefresh({
@@ -65,13 +71,16 @@ export class OpenSession extends Store<OpenSessionState> {
   }
 
   editQueued(text: string): void {
-    const { editing } = this.state
-    if (editing) this.set({ editing: { ...editing, text } })
+    if (!this.state.editing) return
+    const editing = { ...this.state.editing, text }
+    this.edits.set(this.key, editing)
+    this.set({ editing })
   }
 
   /** The queue had that revision when the edit was sent. */
   leaveEditing(revision: unknown): void {
     this.editedRevision = revision
+    this.edits.delete(this.key)
     this.set({ editing: undefined })
   }
 
@@ -99,8 +108,14 @@ export class OpenSession extends Store<OpenSessionState> {
     const { items = [], editingId, revision } = snapshot.composer ?? {}
     const edited = revision === this.editedRevision ? undefined : items.find(({ id }) => id === editingId)
     if (edited?.id !== this.state.editing?.id) {
-      this.set({ editing: edited && { id: edited.id, text: documentToDraft(edited.document).text } })
+      this.set({ editing: edited && this.editOf(edited) })
     }
     this.dependencies.onSnapshot(snapshot, isCurrent)
+  }
+
+  private editOf({ id, document }: QueueItem): QueuedEdit {
+    const { text } = documentToDraft(document)
+    const begun = this.edits.get(this.key)
+    return begun?.id === id && begun.original === text ? begun : { id, original: text, text }
   }
 }
