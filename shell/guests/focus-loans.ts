@@ -5,8 +5,14 @@ import type { Stage } from './stage.ts'
 
 /** After so long without a key, the user has stopped typing. */
 const typingPauseMs = 700
+/** The same in the middle of a word: an input method that loses the focus leaves that as it was spelt. */
+const composingPauseMs = 3000
 /** Input that opens a dialog or hangs its page isn't answered, and the user mustn't wait for it. */
 const longestLoanMs = 500
+
+interface Key {
+  isComposing: boolean
+}
 
 /**
  * Chromium sends keys to whatever has the focus, no matter for which guest they were meant, and a click takes the focus
@@ -16,20 +22,20 @@ export class FocusLoans {
   private readonly loans = new SerialQueue()
   /** Not yet heard of from its guest. */
   private sentKey: { guestId: number; key: string } | undefined
-  private lastKey: { at: number; guestId: number | undefined } | undefined
+  private lastKey: { at: number; pauseMs: number; guestId: number | undefined } | undefined
 
   constructor(private readonly stage: Stage) {}
 
   /** In a guest, or else in the window's page. */
-  userTyped(guestId?: number): void {
-    this.lastKey = { at: performance.now(), guestId }
+  userTyped({ isComposing }: Key, guestId?: number): void {
+    this.lastKey = { at: performance.now(), pauseMs: isComposing ? composingPauseMs : typingPauseMs, guestId }
   }
 
   /** A key that has reached a hidden guest was meant for the window, and came during a loan. */
-  guestHeard(key: string, { id, takesUserInput }: { id: number; takesUserInput: boolean }): void {
+  guestHeard(key: Key & { key: string }, { id, takesUserInput }: { id: number; takesUserInput: boolean }): void {
     const { sentKey } = this
-    if (sentKey?.guestId === id && sentKey.key === key) this.sentKey = undefined
-    else this.userTyped(takesUserInput ? id : undefined)
+    if (sentKey?.guestId === id && sentKey.key === key.key) this.sentKey = undefined
+    else this.userTyped(key, takesUserInput ? id : undefined)
   }
 
   /** `send` hears whether the guest has the focus: it can't while the window shows a modal dialog. */
@@ -53,9 +59,10 @@ export class FocusLoans {
 
   private async untilUserPauses(guestId: number): Promise<void> {
     while (this.lastKey && this.lastKey.guestId !== guestId) {
-      const leftMs = this.lastKey.at + typingPauseMs - performance.now()
+      const leftMs = this.lastKey.at + this.lastKey.pauseMs - performance.now()
       if (leftMs <= 0) return
-      await sleep(leftMs, undefined, { ref: false })
+      // A word may end sooner.
+      await sleep(Math.min(leftMs, typingPauseMs), undefined, { ref: false })
     }
   }
 }

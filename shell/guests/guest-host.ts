@@ -44,7 +44,9 @@ export class GuestHost implements Host {
       browser.session.post('Browser.setPermission', { permission: { name }, setting: 'granted', origin })
     }
 
-    this.stage.events.on('report', report => (report.kind === 'typed' ? this.focus.userTyped() : this.hear(report)))
+    this.stage.events.on('report', report =>
+      report.kind === 'typed' ? this.focus.userTyped(report) : this.hear(report),
+    )
     // Waiting for a debugger, `window.open` holds the opener and not the pop-up.
     this.arrivals.events.on('opened', openerId => this.guestWithFrame(openerId)?.page?.frames.resume())
     const stopHearing = browser.session.events.on('Browser.downloadWillBegin', begun => this.takeDownload(begun))

@@ -60,4 +60,4 @@ export type FrameReport =
   | { kind: 'permission'; id: number; questionId: number; permission: string; url: string }
   | { kind: 'closed-itself'; id: number }
 
-export type StageReport = FrameReport | { kind: 'typed' }
+export type StageReport = FrameReport | { kind: 'typed'; isComposing: boolean }

@@ -138,7 +138,7 @@ export class GuestPage {
 
   private tellOfInput(input: GuestInput): void {
     const { guest } = this
-    if (input.type === 'keyDown') guest.host.focus.guestHeard(input.key, guest)
+    if (input.type === 'keyDown') guest.host.focus.guestHeard(input, guest)
     guest.tell('input', input)
   }
 

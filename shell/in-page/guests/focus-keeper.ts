@@ -23,11 +23,17 @@ export class FocusKeeper {
   private borrower: Seat | undefined
   private owner: HTMLElement | undefined
   private isLentByWindow = false
+  private isBorrowing = false
+  /** What the user's field would hear of a loan. Many fields take their text as entered when they are left. */
+  private untold: FocusEvent[] = []
   private returned: Promise<void> | undefined
   /** The page with the user's keys was closed, and they wait for the one that takes its place. */
   private isVacant = false
 
   constructor(private readonly seats: () => Iterable<Seat>) {
+    for (const name of ['blur', 'focusout'] as const) {
+      addEventListener(name, event => this.isBorrowing && this.withhold(event), { capture: true })
+    }
     // During a loan the user may turn elsewhere, and is to find the focus there.
     addEventListener('focusin', () => {
       this.isVacant = false
@@ -65,7 +71,9 @@ export class FocusKeeper {
     this.noteOwner()
     this.borrower = seat
     this.isLentByWindow = document.hasFocus()
+    this.isBorrowing = true
     seat.frame.focus()
+    this.isBorrowing = false
     if (this.isLentByWindow && seat.hasFocus) await keysMove('blur')
     return seat.hasFocus
   }
@@ -74,9 +82,22 @@ export class FocusKeeper {
     const seat = this.borrower
     this.borrower = undefined
     // The user may have clicked elsewhere meanwhile.
-    if (!seat?.hasFocus || this.owner === seat.frame) return
-    this.takeFrom(seat)
-    this.returned = this.isLentByWindow ? keysMove('focus') : undefined
+    if (seat?.hasFocus && this.owner !== seat.frame) {
+      this.takeFrom(seat)
+      this.returned = this.isLentByWindow ? keysMove('focus') : undefined
+    }
+    this.tellWhoWasLeft()
+  }
+
+  private withhold(event: FocusEvent): void {
+    event.stopImmediatePropagation()
+    this.untold.push(event)
+  }
+
+  private tellWhoWasLeft(): void {
+    for (const { type, target, bubbles, composed } of this.untold.splice(0)) {
+      if (target !== document.activeElement) target?.dispatchEvent(new FocusEvent(type, { bubbles, composed }))
+    }
   }
 
   private isUsers(seat: Seat): boolean {

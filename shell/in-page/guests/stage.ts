@@ -24,7 +24,10 @@ const reports: StageReport[] = []
 let reported = Promise.withResolvers<void>()
 let lastQuestionId = 0
 
-addEventListener('keydown', event => event.isTrusted && report({ kind: 'typed' }), { capture: true })
+const reportTyping = (isComposing: boolean) => report({ kind: 'typed', isComposing })
+addEventListener('keydown', event => event.isTrusted && reportTyping(event.isComposing), { capture: true })
+addEventListener('compositionupdate', () => reportTyping(true), { capture: true })
+addEventListener('compositionend', () => reportTyping(false), { capture: true })
 
 function report(message: StageReport): void {
   reports.push(message)

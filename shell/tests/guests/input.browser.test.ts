@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
+import { within } from '../../../lib/waiting/within.ts'
 import type { Guest } from '../../index.ts'
 import { sharedShell } from '../running-shell.fixture.ts'
 import { eventually, nextEvent, recordEvents } from '../waiting.fixture.ts'
@@ -309,6 +310,46 @@ describe("a debugger's input", () => {
 
     // The first keys may come during a loan.
     await eventually(async () => expect(await ownText()).toMatch(/^[a-m]*nopqrstuvwxyz$/))
+  })
+
+  test('waits for the end of a word that the user is composing', async () => {
+    await running.window.evaluate(`(${ownField})().value = ''; (${ownField})().focus()`)
+    const driver = await (await guests.open(web.page(field))).attachDebugger()
+    const page = await running.pageTitled('Main')
+    const inputMethod = await page.context().newCDPSession(page)
+    await inputMethod.send('Input.imeSetComposition', { text: 'jiyin', selectionStart: 5, selectionEnd: 5 })
+
+    const driving = driver.send('Input.insertText', { text: 'driven' })
+    await within(1500, driving)
+    await inputMethod.send('Input.insertText', { text: '基因' })
+    await driving
+
+    expect(await ownText()).toBe('基因')
+  })
+
+  test('goes unnoticed by the field that the user is in, unless they leave it meanwhile', async () => {
+    const busy = 'for (const end = performance.now() + 400; performance.now() < end; );'
+    const driver = await (
+      await guests.open(web.page(`<textarea ${fill} onkeydown="${busy}"></textarea>`))
+    ).attachDebugger()
+    await running.inPage(() => {
+      const own = document.querySelector('input') as HTMLInputElement
+      own.value = ''
+      own.focus()
+      own.addEventListener('blur', () => Object.assign(own, { value: 'left' }), { once: true })
+    })
+
+    await driver.send('Input.insertText', { text: 'driven' })
+    await ownFieldGetsFocus()
+    expect(await ownText()).toBe('')
+
+    // It is refused if the user is quicker still.
+    const driving = driver.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' }).catch(() => {})
+    await eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe(''))
+    await running.inPage(() => document.body.appendChild(document.createElement('button')).focus())
+    await driving
+    await eventually(async () => expect(await ownText()).toBe('left'))
+    await running.inPage(() => document.querySelector('button')?.remove())
   })
 
   test('leaves the focus in the guest where the user has it', async () => {
