@@ -10,7 +10,7 @@ import {
 } from '../../../common/workbench/index.ts'
 import { isRecord } from '../../../lib/pure/records.ts'
 import { dispatch } from './dispatch.ts'
-import { drain, drainableHead } from './drain.ts'
+import { drain, drainAfterTurn, drainableHead } from './drain.ts'
 import { editedItem } from './item-edit.ts'
 import { checkModelId, validateQueueDraft } from './message-checks.ts'
 import type { QueueHost } from './queue-host.ts'
@@ -27,6 +27,7 @@ const unblocking: ComposerOperation['type'][] = [
   'resume',
   'saveEdit',
   'cancelEdit',
+  'detachEdit',
   'confirmPermission',
   'remove',
   'move',
@@ -90,6 +91,8 @@ async function change(composer: Composer, operation: ComposerOperation): Promise
   await fence.after(commit(host, queue))
   if (operation.type === 'permission') (await fence.after(host.getRuntime(sessionId))).permission = queue.permission
   if (unblocking.includes(operation.type)) await drain(host, sessionId)
+  // The turn may have ended while the message was gone.
+  if (operation.type === 'undo') await drainAfterTurn(host, sessionId)
 }
 
 function apply({ host, queue, draft }: Composer, operation: ComposerOperation): void {

@@ -13,9 +13,7 @@ export function schedule(host: QueueHost, sessionId: string): Promise<void> {
     const state = host.runtimes.get(sessionId)?.state
     if (!owner || owner !== host.owner || !state || isRecovering(state.recovery)) return
     try {
-      if (state.status === 'failed') await holdBack(host, sessionId, pauseReasons.turnFailed)
-      else if (state.status === 'interrupted') await holdBack(host, sessionId, pauseReasons.turnInterrupted)
-      else await drain(host, sessionId)
+      await drainAfterTurn(host, sessionId)
       for (const other of Object.keys(host.data.cloudQueues ?? {})) {
         if (other !== sessionId) await drain(host, other)
       }
@@ -23,6 +21,15 @@ export function schedule(host: QueueHost, sessionId: string): Promise<void> {
       host.events.emit('change')
     }
   })
+}
+
+/** Only after a turn that went well does the next message go by itself. */
+export async function drainAfterTurn(host: QueueHost, sessionId: string): Promise<void> {
+  const { status, recovery } = host.runtimes.get(sessionId)?.state ?? {}
+  if (isRecovering(recovery)) return
+  if (status === 'failed') return holdBack(host, sessionId, pauseReasons.turnFailed)
+  if (status === 'interrupted') return holdBack(host, sessionId, pauseReasons.turnInterrupted)
+  return drain(host, sessionId)
 }
 
 /** Sends the head of the queue, if it may go by itself now. */

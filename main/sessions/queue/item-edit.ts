@@ -57,11 +57,13 @@ export function cancelEdit(queue: ComposerQueue, draft: DraftContent): void {
 export function detachEdit(queue: ComposerQueue): void {
   takeOut(queue, editedItem(queue))
   delete queue.editingId
+  // Nobody would think of restoring an empty draft, and until then no other message can be edited.
+  if (isEmpty(queue.backup)) forgetBackup(queue)
 }
 
 export function restoreDraft(queue: ComposerQueue, draft: DraftContent): void {
   if (!queue.backup || queue.editingId) return
-  if (draft.text || draft.attachments.length > 0) throw new DesktopError('DRAFT_PROTECTED', '请先发送或保存当前草稿。')
+  if (!isEmpty(draft)) throw new DesktopError('DRAFT_PROTECTED', '请先发送或保存当前草稿。')
   endEdit(queue, draft)
 }
 
@@ -70,7 +72,15 @@ function endEdit(queue: ComposerQueue, draft: DraftContent): void {
   queue.model = queue.backupModel
   queue.effort = normalizeAgentEffort(queue.backupEffort)
   delete queue.editingId
+  forgetBackup(queue)
+}
+
+function forgetBackup(queue: ComposerQueue): void {
   delete queue.backup
   delete queue.backupModel
   delete queue.backupEffort
+}
+
+function isEmpty(draft: DraftContent | undefined): boolean {
+  return !draft?.text && !draft?.attachments.length
 }

@@ -168,6 +168,14 @@ test.each<[ComposerOperation[], string]>([
   expect(draft.expanded).toEqual({ plan: true, files: true })
 })
 
+test('an edit that began without a draft leaves none behind', () => {
+  const { queue, apply } = aComposer()
+  apply({ type: 'edit', id: 'a' })
+  apply({ type: 'detachEdit' })
+  apply({ type: 'edit', id: 'b' })
+  expect(queue.editingId).toBe('b')
+})
+
 test('a saved edit is a new message, which keeps nothing of the failed attempt', () => {
   const { queue, apply } = anEdit()
   apply({ type: 'saveEdit' })

@@ -104,6 +104,28 @@ test.each<[string, Arrange, 'completed' | 'failed' | 'interrupted', boolean, str
   expect(composerOf(host.data, 's1').paused).toBe(paused)
 })
 
+test.each([
+  ['completed', ['start:a', 'start:b'], null],
+  ['failed', ['start:a'], '上次执行失败'],
+] as const)('a removed message comes back after its turn has %s', async (status, sent, paused) => {
+  const { host } = await anOpenSession()
+  await host.write('a', 'b')
+  await host.act({ type: 'remove', id: headOf(host) })
+  await host.endTurn(status)
+  await host.act({ type: 'undo' })
+  expect(host.sent).toEqual(sent)
+  expect(host.composer.paused).toBe(paused)
+})
+
+test('a message that becomes a draft again no longer holds back the next one', async () => {
+  const { host } = await anOpenSession()
+  await host.write('a', 'b', 'c')
+  await host.act({ type: 'edit', id: headOf(host) })
+  await host.endTurn()
+  await host.act({ type: 'detachEdit' })
+  expect(host.sent).toEqual(['start:a', 'start:c'])
+})
+
 test.each<[string, Arrange, string, string]>([
   ['a refusal', host => host.failAt('request', new RuntimeRpcError(-32602)), 'failed', '运行时明确拒绝'],
   ['an unknown outcome', host => host.failAt('request', new RuntimeRpcError(-32080)), 'uncertain', '暂未确认'],
