@@ -1,10 +1,13 @@
 import { DesktopError } from '../../../common/errors/index.ts'
 import { Fence } from '../../../common/fence.ts'
+import { isAtOrBelow } from '../../../lib/pure/text/project-paths.ts'
 import { KeyedQueue } from '../../../lib/pure/waiting/keyed-queue.ts'
 
 interface OrderedRequest {
   kind: string
   projectId: string
+  path: string
+  target?: string
 }
 
 type Work = (fence: Fence) => Promise<unknown>
@@ -16,14 +19,25 @@ interface PendingRead {
   result: Promise<unknown>
 }
 
+interface RunningCopy {
+  projectId: string
+  paths: string[]
+  /** Never rejects. */
+  ended: Promise<unknown>
+}
+
 const readKinds = ['read', 'list', 'stat']
 const handOverKinds = ['reveal', 'external']
 const maxPendingReads = 32
 
-/** A project's changes run one at a time. All else waits for the changes before it, and holds up nothing. */
+/**
+ * A project's changes run one at a time. All else waits for the changes before it, and holds up nothing. So does a copy:
+ * it takes as long as a large folder takes, and writes only where nothing was.
+ */
 export class ActionOrder {
   private readonly changes = new KeyedQueue()
   private readonly reads = new Set<PendingRead>()
+  private readonly copies = new Set<RunningCopy>()
   private readGeneration: unknown
 
   constructor(private readonly generation: () => unknown) {}
@@ -41,10 +55,37 @@ export class ActionOrder {
 
     if (readKinds.includes(kind)) return this.share(request, afterChanges)
     if (handOverKinds.includes(kind)) return afterChanges()
+    this.unshareReads(projectId)
+    // Under a copy a file's content may change, but not its name.
+    const copies = kind === 'save' ? [] : this.copiesAt(request)
+    const inTurn = () => Promise.all(copies).then(fenced)
+    if (kind !== 'copy') return this.changes.run(queueKey, inTurn)
+    return this.follow(request, this.changes.idle(queueKey).then(inTurn))
+  }
+
+  private copiesAt(request: OrderedRequest): Promise<unknown>[] {
+    const own = pathsOf(request)
+    const touches = (path: string) => own.some(each => isAtOrBelow(each, path) || isAtOrBelow(path, each))
+    return [...this.copies].flatMap(({ projectId, paths, ended }) =>
+      projectId === request.projectId && paths.some(touches) ? [ended] : [],
+    )
+  }
+
+  private follow(request: OrderedRequest, result: Promise<unknown>): Promise<unknown> {
+    const { projectId } = request
+    const end = () => {
+      this.copies.delete(copy)
+      this.unshareReads(projectId)
+    }
+    const copy: RunningCopy = { projectId, paths: pathsOf(request), ended: result.then(end, end) }
+    this.copies.add(copy)
+    return copy.ended.then(() => result)
+  }
+
+  private unshareReads(projectId: string): void {
     for (const read of this.reads) {
       if (read.projectId === projectId) read.key = undefined
     }
-    return this.changes.run(queueKey, fenced)
   }
 
   private async share(request: OrderedRequest, start: () => Promise<unknown>): Promise<unknown> {
@@ -65,3 +106,5 @@ export class ActionOrder {
     return read.result
   }
 }
+
+const pathsOf = ({ path, target = path }: OrderedRequest) => [String(path), String(target)]
