@@ -7,12 +7,15 @@ import { startServices } from '../../../tests/support/services.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { aReader } from '../feed/releases.fixture.ts'
 import type { ChannelPreference } from './channel-preference.ts'
-import { Updater } from './updater.ts'
+import { Updater, type UpdaterDependencies } from './updater.ts'
 
 export const installerBytes = Buffer.alloc(300_000, 'a')
 
 /** Version 1.0.0, whose services have released 2.0.0 on its channel. */
-export async function anUpdater(preference: ChannelPreference = { channel: 'stable', switching: false }) {
+export async function anUpdater(
+  preference: ChannelPreference = { channel: 'stable', switching: false },
+  changes: Partial<UpdaterDependencies> = {},
+) {
   const [services, folder] = await Promise.all([startServices(), temporaryFolder()])
   async function publish(version: string, channel: Channel = preference.channel) {
     const archive = join(folder, 'archive')
@@ -26,6 +29,7 @@ export async function anUpdater(preference: ChannelPreference = { channel: 'stab
     downloadFolder,
     preference,
     clock: systemClock,
+    ...changes,
   })
   onTestFinished(() => updater.close())
   const downloads = () => readdir(downloadFolder).catch(() => [])

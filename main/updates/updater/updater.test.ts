@@ -1,5 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { Fault } from '../../../services/faults/fault.ts'
 import { chunked, content } from '../../../services/http/reply.ts'
@@ -81,6 +82,20 @@ test.each<[string, RegExp, Fault, string, string]>([
 
   expect(await downloads()).toEqual([])
   await expect(updater.confirm(true, vi.fn())).rejects.toMatchObject({ code: 'UPDATE_NOT_READY' })
+  expect(await updater.check()).toMatchObject({ phase: 'ready' })
+})
+
+test('a slow download goes on while its bytes keep coming', async () => {
+  const { services, updater } = await anUpdater(undefined, { silenceLimitMs: 2000 })
+  services.faults.next(archive, async () => {
+    async function* chunks() {
+      for (let start = 0; start < installerBytes.length; start += 50_000) {
+        await sleep(400)
+        yield installerBytes.subarray(start, start + 50_000)
+      }
+    }
+    return { reply: chunked('text/plain', installerBytes.length, chunks()) }
+  })
   expect(await updater.check()).toMatchObject({ phase: 'ready' })
 })
 

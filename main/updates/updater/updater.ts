@@ -14,10 +14,12 @@ import { type FeedReader, isInstallerIntact, type UpdateRelease } from '../feed/
 import { type ChannelPreference, isPublicChannel } from './channel-preference.ts'
 import { downloadInstaller } from './download-installer.ts'
 
-interface UpdaterDependencies extends Omit<FeedReader, keyof ChannelPreference> {
+export interface UpdaterDependencies extends Omit<FeedReader, keyof ChannelPreference> {
   downloadFolder: string
   preference: ChannelPreference
   clock: Clock
+  /** How long nothing may arrive during a check and its download. */
+  silenceLimitMs?: number
 }
 
 interface UpdaterEvents {
@@ -30,7 +32,6 @@ interface UpdaterEvents {
 /** Returns what to tell the user, where that isn't the usual. */
 export type InstallStep = (release: UpdateRelease, installer: string) => Promise<string | undefined>
 
-const checkLimitMs = 600_000
 const confirmLimitMs = 15_000
 
 /** Finds a release, downloads it, and holds it until the user confirms. It does one thing at a time. */
@@ -65,7 +66,8 @@ export class Updater {
   /** Never fails: what went wrong stands in the state. */
   async check(): Promise<UpdateState> {
     if (this.busy || this.closed) return this.state
-    this.checking = this.alone(checkLimitMs, signal => this.findAndDownload(signal))
+    const { silenceLimitMs = 600_000 } = this.dependencies
+    this.checking = this.alone(silenceLimitMs, (...limits) => this.findAndDownload(...limits))
     await this.checking
     return this.state
   }
@@ -111,7 +113,7 @@ export class Updater {
     await this.checking
   }
 
-  private async findAndDownload(signal: AbortSignal): Promise<void> {
+  private async findAndDownload(signal: AbortSignal, restartLimit: () => void): Promise<void> {
     this.release = undefined
     this.set({ phase: 'checking', message: '正在检查新版本…' })
     let found: UpdateRelease | undefined
@@ -124,7 +126,7 @@ export class Updater {
         this.set({ phase: 'current', message: '当前已是该通道的最新版本。', checkedAt })
       } else {
         found = feed
-        await this.download(feed, checkedAt, signal)
+        await this.download(feed, checkedAt, { signal, restartLimit })
       }
     } catch (error) {
       const message = sentenceFor(error, '更新检查或下载失败，当前版本不受影响。')
@@ -136,13 +138,19 @@ export class Updater {
     }
   }
 
-  private async download(release: UpdateRelease, checkedAt: string, signal: AbortSignal): Promise<void> {
+  private async download(
+    release: UpdateRelease,
+    checkedAt: string,
+    { signal, restartLimit }: { signal: AbortSignal; restartLimit: () => void },
+  ): Promise<void> {
     const { version, notes, size } = release
     const { channel, switching } = this.preference
     const message = switching && channel === 'stable' ? '正在准备最新稳定版…' : '发现新版本，正在准备后台下载…'
     this.set({ phase: 'downloading', message, version, notes, progress: 0, checkedAt })
-    const onProgress = (progress: number) =>
+    const onProgress = (progress: number) => {
+      restartLimit()
       this.set({ phase: 'downloading', message: '正在后台下载更新…', version, notes, progress, size })
+    }
     await downloadInstaller(release, this.cacheFile(release), { onProgress, signal })
     this.release = release
     const readyMessage =
@@ -173,13 +181,16 @@ export class Updater {
     return join(this.dependencies.downloadFolder, `vrd-${version}${factsOf(this.dependencies).installerSuffix}`)
   }
 
-  private async alone(limitMs: number, work: (signal: AbortSignal) => Promise<void>): Promise<void> {
+  private async alone(
+    limitMs: number,
+    work: (signal: AbortSignal, restartLimit: () => void) => Promise<void>,
+  ): Promise<void> {
     const requests = new AbortController()
     const limit = setTimeout(() => requests.abort(), limitMs).unref()
     this.busy = true
     this.requests = requests
     try {
-      await work(requests.signal)
+      await work(requests.signal, () => void limit.refresh())
     } finally {
       clearTimeout(limit)
       // A response that was refused unread would keep its connection.
