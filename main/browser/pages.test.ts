@@ -148,6 +148,25 @@ test('four pop-ups in ten seconds become tabs of their opener, and the fifth is 
   expect(page.openPopup('https://d.org/')).toBeDefined()
 })
 
+test('a refused pop-up is told of anew when somebody clicks again, and not when the page tries by itself', async () => {
+  const { open, events } = await aBrowser()
+  const { page } = await open()
+  const click = () => page.events.emit('input', { type: 'mouseDown', button: 0, x: 1, y: 1 })
+  const told = () =>
+    events
+      .flatMap(event => (event.kind === 'state' ? (event.state.notice ?? '') : []))
+      .filter((notice, index, notices) => notice && notice !== notices[index - 1]).length
+  for (const [act, times] of [
+    [click, 1],
+    [() => {}, 1],
+    [click, 2],
+  ] as const) {
+    act()
+    page.openPopup('mailto:anna@a.org')
+    expect(told()).toBe(times)
+  }
+})
+
 test("a download is the user's unless the agent takes it, and its menu follows it", async () => {
   const { browser, act, open, state, shell } = await aBrowser()
   const { page } = await open()

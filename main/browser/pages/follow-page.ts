@@ -86,6 +86,7 @@ function followUser(browser: AccountBrowser, tab: BrowserTab, guest: Guest): voi
   events.on('context-menu', menu => showContextMenu(browser, tab, guest, menu))
   events.on('input', ({ type }) => {
     if (type !== 'keyDown' && type !== 'mouseDown') return
+    tab.wasUsed = true
     browser.downloads.noteUse(tab)
     browser.dependencies.events.emit('used', tab.task.id)
   })

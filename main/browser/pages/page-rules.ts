@@ -73,21 +73,27 @@ async function ask(
 function popupRule(browser: AccountBrowser, tabOf: (guest: Guest) => BrowserTab | undefined): GuestRules['allowPopup'] {
   let allowedAt: number[] = []
   return ({ url }, opener) => {
-    const task = tabOf(opener)?.task
-    if (!task) return false
+    const tab = tabOf(opener)
+    if (!tab) return false
     const now = browser.dependencies.clock.now()
     allowedAt = allowedAt.filter(time => Math.abs(now - time) < popupWindowMs)
     if (!isBrowsableUrl(url) || allowedAt.length >= popupLimit) {
-      browser.notify(task, '已阻止过多弹窗或不支持的协议。请在网站中手动重试。')
-      return false
+      return refusePopup(browser, tab, '已阻止过多弹窗或不支持的协议。请在网站中手动重试。')
     }
     if (browser.tabs.isFull) {
-      browser.notify(task, '网页标签已达上限，请关闭不需要的标签后重试。')
-      return false
+      return refusePopup(browser, tab, '网页标签已达上限，请关闭不需要的标签后重试。')
     }
     allowedAt.push(now)
     return true
   }
+}
+
+/** A link that the user clicks must not fail in silence, though they dismissed the same words before. */
+function refusePopup(browser: AccountBrowser, tab: BrowserTab, notice: string): false {
+  if (tab.wasUsed) browser.notifyAnew(tab.task, notice)
+  else browser.notify(tab.task, notice)
+  tab.wasUsed = false
+  return false
 }
 
 /** A tab that was opened for a file shows nothing, and would download it again each time it gets a page. */

@@ -15,6 +15,8 @@ export class BrowserTab {
   awaitedUrl: string | undefined
   /** Its page has been asked to go, and may still want to stay. */
   closing = false
+  /** Somebody has acted in its page since that was last refused a window. */
+  wasUsed = false
   /** Login questions since the last page that loaded. */
   authAttempts = 0
   find: FindResult | undefined
