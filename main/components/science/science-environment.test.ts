@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { bundleProgram } from '../../../tests/support/machine/programs.ts'
@@ -190,6 +190,22 @@ test('the application starts while the disk is missing that the folder links to'
   await mkdir(join(folder, 'disk', 'environments'), { recursive: true })
   await science.install()
   expect(science.state.phase).toBe('ready')
+})
+
+test('an environment whose disk comes late is used as it is', async () => {
+  const { science, start, services, root } = await aComputer()
+  await science.install()
+  await rename(root, `${root} away`)
+  const restarted = await start()
+  expect((await restarted.acquire()).instructions).toContain('is not installed')
+
+  await rm(root, { recursive: true })
+  await rename(`${root} away`, root)
+  await rm(join(root, 'downloads'), { recursive: true })
+  await restarted.install()
+  expect(restarted.state).toMatchObject({ phase: 'ready', message: '此计算环境已安装。' })
+  expect((await restarted.acquire()).instructions).toContain('Python: ')
+  expect(services.requests(archiveRequest).length).toBe(1)
 })
 
 test('an imported archive must be the one that its manifest names, and a wrong one spares a begun download', async () => {

@@ -31,6 +31,7 @@ interface InstallOptions {
 
 const wholly = { recursive: true, force: true }
 const absent = { phase: 'absent', message: '基础计算环境尚未安装。普通对话可继续使用。' } as const
+const ready = { phase: 'ready', message: '基础计算环境已就绪。' } as const
 
 /** The one managed Python and R. A preparation that fails or is cancelled never touches the current deployment. */
 export class ScienceEnvironment {
@@ -54,8 +55,7 @@ export class ScienceEnvironment {
     // It may be a link to a disk that isn't there. The application starts all the same, and an installation fails.
     await mkdir(root, { recursive: true }).catch(() => {})
     await removeStaleLock(this.lockPath)
-    this.current = await findCurrentDeployment(root, envelope => this.verify(envelope))
-    if (this.current) this.board.publish({ ...factsOf(this.current), phase: 'ready', message: '基础计算环境已就绪。' })
+    await this.lookForCurrent()
   }
 
   /** Never fails: the outcome is the status. While a preparation runs, that one is returned. */
@@ -92,7 +92,7 @@ export class ScienceEnvironment {
   }
 
   async acquire(): Promise<ScienceLease> {
-    await this.forgetDeleted()
+    await this.lookForCurrent()
     return this.leases.acquire(this.current)
   }
 
@@ -106,12 +106,14 @@ export class ScienceEnvironment {
     return join(this.dependencies.root, 'install.lock')
   }
 
-  /** Without its files no session would start, and an installation would find that there is nothing to do. */
-  private async forgetDeleted(): Promise<void> {
+  /** Its disk may come and go, and its files may be deleted: without them no session would start. */
+  private async lookForCurrent(): Promise<void> {
     const { current } = this
-    if (!current || (await isThere(current)) || this.current !== current) return
-    this.current = undefined
-    if (!this.preparation) this.board.publish(absent)
+    if (current && (await isThere(current))) return
+    const found = await findCurrentDeployment(this.dependencies.root, envelope => this.verify(envelope))
+    if (this.current !== current || found === current) return
+    this.current = found
+    if (!this.preparation) this.board.publish(found ? { ...factsOf(found), ...ready } : absent)
   }
 
   private verify(envelope: unknown) {
@@ -121,7 +123,7 @@ export class ScienceEnvironment {
   /** Returns the status that it ends with. */
   private async prepare({ imported, repair }: InstallOptions, signal: AbortSignal): Promise<Partial<ComponentStatus>> {
     // A repair needs no more of it than its manifest.
-    if (!repair) await this.forgetDeleted()
+    if (!repair) await this.lookForCurrent()
     const { current } = this
     const known = imported ?? (repair ? current : undefined)
     const envelope = known ? known.envelope : await this.fetch(signal)
