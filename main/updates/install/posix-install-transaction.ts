@@ -28,10 +28,10 @@ const idPattern = /^[0-9a-f-]{36}$/
 
 /** The new version inherits the helper's environment, and on Linux it needs these to open a window and take typing. */
 const windowVariables =
-  /^(PATH|HOME|TMPDIR|DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|LANG|LANGUAGE|LC_\w+|XMODIFIERS|GTK_IM_MODULE|VIRELO_CHROMIUM)$/
+  /^(PATH|HOME|TMPDIR|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|LANG|LANGUAGE|LC_\w+|XMODIFIERS|GTK_IM_MODULE|VIRELO_CHROMIUM)$/
 
 /** The application, its web tabs and the agent's commands reach nothing behind a proxy without them. */
-const proxyVariables = /^(https?|all|no)_proxy$/i
+const proxyVariables = /^((https?|all|no)_proxy|node_extra_ca_certs)$/i
 
 /** A helper at work writes its plan more often than this. Later its number may be another process's. */
 const longestStepMs = 120_000
