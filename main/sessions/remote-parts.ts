@@ -1,6 +1,6 @@
 // What `main/remote` uses of the manager's insides. No other subsystem needs any of it.
 
-export { trimItemsForHandoff } from './accessors/handoff-items.ts'
+export { fitsHandoff, trimItemsForHandoff } from './accessors/handoff-items.ts'
 export { findThread, listThreads, loadProjects, threadPages } from './catalog/listings.ts'
 export { stopNow } from './open/stop-session.ts'
 export { symbolTableOf } from './open/sub-agent-records.ts'

@@ -2,6 +2,7 @@ import {
   type AgentTreeNode,
   type AgentTreeView,
   agentTreeStatus,
+  type DisplayItem,
   sessionStateFromSnapshot,
 } from '../../../common/conversation/index.ts'
 import type { AgentHistoryPage, RemoteQuery } from '../../../common/remote/index.ts'
@@ -9,11 +10,11 @@ import type { RuntimeThread } from '../../../common/runtime/index.ts'
 import { normalizeSubagentLimit } from '../../../common/settings/index.ts'
 import { cutText } from '../../../lib/pure/text/cut-text.ts'
 import { SubAgentSummaries } from '../../agent/index.ts'
-import { listThreads, symbolTableOf, trimItemsForHandoff } from '../../sessions/index.ts'
+import { fitsHandoff, listThreads, symbolTableOf, trimItemsForHandoff } from '../../sessions/index.ts'
 import type { RemoteAccess, ScopedSession } from '../workspace/remote-access.ts'
 import { childOf, isChildWaiting, readChild, rootOf } from './child-threads.ts'
 import { readSession } from './read-session.ts'
-import { newestTurns, readThreadPage, storedStatus } from './thread-page.ts'
+import { newestTurns, readFittingPage, storedStatus } from './thread-page.ts'
 
 const limits = { nodes: 256, pages: 8, summaryRequests: 100, previewLength: 160 }
 
@@ -23,7 +24,9 @@ export async function readAgentHistory(
   { thread_id, cursor }: RemoteQuery,
 ): Promise<AgentHistoryPage> {
   const child = await readChild(access, session, thread_id)
-  const { items, newestTurn, turnTimings, nextCursor } = await readThreadPage(access.context, child.id, { cursor })
+  const fits = (items: DisplayItem[]) => fitsHandoff(items, session.cwd)
+  const page = await readFittingPage(access.context, child.id, { cursor }, fits)
+  const { items, newestTurn, turnTimings, nextCursor } = page
   const state = sessionStateFromSnapshot({
     session_id: child.id,
     status: storedStatus(child, newestTurn),

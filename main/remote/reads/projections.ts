@@ -1,6 +1,5 @@
 import type { RemoteAttachment, RemoteComposer, RemoteItem } from '../../../common/remote/index.ts'
 import type { ComposerQueue } from '../../../common/workbench/index.ts'
-import { trimItemsForHandoff } from '../../sessions/index.ts'
 
 const shownTypes = new Set([
   'userMessage',
@@ -17,11 +16,11 @@ const shownTypes = new Set([
 const standInTexts: Record<string, string> = { commandExecution: '执行命令', fileChange: '修改文件' }
 
 /** The little that a phone draws of each item. */
-export function projectRemoteItems(items: readonly RemoteItem[], root: string): RemoteItem[] {
+export function projectRemoteItems(items: readonly RemoteItem[]): RemoteItem[] {
   const shown = items.filter(
     ({ type, imageView, deliverables }) => shownTypes.has(type) || imageView?.show || deliverables,
   )
-  return trimItemsForHandoff(shown.map(projectItem), root)
+  return shown.map(projectItem)
 }
 
 function projectItem(item: RemoteItem): RemoteItem {

@@ -2,12 +2,12 @@ import { type DisplayItem, isActiveStatus, mergeRemoteTurnItems } from '../../..
 import { isHitlOpen, maskSecretHitlAnswers } from '../../../common/questions/index.ts'
 import type { RemoteItem, RemoteSessionSnapshot } from '../../../common/remote/index.ts'
 import { KiB } from '../../../lib/pure/sizes.ts'
-import { composerOf, type DesktopState, trimItemsForHandoff } from '../../sessions/index.ts'
+import { composerOf, type DesktopState, fitsHandoff, trimItemsForHandoff } from '../../sessions/index.ts'
 import type { RemoteAccess, ScopedSession } from '../workspace/remote-access.ts'
 import { storedContextUsage } from './context-usage.ts'
 import { projectRemoteComposer, projectRemoteItems } from './projections.ts'
 import { listWorkspaceTextFiles } from './text-files.ts'
-import { readThreadPage, storedStatus, type ThreadPage } from './thread-page.ts'
+import { readFittingPage, storedStatus, type ThreadPage } from './thread-page.ts'
 
 const textFileBudgetBytes = 192 * KiB
 
@@ -20,7 +20,10 @@ export async function readSession(
   const session = await access.session(sessionId)
   const { id, thread, project, roots, cwd } = session
   const files = cursor ? undefined : await listWorkspaceTextFiles(cwd, textFileBudgetBytes, roots)
-  const page = thread ? await readThreadPage(context, id, { cursor }) : { items: [], nextCursor: null, turnTimings: {} }
+  const shown = (items: DisplayItem[]) => (scope.cloud ? items : projectRemoteItems(items))
+  const page = thread
+    ? await readFittingPage(context, id, { cursor }, items => fitsHandoff(shown(items), roots[0]))
+    : { items: [], nextCursor: null, turnTimings: {} }
   access.check()
 
   const { data } = context
@@ -37,7 +40,7 @@ export async function readSession(
     ...(scope.cloud && { composer: projectRemoteComposer(composerOf(data, id), data.remoteMessageAttachments) }),
     files,
     next_cursor: page.nextCursor,
-    items: (scope.cloud ? trimItemsForHandoff : projectRemoteItems)(items, roots[0]),
+    items: trimItemsForHandoff(shown(items), roots[0]),
   }
 }
 

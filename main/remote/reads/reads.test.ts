@@ -26,6 +26,21 @@ test('a history comes in pages, and only the first has the small text files', as
   expect(older.files).toBeUndefined()
 })
 
+test('a history of long messages comes in shorter pages, and none is left out', async () => {
+  const { ask, runtime, projectId, folder } = await aHost(cloud)
+  const turns = Array.from({ length: 25 }, (_, index) => anExchange(`第 ${index} 问${'。'.repeat(24_000)}`))
+  const session_id = runtime.addThread({ projectId, cwd: folder, turns }).id
+  const questions: string[] = []
+  let cursor: string | null | undefined
+  do {
+    const page = await ask({ session_id, cursor })
+    const asked = page.items.filter(({ type }) => type === 'userMessage')
+    questions.unshift(...asked.map(({ text }) => text.replace(/。+/, '')))
+    cursor = page.next_cursor
+  } while (cursor)
+  expect(questions).toEqual(turns.map((_, index) => `第 ${index} 问`))
+})
+
 test("what the desktop sent in the user's name is no message of theirs", async () => {
   const { ask, runtime, manager, projectId, folder } = await aHost()
   const session_id = runtime.addThread({

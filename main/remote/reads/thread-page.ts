@@ -22,7 +22,7 @@ interface PageOptions {
 export async function readThreadPage(
   context: SessionContext,
   threadId: string,
-  { cursor, itemLimit = 40, turnLimit = 50 }: PageOptions = {},
+  { cursor, itemLimit, turnLimit = 50 }: PageOptions,
 ): Promise<ThreadPage> {
   // The turns come first: a turn that is seen to have ended then has all its items on the page.
   const turns = await newestTurns(context, threadId, turnLimit)
@@ -34,6 +34,18 @@ export async function readThreadPage(
     newestTurn: turns[0],
     turnTimings: Object.fromEntries(turns.map(turn => [turn.id, mergeTurnTiming(turn)])),
   }
+}
+
+/** What is too much for the reader has to come with the next page, since that begins where this one ends. */
+export async function readFittingPage(
+  context: SessionContext,
+  threadId: string,
+  { cursor, itemLimit = 40 }: PageOptions,
+  fits: (items: DisplayItem[]) => boolean,
+): Promise<ThreadPage> {
+  const page = await readThreadPage(context, threadId, { cursor, itemLimit })
+  if (itemLimit === 1 || fits(page.items)) return page
+  return readFittingPage(context, threadId, { cursor, itemLimit: Math.ceil(itemLimit / 2) }, fits)
 }
 
 export async function newestTurns(context: SessionContext, threadId: string, limit = 1): Promise<RuntimeTurn[]> {

@@ -20,6 +20,11 @@ export function trimItemsForHandoff(items: readonly DisplayItem[], folder: strin
   return taken
 }
 
+/** Whether none of them is left out for its size. */
+export function fitsHandoff(items: readonly DisplayItem[], folder: string): boolean {
+  return trimItemsForHandoff(items, folder).length === items.flatMap(withoutRawReasoning).length
+}
+
 function withoutRawReasoning(item: DisplayItem): DisplayItem[] {
   if (item.type !== 'reasoning') return [item]
   const { detail: _, reasoning, ...rest } = item
