@@ -105,7 +105,7 @@ export class ListingStore extends Store<ListingState> {
     this.set({ ticked: isTicked && others.length < mostTicked ? [...others, nodeId] : others })
   }
 
-  /** For nodes that leave the listing: a refresh would read every page in search of a selected file that has gone. */
+  /** For nodes that leave the listing: the page's next start would look on every page for a selected file that has gone. */
   deselect(nodeIds: readonly string[]): void {
     const { selectedFile } = this.state
     if (selectedFile && nodeIds.includes(selectedFile)) this.set({ selectedFile: null })
@@ -185,8 +185,10 @@ export class ListingStore extends Store<ListingState> {
     const { api } = this.dependencies
     const query = queryOf(this.state)
     const { items: shown, selectedFile } = this.state
+    // A refresh doesn't look for the selected file: it may have left the folder, or is another folder's whose tab is open.
+    const isSought = selectedFile !== null && shown.length === 0
     const isEnough = (items: DriveNode[]) =>
-      items.length >= shown.length && (!selectedFile || items.some(({ id }) => id === selectedFile))
+      items.length >= shown.length && (!isSought || items.some(({ id }) => id === selectedFile))
 
     const [list, usage] = await Promise.all([readNodes(api, query, isEnough, signal), api.usage(signal)])
     return { list, usage }

@@ -50,6 +50,13 @@ test('a refresh doesn’t read every page in search of a selected file that has 
   expect(rows()).toBe('cd')
 })
 
+test('a refresh doesn’t look on every page for a file of another folder whose tab was chosen', async () => {
+  const { page, rows } = await aDrivePage({ nodes: files('abcdefg') })
+  page.preview(aNode('x', { parent_id: 'F' }))
+  await page.refresh()
+  expect(rows()).toBe('ab')
+})
+
 test.each([
   ['the open folder', 'G', 'F'],
   ['a folder around it', 'F', ''],
