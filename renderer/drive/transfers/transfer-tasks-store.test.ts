@@ -73,6 +73,24 @@ test('the answer for a page that was left is dropped', async () => {
   expect(store.state.tasks.map(({ id }) => id)).toEqual(['new', 'old'])
 })
 
+test('a page whose last entry has been dealt with gives way to the one before it', async () => {
+  const { fake, store, notify } = await aDialog()
+  let total = 51
+  fake.answerKinds(channel, {
+    list: () => ({ tasks: [aTask()] }),
+    items: ({ offset = 0 }) => ({ total, items: offset < total ? [anItem({ seq: offset })] : [] }),
+    control: () => ({}),
+  })
+  store.showItems({ failuresOnly: true })
+  store.turnItemPage(1)
+  await pass()
+  expect(store.state.items).toMatchObject([{ seq: 50 }])
+  total = 50
+  notify()
+  await pass(300)
+  expect(store.state).toMatchObject({ itemOffset: 0, items: [{ seq: 0 }] })
+})
+
 test('the next read takes away the failure of the one before, but not that of a control', async () => {
   const { fake, store, notify } = await aDialog()
   async function errorAfterRead() {

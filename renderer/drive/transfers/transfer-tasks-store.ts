@@ -152,7 +152,10 @@ export class TransferTasksStore extends Store<TransferTasksState> {
     const result = await askDesktop(() => this.desktop.cloudTransferTasks(request), unreadable)
     if (!this.isCurrent(cycle)) return
     if (!result.ok) return this.endRead(result.message)
-    this.set({ items: result.value.items, itemTotal: result.value.total })
+    const { items, total: itemTotal } = result.value
+    // What this page showed has been dealt with, and there is more on the one before.
+    if (items.length === 0 && offset > 0) return this.turnItemPage(-1)
+    this.set({ items, itemTotal })
     this.endRead()
   }
 
