@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
+import { MiB } from '../../../lib/pure/sizes.ts'
 import { faults } from '../../../tests/support/services.ts'
 import { aDriveAccount } from '../drive.fixture.ts'
 import { DriveClient } from './drive-client.ts'
@@ -99,6 +100,8 @@ test('a preview is made by the name and the content, and not once the file is ou
     dataURL: 'data:image/png;base64,cG5n',
   })
   expect(await client.preview(addFile('a.bam', 'a\0'))).toMatchObject({ kind: 'binary', text: '' })
+  const largePdf = Buffer.concat([Buffer.from('%PDF-1.4\n'), Buffer.alloc(20 * MiB, ' ')])
+  expect(await client.preview(addFile('a.pdf', largePdf))).toMatchObject({ kind: 'binary', text: '' })
   const protein = 'ATOM'.repeat(100_000)
   expect((await client.preview(addFile('a.pdb', protein))).text === protein).toBe(true)
   await expect(client.preview(addFolder('folder'))).rejects.toThrow('请选择可预览的云盘文件。')

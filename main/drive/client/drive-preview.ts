@@ -32,6 +32,9 @@ export async function buildDrivePreview({ id, name }: ReadNode, file: CachedDriv
   const preview = { path: `cloud://${id}`, name, size: file.sizeBytes, format, cache_hit: file.hit }
   const dataURL = mediaType && (await readDataURL(file, mediaType))
   if (dataURL) return { ...preview, kind, text: '', dataURL }
-  const text = await readText(file, mostShownCharacters)
-  return { ...preview, kind: text === undefined ? 'binary' : kind, text: text ?? '' }
+  // The start of a large PDF may pass for text, which no viewer could draw. An image that is text shows its source.
+  const isText = !mediaType || format === 'svg'
+  const text = isText ? await readText(file, mostShownCharacters) : undefined
+  if (text === undefined) return { ...preview, kind: 'binary', text: '' }
+  return { ...preview, kind: mediaType ? 'text' : kind, text }
 }
