@@ -101,6 +101,17 @@ test('what is saved only after its dialog was closed is listed, and leaves the n
   expect(queries()).toHaveLength(before + 1)
 })
 
+test('a record that is chosen while another is being deleted stays chosen', async () => {
+  const { store } = await aLibrary()
+  store.select('r1')
+  const deleting = store.deleteRecord(aRecord())
+  store.select('r2')
+  await deleting
+  expect(store.state.selectedId).toBe('r2')
+  await store.deleteRecord(aRecord({ id: 'r2' }))
+  expect(store.state.selectedId).toBe(null)
+})
+
 test('deleting any label leads back to all records', async () => {
   const { store, queries } = await aLibrary()
   store.chooseFilter({ kind: 'collections', id: 'c1' })

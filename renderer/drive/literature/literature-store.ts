@@ -121,8 +121,12 @@ export class LiteratureStore extends Store<LiteratureState> {
     return this.act(() => this.api.deleteLabel(kind, id), { filter: { kind: 'all' }, page: 1, selectedId: null })
   }
 
+  /** Another record may have been chosen while it was being deleted. */
   deleteRecord({ id }: LiteratureRecord): Promise<boolean> {
-    return this.act(() => this.api.deleteRecord(id), { selectedId: null })
+    return this.act(async () => {
+      await this.api.deleteRecord(id)
+      if (this.state.selectedId === id) this.set({ selectedId: null })
+    })
   }
 
   toggleFavorite({ id, is_favorite }: LiteratureRecord): Promise<boolean> {
