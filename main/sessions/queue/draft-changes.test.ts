@@ -22,6 +22,13 @@ test.each([
   expect(host.data.drafts).toEqual({ s1: { text, attachments: [], expanded: { plan: true, tools: false } } })
 })
 
+test('a session that could not be loaded takes a draft, or nobody could leave it', async () => {
+  const { host } = await anOpenSession()
+  host.runtimes.clear()
+  saveDraft(host, { kind: 'draft', sessionId: 's1', text: 'a', expectedText: '' })
+  expect(host.data.drafts.s1?.text).toBe('a')
+})
+
 test.each([
   ['counts.csv', 'done'],
   ['../counts.csv', 'INVALID_PATH 文件引用路径无效。'],

@@ -13,7 +13,8 @@ import { reviewMissingAttachments } from './unsent-attachments.ts'
 
 export function saveDraft(host: QueueHost, request: WorkbenchRequestOf<'draft'>): void {
   const { sessionId, text, expectedText, expanded } = request
-  if (!Object.hasOwn(host.data.drafts, sessionId) && !host.runtimes.has(sessionId)) {
+  const isOpen = host.runtimes.has(sessionId) || host.data.sessionId === sessionId
+  if (!isOpen && !Object.hasOwn(host.data.drafts, sessionId)) {
     throw new DesktopError('INVALID_THREAD', '会话草稿已失效。')
   }
   const draft = draftOf(host.data, sessionId)
