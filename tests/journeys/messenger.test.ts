@@ -39,6 +39,11 @@ const storedViews = ({ page }: Journey) =>
     ])
   })
 
+const isInView = (row: Element) => {
+  const stream = row.closest('[role=log]')?.getBoundingClientRect()
+  return row.getBoundingClientRect().bottom <= (stream?.bottom ?? 0) + 1
+}
+
 /** Whether the stream's scroll position has reached the desktop's cache. */
 async function isPlaceStored(journey: Journey): Promise<boolean> {
   const top = await streamOf(journey).evaluate(({ scrollTop }) => scrollTop)
@@ -316,6 +321,8 @@ test('a notice leads to its message; a send that is overtaken by a switch reache
   messenger.send(chat, friend, '请看这条')
   await page.locator('.vrd-toasts').getByRole('button').first().click()
   await rowOf(journey, '请看这条').waitFor()
+  messenger.send(chat, friend, '还有这条')
+  await expect.poll(() => rowOf(journey, '还有这条').evaluate(isInView)).toBe(true)
 })
 
 test('an account that is switched at any wait of a send sends nothing in the other’s name, and shows nothing of it', async () => {

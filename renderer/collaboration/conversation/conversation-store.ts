@@ -90,7 +90,7 @@ export class ConversationStore extends Store<ConversationState> {
   /** The reader has come down to the last message that is loaded. */
   reachEnd(): void {
     // More than a page has come since their last look, and the rest belongs below them.
-    if (this.history?.catchingUp) this.refresh()
+    if (this.history?.catchingUp && !this.wantsLatest) this.refresh()
     else this.following = true
   }
 

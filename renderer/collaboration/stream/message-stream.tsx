@@ -95,6 +95,7 @@ export function MessageStream(props: MessageStreamProps) {
             reading={views.getReading(conversation)}
             locate={props.locate}
             onReading={position => views.updateReading(conversation, position)}
+            onLocated={scroll.onLocated}
             onSettled={scroll.updateScrollState}
           >
             {drawRow}

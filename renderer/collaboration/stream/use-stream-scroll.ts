@@ -59,6 +59,10 @@ export function useStreamScroll({ chat, viewport }: OpenConversation, options: S
   return {
     offersJump,
     updateScrollState,
+    /** Who was led to the newest message reads on from there. No notice tells them of the next one. */
+    onLocated() {
+      if (viewport.current && distanceToBottom(viewport.current) <= nearPx) chat.reachEnd()
+    },
     onScroll() {
       const element = viewport.current
       if (!element || !visible) return

@@ -15,6 +15,7 @@ interface VirtualMessageListProps<Item> extends VirtualRowsDependencies {
   items: Item[]
   viewport: RefObject<HTMLElement | null>
   locate?: LocateRequest
+  onLocated?: () => void
   /** After rows were drawn or have changed their size, and the list has found its place again. */
   onSettled?: () => void
   children: (message: Item, previous: Item | undefined) => ReactNode
@@ -22,7 +23,7 @@ interface VirtualMessageListProps<Item> extends VirtualRowsDependencies {
 
 /** Draws only the rows near the view. It belongs to one conversation: another needs another `key`. */
 export function VirtualMessageList<Item extends ListedRow>(props: VirtualMessageListProps<Item>) {
-  const { items, viewport, locate, onSettled, children, ...kept } = props
+  const { items, viewport, locate, onLocated, onSettled, children, ...kept } = props
   const rows = useOwnedStore(() => new VirtualRows(kept))
   const list = useRef<HTMLDivElement>(null)
   const located = useRef('')
@@ -39,7 +40,10 @@ export function VirtualMessageList<Item extends ListedRow>(props: VirtualMessage
     if (!scroller || !list.current) return
     const target = findTarget()
     rows.settle(scroller, list.current, items, target, locate?.offset)
-    if (target && scroller.clientHeight > 0) located.current = request
+    if (target && scroller.clientHeight > 0) {
+      located.current = request
+      onLocated?.()
+    }
     onSettled?.()
   })
   useLayoutEffect(() => settle())
