@@ -250,6 +250,18 @@ function aFile(name: string, type: string, size?: number): File {
   return size === undefined ? file : Object.defineProperty(file, 'size', { value: size })
 }
 
+test('a file is sent as it was when it was attached, also once it is gone from the disk', async () => {
+  const { sends, opened } = await aWindow()
+  const { store } = await opened()
+  const file = aFile('a.csv', 'text/csv')
+  await store.addFiles([file])
+  file.arrayBuffer = () => Promise.reject(new DOMException('', 'NotReadableError'))
+  store.send()
+  await pass()
+  const unit = sends[0]?.unit
+  expect(unit && 'file' in unit && new TextDecoder().decode(await unit.file.arrayBuffer())).toBe('x')
+})
+
 test('each file that is refused says why, and the others of the same choice are added', async () => {
   const { drafts, errors, opened } = await aWindow()
   const { store } = await opened()

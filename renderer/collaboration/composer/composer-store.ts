@@ -5,6 +5,7 @@ import type { Translate } from '../../i18n/index.ts'
 import { type ReplyDraft, withdrawnReply } from '../history/quotes.ts'
 import { admitFile } from './attachments/admit-file.ts'
 import {
+  copyOf,
   type DraftAttachment,
   newAttachment,
   nodeFor,
@@ -248,9 +249,11 @@ export class ComposerStore extends Store<ComposerState> implements Collaboration
     const imageCount = [...this.referenced().values(), ...added].filter(({ kind }) => kind !== 'file').length
     const kind = await admitFile(file, { ...this.host(), imageCount })
     signal.throwIfAborted()
-    await this.draft.stage(file)
+    const copy = await copyOf(file)
     signal.throwIfAborted()
-    return newAttachment(file, kind)
+    await this.draft.stage(copy)
+    signal.throwIfAborted()
+    return newAttachment(copy, kind)
   }
 
   private compile(batchId: string, accountRevision: number): SendUnit[] {

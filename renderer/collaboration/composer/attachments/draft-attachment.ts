@@ -20,6 +20,14 @@ export interface DraftAttachment {
 /** By `clientId`, in the order in which they were added. */
 export type DraftAttachments = ReadonlyMap<string, DraftAttachment>
 
+/** The file as it is now: the one on the disk may be changed, moved or deleted before the message is sent. */
+export async function copyOf(file: File): Promise<File> {
+  const content = await file.arrayBuffer().catch(cause => {
+    throw new Error(`附件“${file.name}”读取失败，请重新添加。`, { cause })
+  })
+  return new File([content], file.name, { type: file.type })
+}
+
 export function previewUrlOf(file: File, kind: unknown): string {
   return kind === 'file' ? '' : URL.createObjectURL(file)
 }

@@ -71,10 +71,7 @@ export class ComposerDraftCodec {
 
   private async stage(file: File): Promise<AttachmentReference> {
     const { key, revision } = this
-    const content = await file.arrayBuffer().catch(cause => {
-      throw new Error(`附件“${file.name}”读取失败，请重新添加。`, { cause })
-    })
-    const value = { name: file.name, type: file.type, bytes: new Uint8Array(content) }
+    const value = { name: file.name, type: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }
     return valueOrThrow(await window.desktop.businessDraft({ kind: 'stage-file', key, revision, value }))
   }
 
