@@ -68,7 +68,7 @@ export function Explorer({ files, name, root, fit, visible, onToggle, onClose, c
         actions={
           <ExplorerActions
             onCreate={kind => commands.startCreate(kind)}
-            onRefresh={() => access.runFileCommand(() => tree.refreshTree())}
+            onRefresh={() => access.runFileCommand(() => tree.refreshTree({ isAsked: true }))}
             onCollapse={() => tree.collapseAll()}
           />
         }

@@ -30,6 +30,28 @@ test('a listing that does not advance is told and keeps the old one, until a ref
   expect(tree.state.treeError).toBe('')
 })
 
+test('a failure that was dismissed is told again only by a refresh that the user asks for, or after a success', async () => {
+  const { fake, folder, start } = aProject({ a: '' })
+  const { files, tree } = await start()
+  const refused = { list: refusal('DIRECTORY_ACCESS_DENIED', '没有权限读取目录，请检查访问权限。') }
+  fake.answerKinds('vrd:file-action', refused)
+  await pass(3000)
+  expect(tree.state.treeError).toContain('没有权限')
+  files.dismissErrors()
+  files.dismissErrors()
+  await pass(6000)
+  expect(tree.state.treeError).toBe('')
+  await tree.refreshTree({ isAsked: true })
+  expect(tree.state.treeError).toContain('没有权限')
+
+  files.dismissErrors()
+  folder.serve()
+  await pass(3000)
+  fake.answerKinds('vrd:file-action', refused)
+  await pass(3000)
+  expect(tree.state.treeError).toContain('没有权限')
+})
+
 test('a deleted directory goes without a word, with its selection and what was cut from it', async () => {
   const { folder, start } = aProject({ 'a/b/c.txt': '', 'ab/d.txt': '' })
   const { files, tree } = await start()

@@ -32,6 +32,8 @@ export class FileTreeStore extends Store<FileTreeState> {
   private viewLoaded = false
   /** Set while a change waits to be saved. */
   private cancelSave?: () => void
+  /** Only a refresh that the user asks for repeats it. */
+  private dismissedError = ''
   private refreshRun = 0
   private revealRun = 0
 
@@ -107,11 +109,12 @@ export class FileTreeStore extends Store<FileTreeState> {
   }
 
   clearError(): void {
+    this.dismissedError = this.state.treeError || this.dismissedError
     this.set({ treeError: '' })
   }
 
   /** Never rejects: the first failure becomes `treeError`. */
-  async refreshTree(): Promise<void> {
+  async refreshTree({ isAsked = false } = {}): Promise<void> {
     if (!this.state.ready) return
     const run = ++this.refreshRun
     let treeError = ''
@@ -124,7 +127,9 @@ export class FileTreeStore extends Store<FileTreeState> {
         if (!path) break
       }
     }
-    if (run === this.refreshRun) this.set({ treeError })
+    if (run !== this.refreshRun || (!isAsked && treeError && treeError === this.dismissedError)) return
+    this.dismissedError = ''
+    this.set({ treeError })
   }
 
   /** Opens the way to the path, lists each directory as far as the page that holds the next step, and scrolls there. */
