@@ -29,9 +29,8 @@ async function checkTab(seen: OpenFileTab, access: FileAccess, documents: Docume
       mark('conflict', false)
       return mark('refreshError', false)
     }
-    // A renamed file has no stamp yet, and the user may be typing already: then its content has to tell.
-    const isUnknown = !seen.diskStamp && !seen.conflict
-    if (!isUnknown && unchangedTab()?.dirty !== false) return mark('conflict', true)
+    if (seen.conflict && unchangedTab()?.dirty !== false) return
+    // A renamed file has no stamp yet, and a sync may change no more than the time, so the content has to tell.
     const file = await access.requestFileAction('read', { path })
     const tab = unchangedTab()
     if (tab?.dirty === false) documents.replaceContent(path, file)

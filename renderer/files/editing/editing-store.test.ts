@@ -73,10 +73,11 @@ test.each([
   ['changed', '我的', { buffer: '我的', conflict: true }],
   ['deleted', undefined, { buffer: '原稿', conflict: false, refreshError: true }],
   ['deleted', '我的', { buffer: '我的', conflict: true }],
+  ['touched', '我的', { buffer: '我的', conflict: false }],
 ])('a file is %s on disk, with the edit %s', async (change, typed, expected) => {
   const { folder, files, tab } = await anOpenFile({ typed })
   if (change === 'deleted') folder.remove('a')
-  else folder.write('a', '新')
+  else folder.write('a', change === 'touched' ? '原稿' : '新')
   await pass(3000)
   expect([tab(), files.access.state.operationError]).toMatchObject([expected, ''])
 })
