@@ -2,7 +2,7 @@ import type { AskOfKind, DesktopApi } from '../../common/bridge/index.ts'
 import { DesktopError } from '../../common/errors/index.ts'
 import type { FileActionRequest, FileActionResults } from '../../common/files/index.ts'
 import { failureText } from '../../lib/pure/text/message-of.ts'
-import { askDesktop, Store, valueOrThrow, withReadTimeout } from '../base/index.ts'
+import { askDesktop, isRequestCancelled, Store, valueOrThrow, withReadTimeout } from '../base/index.ts'
 
 type ActionKind = FileActionRequest['kind']
 type ActionFields<Kind> = Omit<AskOfKind<'vrd:file-action', Kind>, 'kind' | 'projectId'>
@@ -47,6 +47,8 @@ export class FileAccess extends Store<{ operationError: string }> {
       await task()
       if (background) this.endBackgroundError()
     } catch (error) {
+      // The user has said no to the desktop's question.
+      if (isRequestCancelled(error)) return
       const text = failureText(error, '文件操作失败。')
       if (!background) this.set({ operationError: text })
       else if (!this.state.operationError && text !== this.backgroundError) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { deferred } from '../../../lib/pure/waiting/deferred.ts'
 import { pass } from '../../base/page.fixture.ts'
-import { aProject } from '../file-workbench.fixture.ts'
+import { aProject, refusal } from '../file-workbench.fixture.ts'
 
 test.each([
   ['', false],
@@ -14,6 +14,14 @@ test.each([
   await files.commands.openShare(path)
   expect(files.commands.state.shareTarget?.path).toBe(opens ? path : undefined)
   expect(files.access.state.operationError).toBe(opens ? '' : '请先保存此文件或目录中的未保存编辑，再分享。')
+})
+
+test('whoever says no to the trash is not told of a failure', async () => {
+  const { fake, start } = aProject({ a: '' })
+  const { files } = await start()
+  fake.answerKinds('vrd:file-action', { trash: refusal('CANCELLED', '已取消。') })
+  await files.commands.trash('a')
+  expect(files.access.state.operationError).toBe('')
 })
 
 test('a slow paste leaves what was copied while it ran', async () => {
