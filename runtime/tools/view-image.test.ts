@@ -16,12 +16,16 @@ test('a figure reaches the model and the conversation', async () => {
   expect(await session.thread.items('imageView')).toMatchObject([{ path, show: false, status: 'completed' }])
 })
 
-test('what is no picture is refused and not shown', async () => {
+test('what is no picture, or too large to be shown, is refused', async () => {
   const session = await aSession()
   await writeFile(join(session.folder, 'text.png'), 'not a picture')
   await runCommand(session, 'mkfifo pipe.png')
   expect(await callTool(session, 'view_image', { path: 'text.png' })).toContain('is not a PNG')
   expect(await callTool(session, 'view_image', { path: 'pipe.png' })).toContain('There is no file')
+  await sharp({ create: { width: 2700, height: 2700, channels: 3, background: 'red' } })
+    .png({ compressionLevel: 0 })
+    .toFile(join(session.folder, 'large.png'))
+  expect(await callTool(session, 'view_image', { path: 'large.png' })).toContain('Make a smaller copy')
   expect(await session.thread.items('imageView')).toEqual([])
 })
 

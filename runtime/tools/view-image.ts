@@ -10,7 +10,8 @@ import type { Sandbox } from '../sandbox/sandbox.ts'
 import { readArguments } from './arguments.ts'
 import type { Tool, ToolContext, ToolOutput } from './tool.ts'
 
-const limitBytes = 64 * MiB
+/** The client keeps no larger picture, so the user would see none. */
+const limitBytes = 20 * MiB
 const formats = ['png', 'jpeg', 'gif', 'webp']
 
 const schema = v.object({ path: v.pipe(v.string(), v.nonEmpty()), show: v.nullish(v.boolean(), true) })
