@@ -149,6 +149,18 @@ test('a third file takes the worker that was idle longest, and none that is busy
   expect(await third()).toMatch('两个序列解析任务正在执行')
 })
 
+test('a file that grows while it is shown leaves the others their grants', async () => {
+  const { host, folder, path, open } = await aHost({ worker: oddWorker })
+  const other = join(folder, 'b.fna')
+  await writeFile(other, '>b')
+  const token = (await host.grant('b.fna', other, ''))?.sequence?.token
+  for (let time = 1; time < 130; time++) {
+    await utimes(path, time, time)
+    await open()
+  }
+  expect(await host.action({ token, requestId: 'r', kind: 'index' })).toHaveProperty('threadId')
+})
+
 test('a grant ends with the 129th after it, and with its account', async () => {
   const { open, account } = await aHost({ worker: oddWorker })
   const used = await open()

@@ -48,9 +48,11 @@ export class SequencePreviewHost {
     if (!(await withEntry({ path: realPath }, statusOf)).isFile() || generation !== this.dependencies.generation()) {
       throw new DesktopError('SESSION_CHANGED', '文件或账户已变化，请重新打开。')
     }
+    const version = sequenceFileVersion(status)
+    // Nobody can read by them again, and a file that grows while it is shown would take all the room with them.
+    this.dropGrants(({ file }) => file.path === realPath && file.version !== version)
     this.makeRoomForGrant()
     const token = newId()
-    const version = sequenceFileVersion(status)
     const file = { path: realPath, name, format, version }
     this.grants.set(token, new SequenceGrant(file, generation, this.dependencies.workerPath))
     const sequence = { token, version, format, parserVersion: 'vrd-sequence-1' } as const
@@ -96,11 +98,17 @@ export class SequencePreviewHost {
 
   private makeRoomForGrant(): void {
     if (this.grants.size < maxGrants) return
-    const idle = [...this.grants].find(([, grant]) => !grant.isBusy)
+    const idle = [...this.grants.values()].find(grant => !grant.isBusy)
     if (!idle) throw busyError('序列预览忙，请关闭一个预览后重试。')
-    const [token, grant] = idle
-    grant.stop()
-    this.grants.delete(token)
+    this.dropGrants(grant => grant === idle)
+  }
+
+  private dropGrants(isOver: (grant: SequenceGrant) => boolean): void {
+    for (const [token, grant] of this.grants) {
+      if (!isOver(grant)) continue
+      grant.stop()
+      this.grants.delete(token)
+    }
   }
 
   private makeRoomForWorker(): void {
