@@ -92,10 +92,11 @@ test('files are previewed, downloaded, moved, recycled and restored', async () =
 })
 
 test('the keyboard walks the tree and the menu, and the view outlasts another page and a reload', async () => {
+  let wells = ''
   const journey = await aDriveUser(services => {
     const drive = driveOf(services)
     drive.addFile('旧表.csv', 'a,b')
-    const wells = drive.addFolder('孔板', drive.addFolder('筛选'))
+    wells = drive.addFolder('孔板', drive.addFolder('筛选'))
     for (let well = 100; well < 170; well++) drive.addFile(`well-${well}.txt`, `OD ${well}`, wells)
   })
   const { page } = journey
@@ -131,6 +132,16 @@ test('the keyboard walks the tree and the menu, and the view outlasts another pa
   await journey.control('button', '文件目录').click()
   await expect.poll(scrollTop).toBeGreaterThan(1000)
   const top = await scrollTop()
+
+  // A listing that changes, as during an upload, leaves the reader where they are.
+  await page.locator('.vrd-drive-rows').hover()
+  await page.mouse.wheel(0, -top)
+  await expect.poll(scrollTop).toBe(0)
+  driveOf(journey.services).addFile('well-099.txt', 'OD 99', wells)
+  await rowOf(journey, 'well-099.txt').waitFor()
+  expect(await scrollTop()).toBe(0)
+  await page.mouse.wheel(0, top)
+  await expect.poll(scrollTop).toBe(top)
 
   await journey.control('button', '新建任务').click()
   await openDrive(journey)
