@@ -12,7 +12,7 @@ export function mcpExtension({ config, log }: ExtensionHost, sandbox: Sandbox): 
   const servers = settings.map(each => new ToolServer(each, config.commandEnvironment, sandbox))
   const serversOf = (thread: ThreadFacts) => servers.filter(server => thread.isRoot || !server.settings.root_only)
 
-  // Tried once, so that a broken server that isn't required delays one turn and not every one.
+  // Waited for once, so that a broken server that isn't required delays one turn and not every one.
   const firstTries = new Map<ToolServer, Promise<unknown>>()
   const tryOnce = (server: ToolServer) => {
     const attempt =
@@ -39,6 +39,13 @@ export function mcpExtension({ config, log }: ExtensionHost, sandbox: Sandbox): 
       await startServers(thread).catch(error => {
         throw new RpcError(messageOf(error))
       })
+    },
+    // What was missing, or slow for once, may be there by now.
+    instructions({ thread }) {
+      for (const server of serversOf(thread)) {
+        if (firstTries.has(server) && !server.hasStarted) server.connect().catch(() => {})
+      }
+      return undefined
     },
     async tools({ thread }) {
       await startServers(thread)

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rm, symlink } from 'node:fs/promises'
+import { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
 import { join, resolve } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
@@ -201,6 +201,18 @@ test.each([
 
   await expect(start(true)).rejects.toThrow('The MCP server broken could not be started')
   expect((await (await start(false)).run('Hello.')).status).toBe('completed')
+})
+
+test('a server that was missing in the first turn is offered once it is there', async () => {
+  const program = join(await temporaryFolder(), 'server')
+  const { thread, model } = await aSession({ lines: [serverLine('late', { command: program })] })
+  await thread.run('Hello.')
+  await writeFile(program, `#!/bin/sh\nexec '${process.execPath}' '${oddServer}'\n`, { mode: 0o755 })
+  async function toolsOfNextTurn() {
+    await thread.run('Again.')
+    return mcpToolsOf(toolNamesOf(model.lastRequest))
+  }
+  await expect.poll(toolsOfNextTurn, patiently).toContain('mcp__late__touch')
 })
 
 test('a thread can be resumed and read without its required server, but takes no turn', async () => {
