@@ -78,6 +78,13 @@ test('a cancelled job gives up its content at once, and its row after 30 days', 
   expect(await jobOf(id)).toBeUndefined()
 })
 
+test('a share that has arrived keeps no copy of its files', async () => {
+  const { world, writeFiles, fileSource, share } = await aSharer()
+  await writeFiles({ a: 'a' })
+  expect((await share(await fileSource('a')))?.status).toBe('completed')
+  expect(world.store.files.size).toBe(0)
+})
+
 test('a share that is cancelled halfway through its upload is listed so, and its snapshot is revoked', async () => {
   const { services, ask, writeFiles, fileSource, share, jobOf } = await aSharer()
   await writeFiles({ a: 'a' })

@@ -3,6 +3,7 @@ import { DesktopError } from '../../../common/errors/index.ts'
 import { fieldsOf } from '../../../lib/pure/records.ts'
 import type { ShareCall } from '../share-call.ts'
 import { type ShareDrafts, StoredList } from '../stored-list.ts'
+import { withoutStagedFiles } from './payloads.ts'
 import type { ShareOutboxRecord } from './share-record.ts'
 
 const key = 'share-outbox'
@@ -30,6 +31,14 @@ export class Outbox extends StoredList<ShareOutboxRecord> {
 
   readStaged(call: ShareCall, { __vrdFileRef }: AttachmentReference): Promise<DraftFile> {
     return call.guard(() => this.files.action({ kind: 'read-file', key, value: { __vrdFileRef } }, true))
+  }
+
+  /** For a settled share: it is listed for a month, never sent again, and its files may take a gigabyte. */
+  async releaseFiles(call: ShareCall, record: ShareOutboxRecord): Promise<void> {
+    const { payload, staged } = withoutStagedFiles(record.payload)
+    if (staged.length === 0) return
+    await this.save(call, { ...record, payload })
+    await this.discard(staged)
   }
 
   async discard(references: AttachmentReference[]): Promise<void> {

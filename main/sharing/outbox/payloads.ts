@@ -72,5 +72,14 @@ export type StoredPayload = SnapshotPayload | ForwardPayload
 
 export type FrozenPayload = Exclude<StoredPayload, AgentRecordPayload<StagedImage>> | AgentPayload
 
+/** What is left of a payload that gives back its staged files. */
+export function withoutStagedFiles(payload: StoredPayload): { payload: StoredPayload; staged: AttachmentReference[] } {
+  if ('files' in payload) {
+    return { payload: { ...payload, files: [] }, staged: payload.files.flatMap(({ chunks }) => chunks) }
+  }
+  if ('images' in payload) return { payload: { ...payload, images: [] }, staged: payload.images }
+  return { payload, staged: [] }
+}
+
 /** The snapshots of all other payloads are made in steps, and hold files. */
 export const isAgentPayload = ({ schema_version }: Heading<string>) => schema_version.startsWith('vrd.agent-')

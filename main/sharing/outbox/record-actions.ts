@@ -73,6 +73,7 @@ export class RecordActions {
       save: () => outbox.save(call, record),
       readStaged: reference => outbox.readStaged(call, reference),
     })
+    if (isSettled(record)) await outbox.releaseFiles(call, record)
     return resultOf(record, call.revision)
   }
 }

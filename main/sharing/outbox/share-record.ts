@@ -11,7 +11,7 @@ export interface ShareTarget extends ShareTargetSummary {
   batchId?: string
 }
 
-/** A share that is frozen. Its draft and its payload never change. */
+/** A share that is frozen. Its draft and its payload never change, but a settled one has given back its staged files. */
 export interface ShareOutboxRecord extends ShareJobSummary {
   version: 1
   draft: ShareDraft
