@@ -298,6 +298,7 @@ test('a notice leads to its message; a send that is overtaken by a switch reache
   const { services } = journey
   const stranger = services.addAccount({ nickname: '何田' })
   messenger.befriend(services.trial, stranger)
+  messenger.group('课题组', services.trial, friend)
   messenger.fill(chat, 80)
   await enterMessenger(journey)
   const { page } = journey
@@ -315,6 +316,17 @@ test('a notice leads to its message; a send that is overtaken by a switch reache
   await entryOf(journey, '何田').getByText('只给何田').waitFor()
   expect(messenger.texts(chat)).not.toContain('只给何田')
   expect(await rowOf(journey, '只给何田').count()).toBe(0)
+
+  await entryOf(journey, '课题组').click()
+  const sending = services.hold(/^POST .*research-groups.*messages$/)
+  await write(journey, '给大家')
+  await sending.arrived
+  await entryOf(journey, '苏禾').click()
+  await rowOf(journey, '消息 80').waitFor()
+  await services.stop()
+  await page.getByText('第 1/1 项发送失败').waitFor({ state: 'attached' })
+  expect(await page.getByText('群消息发送失败').filter({ visible: true }).count()).toBe(0)
+  await services.resume()
 
   await entryOf(journey, '何田').click()
   await journey.control('button', '新建任务').click()

@@ -34,7 +34,7 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
   const errors = useListErrors(messenger)
   const mayMarkRead = useStore(preferences.direct, () => preferences.direct.canMarkRead(friendshipId))
   const [isOpening, setOpening] = useState(false)
-  const { chat, frame, refreshMetadata, files, forwarding, composer, failure, stream } = useChatPane(
+  const { chat, frame, refreshMetadata, files, forwarding, composer, failure, isShown, stream } = useChatPane(
     { kind: 'direct', id },
     {
       messenger,
@@ -58,7 +58,7 @@ export function DirectChatPane({ messenger, model, friend, active }: DirectChatP
       direct.addContact(friend, checkDirectConversationIdentity(conversation, friend))
       return conversation.thread_id
     } catch (error) {
-      feedback.showFailure(error, translate('direct.threadFailed'))
+      if (isShown()) feedback.showFailure(error, translate('direct.threadFailed'))
       throw error
     } finally {
       setOpening(false)

@@ -43,7 +43,7 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
   const summary = useLastKnown(useStore(groups, state => state.groups.find(group => group.group_id === id)))
   const [showsMembers, setShowsMembers] = useState(false)
   const [discussed, onDiscuss] = useState<CollaborationMessage>()
-  const { chat, frame, files, forwarding, composer, failure, stream, refreshMetadata, isLocal } = useChatPane(
+  const { chat, frame, files, forwarding, composer, failure, isShown, stream, refreshMetadata, isLocal } = useChatPane(
     { kind: 'group', id },
     {
       messenger,
@@ -77,7 +77,8 @@ export function GroupChatPane({ messenger, model, id, active }: GroupChatPanePro
       chat.acceptSent(await sendUnit({ kind: 'group', id }, unit, { key, save, signal }))
       feedback.showError('')
     } catch (error) {
-      if (!signal.aborted) feedback.showFailure(error, translate('group.sendFailed'))
+      // The composer keeps the batch, and says so when the user comes back.
+      if (isShown() && !signal.aborted) feedback.showFailure(error, translate('group.sendFailed'))
       throw error
     }
   }

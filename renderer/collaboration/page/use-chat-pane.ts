@@ -35,6 +35,7 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
   )
   const files = useConversationFilePreview({ kind, id, owner: principal.id, active, history: () => chat.history })
   const { failure, loading } = useStore(chat)
+  const isShown = useStableCallback(() => active && !chat.ended)
   const onLocate = useStableCallback((messageId: string) => void toolState.locate(messageId))
   const onRecalled = useStableCallback(options.onRecalled)
   const forwarding = useMemo(() => new ForwardStore(chat, feedback), [chat, feedback])
@@ -106,6 +107,8 @@ export function useChatPane({ kind, id }: ConversationRef, options: ChatPaneOpti
     forwarding,
     composer,
     failure,
+    /** The messenger's feedback is shown in whichever conversation the user has gone on to. */
+    isShown,
     stream,
     refreshMetadata,
     isLocal: open.views.isLocal({ kind, id }),
