@@ -20,6 +20,13 @@ test.each<[string, string[][]]>([
     ],
   ],
   [
+    'Gen\tName, kurz\nTP53\tp53, Mensch',
+    [
+      ['Gen', 'Name, kurz'],
+      ['TP53', 'p53, Mensch'],
+    ],
+  ],
+  [
     'a;b,c\n1,2',
     [
       ['a;b', 'c'],

@@ -29,8 +29,9 @@ export function parseCsvRows(text: string): string[][] {
   return field || row.length > 0 ? [...rows, [...row, field]] : rows
 }
 
-/** Where the comma is the decimal sign, programs write semicolons between the fields. */
+/** Where the comma is the decimal sign, programs write semicolons between the fields. The drive's tables may have tabs. */
 function separatorOf(text: string): string {
   const names = (/^.*/.exec(text)?.[0] ?? '').replace(/"[^"]*"/g, '')
+  if (names.includes('\t')) return '\t'
   return names.includes(';') && !names.includes(',') ? ';' : ','
 }
