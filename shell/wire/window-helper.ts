@@ -6,7 +6,7 @@ export interface PageLook {
   focused: boolean
   width: number
   height: number
-  /** Since the last key or movement of the mouse. */
+  /** Since the last key, click or turn of the wheel. */
   untouchedMs: number
 }
 

@@ -24,7 +24,8 @@ if (window === top) {
   for (const name of ['focus', 'blur', 'resize', 'visibilitychange']) {
     addEventListener(name, () => report({ kind: 'changed' }))
   }
-  for (const name of ['pointermove', 'pointerdown', 'wheel', 'keydown']) {
+  // Movements don't count: Chromium reports one whenever something moves below a mouse that lies still.
+  for (const name of ['pointerdown', 'wheel', 'keydown']) {
     addEventListener(name, noteTouch, { capture: true, passive: true })
   }
 }
