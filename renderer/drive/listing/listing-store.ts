@@ -143,7 +143,7 @@ export class ListingStore extends Store<ListingState> {
       }
       this.set({ loading: false })
     }
-    await this.catchUp()
+    this.catchUp()
   }
 
   async loadMore(): Promise<void> {
@@ -159,11 +159,12 @@ export class ListingStore extends Store<ListingState> {
       )
     }
     await operations.runDriveOperation(appendPage, 'load-more')
-    await this.catchUp()
+    this.catchUp()
   }
 
-  private async catchUp(): Promise<void> {
-    if (this.isOutdated && !this.isReading) await this.reload({ unasked: true })
+  /** Nobody waits for it: during a long upload one read after another would wait for the next. */
+  private catchUp(): void {
+    if (this.isOutdated && !this.isReading) void this.reload({ unasked: true })
   }
 
   private followSearchText(): void {

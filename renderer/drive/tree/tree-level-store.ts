@@ -59,6 +59,6 @@ export class TreeLevelStore extends Store<TreeLevelState> {
       this.set({ loading: false, failed: !isRequestCancelled(error) })
     }
     this.isReading = false
-    if (this.isOutdated) await this.reload()
+    if (this.isOutdated) void this.reload()
   }
 }
