@@ -1,21 +1,12 @@
 import type { Placement } from '../../wire/guest-stage.ts'
+import { keysMove, unnoticed } from '../key-moves.ts'
 import type { Seat } from './seat.ts'
-
-const longestMoveMs = 100
 
 function focusedElement(): HTMLElement | undefined {
   let focused = document.activeElement
   // A guest's own shadow tree is closed, so the search ends at its element.
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
   return focused instanceof HTMLElement ? focused : undefined
-}
-
-/** Chromium moves the keys from page to page a moment after the focus, and one that comes earlier would go astray. */
-function keysMove(event: 'focus' | 'blur'): Promise<void> {
-  return new Promise(resolve => {
-    addEventListener(event, () => resolve(), { once: true })
-    setTimeout(resolve, longestMoveMs)
-  })
 }
 
 /** Lends the focus to a guest for a debugger's input, and puts it back where the user had it. */
@@ -72,7 +63,7 @@ export class FocusKeeper {
     this.borrower = seat
     this.isLentByWindow = document.hasFocus()
     this.isBorrowing = true
-    seat.frame.focus()
+    unnoticed(() => seat.frame.focus())
     this.isBorrowing = false
     if (this.isLentByWindow && seat.hasFocus) await keysMove('blur')
     return seat.hasFocus

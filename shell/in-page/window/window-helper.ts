@@ -3,6 +3,7 @@
 import type { WindowHelper } from '../../wire/window-helper.ts'
 import { onQuitKey, stopBrowserShortcuts } from '../browser-shortcuts.ts'
 import { guestHasFocus } from '../guests/guest-focus.ts'
+import { hideKeyMoves } from '../key-moves.ts'
 import { report } from '../report.ts'
 import { guardMainFrame, stopBrowserGestures } from '../stay-in-place.ts'
 import { copyImageAt } from './clipboard.ts'
@@ -24,6 +25,7 @@ if (window === top) {
   for (const name of ['focus', 'blur', 'resize', 'visibilitychange']) {
     addEventListener(name, () => report({ kind: 'changed' }))
   }
+  hideKeyMoves()
   // Movements don't count: Chromium reports one whenever something moves below a mouse that lies still.
   for (const name of ['pointerdown', 'wheel', 'keydown']) {
     addEventListener(name, noteTouch, { capture: true, passive: true })

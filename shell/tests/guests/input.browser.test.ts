@@ -352,6 +352,25 @@ describe("a debugger's input", () => {
     await running.inPage(() => document.querySelector('button')?.remove())
   })
 
+  test("doesn't look to the page as if the user had left the window and come back", async () => {
+    const driver = await (await guests.open(web.page(field))).attachDebugger()
+    await running.inPage(() => {
+      ;(document.querySelector('input') as HTMLInputElement).focus()
+      document.body.dataset.heard = ''
+      for (const name of ['blur', 'focus']) {
+        window.addEventListener(name, () => {
+          document.body.dataset.heard += `${name} `
+        })
+      }
+    })
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await driver.send('Input.dispatchMouseEvent', { type, ...click })
+    }
+    await driver.send('Input.insertText', { text: 'driven' })
+    await ownFieldGetsFocus()
+    expect(await running.inPage(() => document.body.dataset.heard)).toBe('')
+  })
+
   test('leaves the focus in the guest where the user has it', async () => {
     const users = await shownField()
     const driven = await guests.open(web.page(field, 'b'))
