@@ -52,11 +52,14 @@ test('edits that could not be kept for a restart are kept later, and the notice 
   expect([files.access.state.operationError, folder.recovery]).toMatchObject(['', { a: { text: '我的' } }])
 })
 
-test('the shortcut saves under Caps Lock too', async () => {
-  const { folder } = await anOpenFile({ typed: '一' })
-  window.dispatchEvent(Object.assign(new Event('keydown'), { key: 'S', ctrlKey: true }))
-  await pass()
+test('the shortcut saves under Caps Lock too, and writes nothing that is saved already', async () => {
+  const { fake, folder } = await anOpenFile({ typed: '一' })
+  for (const _ of ['save', 'save again']) {
+    window.dispatchEvent(Object.assign(new Event('keydown'), { key: 'S', ctrlKey: true }))
+    await pass()
+  }
   expect(folder.textOf('a')).toBe('一')
+  expect(fake.askedKind('vrd:file-action', 'save')).toHaveLength(1)
 })
 
 test('a second save does not collide with the first', async () => {

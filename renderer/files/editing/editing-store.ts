@@ -154,7 +154,8 @@ export class EditingStore extends Store<{ dialog: EditDialog | null }> {
     if (event.key.toLowerCase() !== 's' || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     const tab = selectActiveTab(this.documents.state)
-    if (tab?.editable) void this.access.runFileCommand(() => this.saveTab(tab.path))
+    // Written again as it is, a file would count as new, and a workflow that goes by times would run once more.
+    if (tab?.editable && tab.dirty) void this.access.runFileCommand(() => this.saveTab(tab.path))
   }
 
   private refuseUnload(event: BeforeUnloadEvent): void {
