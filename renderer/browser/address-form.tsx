@@ -1,4 +1,4 @@
-import { type FormEvent, type Ref, useState } from 'react'
+import { type FocusEvent, type FormEvent, type Ref, useState } from 'react'
 import { type BrowserTabState, blankAddress } from '../../common/browser/index.ts'
 import { useMessages } from '../i18n/index.ts'
 import { Icon, IconButton, Input, keepComposingEnter } from '../ui/index.ts'
@@ -16,6 +16,11 @@ export function AddressForm({ tab, onSubmit, ref }: AddressFormProps) {
   // While it is edited, a page that moves on leaves the text alone. Another tab ends that.
   const [edit, setEdit] = useState<{ tabId?: string; text: string }>()
   const text = edit && edit.tabId === tab?.id ? edit.text : address
+
+  /** The field stays the active one while the user is in another program, perhaps to copy the rest. */
+  function leave({ currentTarget }: FocusEvent) {
+    if (document.activeElement !== currentTarget) setEdit(undefined)
+  }
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -43,7 +48,7 @@ export function AddressForm({ tab, onSubmit, ref }: AddressFormProps) {
         value={text}
         onFocus={() => setEdit({ tabId: tab?.id, text })}
         onChange={event => setEdit({ tabId: tab?.id, text: event.target.value })}
-        onBlur={() => setEdit(undefined)}
+        onBlur={leave}
         onKeyDown={keepComposingEnter}
       />
       {/* Taking the focus would end the editing before the click arrives. */}

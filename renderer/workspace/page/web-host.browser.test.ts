@@ -78,6 +78,8 @@ test('each kind of question sends its own fields, and an address in the making o
   await page.getByLabel('网页地址').fill('b.org')
   change({ challenge: undefined, tabs: aTaskState().tabs.map(tab => ({ ...tab, url: 'http://c.org/' })) })
   await page.getByText('不安全').waitFor()
+  // As when the user turns to another program, to copy the rest.
+  await page.getByLabel('网页地址').dispatchEvent('focusout')
   await button(page, '打开网址').click()
   await expect.poll(() => sent('navigate')).toMatchObject([{ tabId: 'tab', url: 'https://b.org/' }])
 })
