@@ -85,6 +85,15 @@ test.each([
   expect([tab(), files.access.state.operationError]).toMatchObject([expected, ''])
 })
 
+test('a save does not wait for a folder that cannot be listed', async () => {
+  const { fake, editing, tab } = await anOpenFile({ typed: '一' })
+  fake.answerKinds('vrd:file-action', { list: () => new Promise(() => {}) })
+  editing.closeTab('a')
+  void editing.finishClose('a', { save: true })
+  await pass()
+  expect(tab()).toBeUndefined()
+})
+
 test('a save tells that its file has gone', async () => {
   const { folder, editing, tab } = await anOpenFile({ typed: '我的' })
   folder.remove('a')

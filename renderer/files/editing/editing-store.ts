@@ -67,7 +67,8 @@ export class EditingStore extends Store<{ dialog: EditDialog | null }> {
       const dirty = this.documents.findTab(path)?.buffer !== text
       this.documents.changeTab(path, { ...saved, path, dirty, conflict: false })
     })
-    await this.dependencies.tree.refreshTree()
+    // Whoever closes or leaves waits for the save alone: a folder on a drive that hangs is listed for half a minute.
+    void this.dependencies.tree.refreshTree()
   }
 
   closeTab(path: string): void {
