@@ -10,7 +10,7 @@ export const blankAddress = 'about:blank'
 export function normalizeAddress(input: unknown): string {
   if (typeof input !== 'string' || input.length > longestAddress) throw new Error('请输入有效的网址。')
   // Browsers leave a backslash behind the path as it is, such as those of a molecule that a link names by its SMILES.
-  const text = input.trim().replace(/(?<=[?#].*)\\/g, '%5C')
+  const text = input.trim().replace(/[?#].*/, tail => tail.replaceAll('\\', '%5C'))
   if (!text || /[\s\x85\0-\x1f\x7f\\]/.test(text)) throw new Error('请输入网址，不支持直接搜索。')
   const hasScheme = webScheme.test(text)
   if (!hasScheme && anyScheme.test(text) && !hostAndPort.test(text)) throw new Error('仅支持 HTTP 或 HTTPS 网址。')

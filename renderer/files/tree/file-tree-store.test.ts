@@ -41,8 +41,9 @@ test('a failure that was dismissed is told again only by a refresh that the user
   files.dismissErrors()
   await pass(6000)
   expect(tree.state.treeError).toBe('')
-  await tree.refreshTree({ isAsked: true })
-  expect(tree.state.treeError).toContain('没有权限')
+  void tree.refreshTree({ isAsked: true })
+  await tree.refreshTree()
+  expect(tree.state.treeError, 'also when the next check overtakes it').toContain('没有权限')
 
   files.dismissErrors()
   folder.serve()

@@ -116,6 +116,7 @@ export class FileTreeStore extends Store<FileTreeState> {
   /** Never rejects: the first failure becomes `treeError`. */
   async refreshTree({ isAsked = false } = {}): Promise<void> {
     if (!this.state.ready) return
+    if (isAsked) this.dismissedError = ''
     const run = ++this.refreshRun
     let treeError = ''
     for (const path of [...this.state.expanded].sort(parentsFirst)) {
@@ -127,7 +128,7 @@ export class FileTreeStore extends Store<FileTreeState> {
         if (!path) break
       }
     }
-    if (run !== this.refreshRun || (!isAsked && treeError && treeError === this.dismissedError)) return
+    if (run !== this.refreshRun || (treeError && treeError === this.dismissedError)) return
     this.dismissedError = ''
     this.set({ treeError })
   }
