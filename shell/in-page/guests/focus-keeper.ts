@@ -52,6 +52,7 @@ export class FocusKeeper {
   }
 
   remove(seat: Seat): void {
+    if (seat === this.borrower) this.giveBack()
     const isUsers = this.isUsers(seat)
     seat.remove()
     if (isUsers) this.isVacant = true

@@ -352,6 +352,21 @@ describe("a debugger's input", () => {
     await running.inPage(() => document.querySelector('button')?.remove())
   })
 
+  test('gives the focus back also when it closes its page', async () => {
+    const guest = await guests.open(
+      web.page(`<textarea ${fill} onkeydown="document.title = 'pressed'; for (;;);"></textarea>`),
+    )
+    const driver = await guest.attachDebugger()
+    await guest.capture()
+    await guest.evaluate(`document.querySelector('textarea').focus()`)
+    await running.inPage(() => (document.querySelector('input') as HTMLInputElement).focus())
+    const driving = driver.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' }).catch(() => {})
+    await eventually(async () => expect(await running.inPage(() => document.activeElement?.id)).toBe(''))
+    guest.close()
+    await driving
+    await ownFieldGetsFocus()
+  })
+
   test("doesn't look to the page as if the user had left the window and come back", async () => {
     const driver = await (await guests.open(web.page(field))).attachDebugger()
     await running.inPage(() => {
