@@ -192,7 +192,7 @@ test('the application starts while the disk is missing that the folder links to'
   expect(science.state.phase).toBe('ready')
 })
 
-test('an environment whose disk comes late is used as it is', async () => {
+test('an environment whose disk comes late is used as it is, and not cleaned away', async () => {
   const { science, start, services, root } = await aComputer()
   await science.install()
   await rename(root, `${root} away`)
@@ -201,7 +201,7 @@ test('an environment whose disk comes late is used as it is', async () => {
 
   await rm(root, { recursive: true })
   await rename(`${root} away`, root)
-  await rm(join(root, 'downloads'), { recursive: true })
+  await restarted.cleanup()
   await restarted.install()
   expect(restarted.state).toMatchObject({ phase: 'ready', message: '此计算环境已安装。' })
   expect((await restarted.acquire()).instructions).toContain('Python: ')

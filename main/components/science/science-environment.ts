@@ -81,6 +81,7 @@ export class ScienceEnvironment {
     if (this.preparation) throw new DesktopError('SCIENCE_BUSY', '环境准备中，请稍后清理。')
     const { root } = this.dependencies
     return this.disk.run(async () => {
+      await this.lookForCurrent()
       const names = (await unlessMissing(readdir(join(root, 'versions')))) ?? []
       for (const folder of names.filter(name => /^[\w.-]+$/.test(name)).map(name => join(root, 'versions', name))) {
         // One that can't be deleted is tried again by the next cleanup.
