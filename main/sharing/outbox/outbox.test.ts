@@ -98,6 +98,16 @@ test('a share that is cancelled halfway through its upload is listed so, and its
   ).toThrow('已撤销')
 })
 
+test('a share that is cancelled during an outage keeps no copy of its files either', async () => {
+  const { services, world, ask, writeFiles, fileSource, share } = await aSharer()
+  await writeFiles({ a: 'a' })
+  services.faults.next(/finalize/, faults.answerWith(409))
+  const id = (await share(await fileSource('a')))?.id ?? ''
+  services.faults.next(/revoke/, faults.answerWith(503))
+  await expect(ask({ kind: 'cancel', id })).rejects.toThrow()
+  expect(world.store.files.size).toBe(0)
+})
+
 test('a quit ends the share under way and sends none of those behind it, which say later that they are unfinished', async () => {
   const sharer = await aSharer()
   const { services, businessRequests, ask, draftOf, settled, jobOf, cardsFrom } = sharer

@@ -65,15 +65,20 @@ export class RecordActions {
     const record = await outbox.find(call, id)
     if (!record) throw shareNotFound()
     const { payload } = record
-    await work(payload.schema_version === 'vrd.direct-forward/v1' ? forwarding(payload) : publication(payload), {
-      record,
-      call,
-      clock,
-      isCancelled: () => record.status === 'cancelled' || this.isCancelled(record.id, call),
-      save: () => outbox.save(call, record),
-      readStaged: reference => outbox.readStaged(call, reference),
-    })
-    if (isSettled(record)) await outbox.releaseFiles(call, record)
+    const way = payload.schema_version === 'vrd.direct-forward/v1' ? forwarding(payload) : publication(payload)
+    try {
+      await work(way, {
+        record,
+        call,
+        clock,
+        isCancelled: () => record.status === 'cancelled' || this.isCancelled(record.id, call),
+        save: () => outbox.save(call, record),
+        readStaged: reference => outbox.readStaged(call, reference),
+      })
+    } finally {
+      // A share counts as cancelled even if the service couldn't be told.
+      if (isSettled(record)) await outbox.releaseFiles(call, record)
+    }
     return resultOf(record, call.revision)
   }
 }
