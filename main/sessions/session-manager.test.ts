@@ -282,17 +282,25 @@ test("a sub-agent's older messages come page by page, each once", async () => {
   expect(agentTree?.selectedState?.items.map(({ text }) => text)).toEqual(['earlier', 'Re: earlier', ...texts])
 })
 
-test('a message that waits for a sub-agent which outlasts the turn goes when that ends', async () => {
-  const { runtime, act, startTask, write } = await aManager()
-  const { threadId: sessionId, turnId: rootTurnId } = await startTask('root')
-  addChild(runtime, sessionId, 'child', { turns: [aRuntimeTurn({ status: 'inProgress', rootTurnId })] })
-  await act('agentView', { sessionId, threadId: 'child', observed: true })
-  await write(sessionId, '下一条')
-  runtime.endTurn(sessionId)
-  expect((await act('snapshot', {})).composer.items).toMatchObject([{ status: 'queued' }])
-  runtime.endTurn('child')
-  await vi.waitFor(() => expect(runtime.requests('turn/start')).toHaveLength(2))
-})
+test.each(['completed', 'failed'] as const)(
+  'a message that waits for a sub-agent which outlasts its %s turn goes when that ends',
+  async status => {
+    const { runtime, act, startTask, write } = await aManager()
+    const { threadId: sessionId, turnId: rootTurnId } = await startTask('root')
+    addChild(runtime, sessionId, 'child', { turns: [aRuntimeTurn({ status: 'inProgress', rootTurnId })] })
+    await act('agentView', { sessionId, threadId: 'child', observed: true })
+    await write(sessionId, '下一条')
+    runtime.endTurn(sessionId, { status })
+    const { composer } = await act('snapshot', {})
+    expect(composer).toMatchObject({
+      items: [{ status: 'queued' }],
+      paused: status === 'failed' ? '上次执行失败' : null,
+    })
+    await act('composer', { sessionId, revision: composer.revision, operation: { type: 'resume' } })
+    runtime.endTurn('child')
+    await vi.waitFor(() => expect(runtime.requests('turn/start')).toHaveLength(2))
+  },
+)
 
 test('an outage leaves running what the guard ends for an account that is signed out', async () => {
   const { manager, runtime, world, startTask } = await aManager()

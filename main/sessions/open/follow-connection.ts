@@ -6,7 +6,7 @@ import {
 } from '../../../common/conversation/index.ts'
 import { isAnswerInDoubt, markAnswered } from '../../../common/questions/index.ts'
 import { type AgentConnection, reduceExecutionReceipt } from '../../agent/index.ts'
-import { drainableHead, schedule } from '../queue/index.ts'
+import { drain, drainableHead, schedule } from '../queue/index.ts'
 import type { SessionContext } from '../session-context.ts'
 import { setReceipt } from '../state/desktop-state.ts'
 import { abandonSteers, settleMessage } from './messages-in-doubt.ts'
@@ -49,9 +49,10 @@ export class ConnectionFollower {
     this.on('agent-change', () => {
       events.emit('change')
       const { sessionId } = this
-      // A sub-agent that outlasts the turn holds the queue back, and no turn's end comes after it to move that on.
+      // A sub-agent that outlasts the turn holds the queue back, and no turn's end comes after it to move that on. How
+      // the turn ended no longer counts: if badly, the queue was paused then, and the user has resumed it.
       if (data.cloudQueues?.[sessionId] || drainableHead(context, sessionId)) {
-        schedule(context, sessionId).catch(context.report)
+        schedule(context, sessionId, drain).catch(context.report)
       }
     })
     this.on('interactions', immediate => (immediate ? context.saveInBackground() : context.saveSoon()))

@@ -6,14 +6,17 @@ import type { QueueHost } from './queue-host.ts'
 import { nextToDrain } from './send-rules.ts'
 import { commit, composerOf } from './session-records.ts'
 
-/** For a session whose turn has ended. It waits for its place among the operations that change sessions. */
-export function schedule(host: QueueHost, sessionId: string): Promise<void> {
+/**
+ * For a session whose turn has ended, or with `drain` for one that may be free since. It waits for its place among the
+ * operations that change sessions.
+ */
+export function schedule(host: QueueHost, sessionId: string, proceed = drainAfterTurn): Promise<void> {
   const { owner } = host
   return host.queue.run(async () => {
     const state = host.runtimes.get(sessionId)?.state
     if (!owner || owner !== host.owner || !state || isRecovering(state.recovery)) return
     try {
-      await drainAfterTurn(host, sessionId)
+      await proceed(host, sessionId)
       for (const other of Object.keys(host.data.cloudQueues ?? {})) {
         if (other !== sessionId) await drain(host, other)
       }
@@ -47,7 +50,8 @@ export async function drain(host: QueueHost, sessionId: string): Promise<void> {
 
 export function drainableHead(host: QueueHost, sessionId: string): QueueItem | undefined {
   const connection = host.runtimes.get(sessionId)
-  if (!connection) return undefined
+  const queue = composerOf(host.data, sessionId)
+  if (!connection || queue.items.length === 0) return undefined
   const cloud = host.data.cloudQueues?.[sessionId] && {
     hasAccess: host.cloudQueueAccess.get(sessionId)?.() ?? false,
     isAnotherSessionBusy: [...host.runtimes].some(
@@ -55,7 +59,7 @@ export function drainableHead(host: QueueHost, sessionId: string): QueueItem | u
     ),
   }
   return nextToDrain({
-    queue: composerOf(host.data, sessionId),
+    queue,
     state: connection.state,
     hasPendingMark: Boolean(host.data.pending[sessionId]),
     hasActiveChild: hasActiveChild(host, sessionId),
