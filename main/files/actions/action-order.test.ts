@@ -17,10 +17,12 @@ test('while a large folder is copied all else goes on, but for what would change
     act('list', 'runs'),
     act('rename', 'reads/a.fastq', 'reads/b.fastq'),
     act('trash', 'runs'),
+    act('save', 'b.csv'),
+    act('list', ''),
   ]
   await new Promise(setImmediate)
-  expect(ended).toEqual(['save reads/notes.md', 'rename a.csv', 'list runs'])
+  expect(ended).toEqual(['save reads/notes.md', 'rename a.csv', 'save b.csv', 'list runs', 'list '])
   copying.resolve()
   await Promise.all(others)
-  expect(ended.slice(3)).toEqual(['copy reads', 'rename reads/a.fastq', 'trash runs'])
+  expect(ended.slice(5)).toEqual(['copy reads', 'rename reads/a.fastq', 'trash runs'])
 })

@@ -55,12 +55,18 @@ export class ActionOrder {
 
     if (readKinds.includes(kind)) return this.share(request, afterChanges)
     if (handOverKinds.includes(kind)) return afterChanges()
+    if (kind !== 'copy') return this.change(request, () => this.changes.run(queueKey, fenced))
     this.unshareReads(projectId)
-    // Under a copy a file's content may change, but not its name.
-    const copies = kind === 'save' ? [] : this.copiesAt(request)
-    const inTurn = () => Promise.all(copies).then(fenced)
-    if (kind !== 'copy') return this.changes.run(queueKey, inTurn)
-    return this.follow(request, this.changes.idle(queueKey).then(inTurn))
+    const earlier = Promise.all([this.changes.idle(queueKey), ...this.copiesAt(request)])
+    return this.follow(request, earlier.then(fenced))
+  }
+
+  /** Under a copy a file's content may change, but not its name. A change that waits for that isn't in the queue yet. */
+  private async change(request: OrderedRequest, enqueue: () => Promise<unknown>): Promise<unknown> {
+    const copies = () => (request.kind === 'save' ? [] : this.copiesAt(request))
+    while (copies().length > 0) await Promise.all(copies())
+    this.unshareReads(request.projectId)
+    return enqueue()
   }
 
   private copiesAt(request: OrderedRequest): Promise<unknown>[] {
