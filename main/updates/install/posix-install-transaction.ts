@@ -31,7 +31,7 @@ const windowVariables =
   /^(PATH|HOME|TMPDIR|DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|DBUS_SESSION_BUS_ADDRESS|XDG_\w+|LANG|LANGUAGE|LC_\w+|XMODIFIERS|GTK_IM_MODULE|VIRELO_CHROMIUM)$/
 
 /** The application, its web tabs and the agent's commands reach nothing behind a proxy without them. */
-const proxyVariables = /^((https?|all|no)_proxy|node_extra_ca_certs)$/i
+const networkVariables = /^((https?|all|no)_proxy|node_extra_ca_certs)$/i
 
 /** A helper at work writes its plan more often than this. Later its number may be another process's. */
 const longestStepMs = 120_000
@@ -128,7 +128,7 @@ export class PosixInstallTransaction implements UpdateInstallTransaction {
         env: { PATH: '/usr/bin:/bin:/usr/sbin:/sbin', HOME, TMPDIR },
       })
     }
-    const isKept = (name: string) => windowVariables.test(name) || proxyVariables.test(name)
+    const isKept = (name: string) => windowVariables.test(name) || networkVariables.test(name)
     const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => isKept(name)))
     return new UpdateHelper({ ...common, commandLine: [process.execPath, path], env })
   }
