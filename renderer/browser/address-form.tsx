@@ -1,5 +1,6 @@
-import { type FocusEvent, type FormEvent, type Ref, useState } from 'react'
+import { type FormEvent, type Ref, useEffect, useRef, useState } from 'react'
 import { type BrowserTabState, blankAddress } from '../../common/browser/index.ts'
+import { useStableCallback } from '../base/index.ts'
 import { useMessages } from '../i18n/index.ts'
 import { Icon, IconButton, Input, keepComposingEnter } from '../ui/index.ts'
 
@@ -16,11 +17,18 @@ export function AddressForm({ tab, onSubmit, ref }: AddressFormProps) {
   // While it is edited, a page that moves on leaves the text alone. Another tab ends that.
   const [edit, setEdit] = useState<{ tabId?: string; text: string }>()
   const text = edit && edit.tabId === tab?.id ? edit.text : address
+  const form = useRef<HTMLFormElement>(null)
 
   /** The field stays the active one while the user is in another program, perhaps to copy the rest. */
-  function leave({ currentTarget }: FocusEvent) {
-    if (document.activeElement !== currentTarget) setEdit(undefined)
-  }
+  const leave = useStableCallback(() => {
+    if (!form.current?.contains(document.activeElement)) setEdit(undefined)
+  })
+
+  // When a web page takes the focus, the field is still the active one at its own blur, but not at the window's.
+  useEffect(() => {
+    window.addEventListener('blur', leave)
+    return () => window.removeEventListener('blur', leave)
+  }, [leave])
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -28,7 +36,7 @@ export function AddressForm({ tab, onSubmit, ref }: AddressFormProps) {
   }
 
   return (
-    <form className="vrd-browser-address" data-slot="search-input" onSubmit={submit}>
+    <form ref={form} className="vrd-browser-address" data-slot="search-input" onSubmit={submit}>
       {address.startsWith('http:') ? (
         <span className="vrd-badge" data-tone="warning" title="HTTP 连接未加密">
           不安全

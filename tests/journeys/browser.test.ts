@@ -182,6 +182,16 @@ test('a website that asks for a login gets nothing of the message that is being 
   await journey.control('button', '取消').click()
 })
 
+test('an address that was begun gives way to that of the page once the user goes on there', async () => {
+  const { journey, web } = await aBrowsingScientist()
+  await web.go(addressOn(journey, archive))
+  await web.untilText('全部数据集')
+  const address = journey.control('textbox', '网页地址')
+  await address.fill('b.org')
+  await web.click('提交数据')
+  await expect.poll(() => address.inputValue()).toBe(addressOn(journey, archive, '/submit'))
+})
+
 test('tabs come back after a reload of the window, and after a kill of Chromium or the application', async () => {
   const { journey, web } = await aBrowsingScientist()
   async function findTabs(): Promise<void> {
