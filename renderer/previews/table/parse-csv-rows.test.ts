@@ -26,6 +26,7 @@ test.each<[string, string[][]]>([
       ['TP53', 'p53, Mensch'],
     ],
   ],
+  ['a,b\t,c', [['a', 'b\t', 'c']]],
   [
     'a;b,c\n1,2',
     [

@@ -32,6 +32,7 @@ export function parseCsvRows(text: string): string[][] {
 /** Where the comma is the decimal sign, programs write semicolons between the fields. The drive's tables may have tabs. */
 function separatorOf(text: string): string {
   const names = (/^.*/.exec(text)?.[0] ?? '').replace(/"[^"]*"/g, '')
-  if (names.includes('\t')) return '\t'
+  const count = (separator: string) => names.split(separator).length - 1
+  if (count('\t') > 0 && count('\t') >= count(',')) return '\t'
   return names.includes(';') && !names.includes(',') ? ';' : ','
 }
