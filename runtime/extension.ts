@@ -22,6 +22,8 @@ export interface Extension {
   start?(): void
   /** Awaited before a thread is started, and a failure refuses the request. A resume doesn't wait: it may be only to read. */
   prepareThread?(thread: ThreadFacts): Promise<void>
+  /** Called once a turn, before its first model request. It doesn't wait for anything. */
+  beginTurn?(turn: TurnFacts): void
   /** Asked before every model request. */
   tools?(turn: TurnFacts): Tool[] | Promise<Tool[]>
   /** Asked once a turn. The text follows the developer instructions and is never stored with the thread. */

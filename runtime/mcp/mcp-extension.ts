@@ -41,11 +41,10 @@ export function mcpExtension({ config, log }: ExtensionHost, sandbox: Sandbox): 
       })
     },
     // What was missing, or slow for once, may be there by now.
-    instructions({ thread }) {
+    beginTurn({ thread }) {
       for (const server of serversOf(thread)) {
         if (firstTries.has(server) && !server.hasStarted) server.connect().catch(() => {})
       }
-      return undefined
     },
     async tools({ thread }) {
       await startServers(thread)

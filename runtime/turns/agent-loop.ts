@@ -36,6 +36,7 @@ export class AgentLoop {
     if (!modelId) throw new Error('No model is configured')
     const model = await readModelInfo(core.config.modelCatalogPath, modelId)
     const facts = { thread: factsOf(thread), turnId: stored.turnId, permissions, model, signal }
+    for (const extension of core.extensions) extension.beginTurn?.(facts)
     const additions = await Promise.all(core.extensions.map(extension => extension.instructions?.(facts)))
     const texts = [thread.settings.developerInstructions, describeSurroundings(turn), ...additions]
     return new AgentLoop(

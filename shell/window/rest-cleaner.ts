@@ -1,4 +1,3 @@
-import { Session as OwnSession } from 'node:inspector/promises'
 import type { Session } from '../chromium/session.ts'
 
 /** Clearing up stops a page for some 50 ms, which nobody notices who has left the window alone for this long. */
@@ -29,7 +28,9 @@ export function collectGarbage(page: Session): void {
 }
 
 async function collectOwnGarbage(): Promise<void> {
-  const session = new OwnSession()
+  // Loading it takes several milliseconds, for which no start should wait.
+  const { Session } = await import('node:inspector/promises')
+  const session = new Session()
   session.connect()
   await session.post('HeapProfiler.collectGarbage')
   session.disconnect()
